@@ -1,0 +1,80 @@
+import { operation } from './operation.ts';
+
+/** The service's built-in address, used by host and pages unless PLRN_API_BASE_URL names another one. */
+export const builtInServiceAddress = 'https://api.pelorin.example';
+
+/** A cloud request that the host performs for the page. */
+export interface BridgeApiRequest {
+  url: string;
+  method?: string;
+  headers?: Record<string, string>;
+  /** JSON text, or bytes together with `binary`. */
+  body?: string | Uint8Array;
+  binary?: boolean;
+  /** Limit of the whole exchange; absent: the host's default; 0 or less: none. */
+  timeoutMs?: number;
+}
+
+export interface BridgeApiReply {
+  ok: boolean;
+  /** 408 when the time limit ran out; 0 when no reply came or the address was refused. */
+  status: number;
+  statusText: string;
+  body: string;
+}
+
+export interface BinaryDownloadReply {
+  ok: boolean;
+  status: number;
+  statusText: string;
+  contentType: string;
+  bytes: Uint8Array;
+}
+
+export interface UpdatePackageRequest {
+  url: string;
+  sha256: string;
+  fileName?: string;
+  size?: number;
+}
+
+export interface UpdatePackageReply {
+  ok: boolean;
+  status: number;
+  path: string;
+  expectedSha256: string;
+  actualSha256: string;
+  size: number;
+  message: string;
+  reason?: 'invalid-sha256' | 'invalid-url' | 'download-error' | 'size-mismatch' | 'sha256-mismatch';
+}
+
+export interface OutfitDiagnosticEvent {
+  requestId: string;
+  model: string;
+  phase: string;
+  status: number;
+  code: string;
+}
+
+export const cloudOperations = {
+  apiRequest: operation<[request: BridgeApiRequest], BridgeApiReply>('api-request'),
+  downloadBinary: operation<[request: { url: string; headers?: Record<string, string> }], BinaryDownloadReply>(
+    'download-binary',
+  ),
+  downloadUpdatePackage: operation<[request: UpdatePackageRequest], UpdatePackageReply>('download-update-package', {
+    unavailable: {
+      ok: false,
+      status: 0,
+      path: '',
+      expectedSha256: '',
+      actualSha256: '',
+      size: 0,
+      message: '更新下载暂不可用',
+      reason: 'download-error',
+    },
+  }),
+  diagnosticLog: operation<[], string>('diagnostic-log'),
+  latestCompletedTask: operation<[], string>('latest-completed-task'),
+  outfitDiagnosticEvent: operation<[event: OutfitDiagnosticEvent], void>('outfit-diagnostic-event'),
+};

@@ -1,0 +1,85 @@
+import { operation } from './operation.ts';
+
+/** How a result collage is cut. Every field may be missing; the host reads each with its own default. */
+export interface SliceImageRequest {
+  url?: string;
+  rows?: number;
+  cols?: number;
+  displayOutputCount?: number;
+  /** "w:h" of every tile. */
+  tileRatio?: string;
+  outputFormat?: string;
+  jpegQuality?: number;
+  cacheSource?: boolean;
+  baseName?: string;
+}
+
+export interface SliceImageResult {
+  ok: boolean;
+  sourceSize?: { width: number; height: number };
+  sourcePath: string;
+  sourcePreviewUrl: string;
+  /** Paths of the written tiles, in tile order. */
+  paths: string[];
+  previewUrls: string[];
+  timings?: {
+    fetch_ms: number;
+    decode_ms: number;
+    write_ms: number;
+    source_cache_ms: number;
+    cache_source: boolean;
+  };
+  error?: string;
+}
+
+export interface CachedAssetReply {
+  ok: boolean;
+  path: string;
+  previewUrl: string;
+  error?: string;
+}
+
+export interface SaveImagesRequest {
+  images?: string[];
+  outputDir?: string;
+  baseName?: string;
+  subDirs?: string[];
+  imageNumbers?: number[];
+  imageBaseNames?: string[];
+}
+
+export type SaveStage = 'directory' | 'read' | 'download' | 'write';
+
+export interface SaveItemResult {
+  /** Position in `images`, from 0. */
+  index: number;
+  ok: boolean;
+  path: string;
+  error: string;
+  errorCode?: string;
+  stage?: SaveStage;
+}
+
+export interface SaveImagesReply {
+  /** One entry for each item; '' for a failed one. */
+  savedPaths: string[];
+  results: SaveItemResult[];
+  failures: string[];
+  savedCount: number;
+  expectedCount: number;
+}
+
+export const imageOperations = {
+  sliceGeneratedImage: operation<[request: SliceImageRequest], SliceImageResult>('slice-generated-image', {
+    unavailable: { ok: false, sourcePath: '', sourcePreviewUrl: '', paths: [], previewUrls: [], error: 'slice failed' },
+  }),
+  cacheGeneratedAsset: operation<[request: { url: string; baseName?: string }], CachedAssetReply>(
+    'cache-generated-asset',
+    { unavailable: { ok: false, path: '', previewUrl: '', error: 'cache failed' } },
+  ),
+  saveGeneratedImages: operation<[request: SaveImagesRequest], SaveImagesReply>('save-generated-images'),
+  showMediaContextMenu: operation<[request: { asset: string; suggestedName?: string }], void>(
+    'show-media-context-menu',
+  ),
+  fileUrls: operation<[paths: string[]], string[]>('file-urls'),
+};

@@ -1,0 +1,16 @@
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+export default defineConfig({
+  root: 'pages',
+  // The packaged program loads its pages from files, so every address is relative.
+  base: './',
+  plugins: [react()],
+  worker: { format: 'es' },
+  build: {
+    outDir: '../dist/pages',
+    emptyOutDir: true,
+    target: 'chrome140',
+    chunkSizeWarningLimit: 1600,
+  },
+});
