@@ -1,0 +1,20 @@
+/** A record that can be walked key by key. Lists and files are not: a file has to reach the transport as it is. */
+export function isPlainRequestObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Blob);
+}
+
+/** "api_key", "apiKey" and "API-Key" are one field: only ASCII letters and digits count, in lower case. */
+export function foldKey(key: string): string {
+  return key.replace(/[^A-Za-z0-9]/g, '').toLowerCase();
+}
+
+/** Copies a request to any depth; `keep` decides over every entry of every record. Lists keep their length. */
+export function copyRequest(value: unknown, keep: (key: string, value: unknown) => boolean): unknown {
+  if (Array.isArray(value)) return value.map((element) => copyRequest(element, keep));
+  if (!isPlainRequestObject(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value)
+      .filter(([key, entry]) => keep(key, entry))
+      .map(([key, entry]) => [key, copyRequest(entry, keep)]),
+  );
+}
