@@ -1,0 +1,70 @@
+import { readFirstText } from './read-first.ts';
+
+const runningStatuses = new Set([
+  '0',
+  '1',
+  'pending',
+  'queued',
+  'queue',
+  'submitted',
+  'submitting',
+  'processing',
+  'running',
+  'generating',
+  'in_progress',
+  'waiting',
+  '排队中',
+  '生成中',
+  '处理中',
+  '提交中',
+  '等待恢复',
+]);
+
+const reviewStatuses = new Set([
+  'needs_review',
+  'manual_review',
+  'needs_reconcile',
+  'awaiting_manual_review',
+  'submit_outcome_unknown',
+]);
+
+export function isRunningStatusText(text: string): boolean {
+  return runningStatuses.has(text.trim().toLowerCase());
+}
+
+/** The service has to look at the task by hand before its outcome is known. */
+export function isReviewStatusText(text: string): boolean {
+  return reviewStatuses.has(text.trim().toLowerCase());
+}
+
+export function isFailureStatusText(text: string): boolean {
+  return /fail|refund|reject|cancel|error|失败|退款|拒绝|取消/i.test(text);
+}
+
+export function taskIdOf(record: unknown): string {
+  return readFirstText(record, ['taskId', 'task_id']);
+}
+
+/** An empty or missing id is never the same as anything. */
+export function sameClientRequestId(a: unknown, b: unknown): boolean {
+  const id = String(a ?? '').trim();
+  return id !== '' && id === String(b ?? '').trim();
+}
+
+export function withPollingTaskId<Task extends object>(task: Task, taskId: string, deferred = false) {
+  return { ...task, taskId: taskId.trim(), status: deferred ? ('deferred' as const) : ('polling' as const) };
+}
+
+export type ParkedTaskAction = 'none' | 'resume' | 'release' | 'cancel_wait';
+
+/** What a page offers for a set task that it left behind. */
+export function parkedTaskAction(task: unknown): ParkedTaskAction {
+  if (!task) return 'none';
+  if (readFirstText(task, ['status']).toLowerCase() !== 'deferred') return 'cancel_wait';
+  return taskIdOf(task) ? 'resume' : 'release';
+}
+
+export function ecommerceSetTaskPath(kind: 'analysis' | 'generation', id: string): string {
+  const tasks = kind === 'analysis' ? 'analysis/tasks' : 'tasks';
+  return `/client/ecommerce-set/${tasks}/${encodeURIComponent(id)}`;
+}
