@@ -1,0 +1,81 @@
+import type { Outcome } from './records.ts';
+
+/** A fault on order. It strikes the next matching requests, `times` of them (once unless told otherwise). */
+export type Fault = {
+  /** Part of the path, such as "generation-v2/submit". */
+  path?: string;
+  /** HTTP method; any when absent. */
+  method?: string;
+  /** Only the request with this client request id (found in body or path). */
+  clientRequestId?: string;
+  /** Lets this many matching requests pass between two strikes: 19 strikes every 20th. */
+  skip?: number;
+  times?: number;
+} & (
+  | { kind: 'refuse'; status: number; body: Record<string, unknown> }
+  | { kind: 'late'; ms: number }
+  /** The request is carried out, and the connection breaks before the reply. */
+  | { kind: 'drop-reply' }
+  /** The request is carried out, and its reply is held back until `release` is called. */
+  | { kind: 'hold-reply' }
+  /** The connection breaks before anything is carried out. */
+  | { kind: 'drop-request' }
+  | { kind: 'error-after'; status: number }
+  /** What becomes of the generation task that the request starts. */
+  | { kind: 'outcome'; outcome: Outcome; delayMs?: number }
+);
+
+interface Order {
+  fault: Fault;
+  left: number;
+  toSkip: number;
+}
+
+export class Faults {
+  private orders: Order[] = [];
+  private held: (() => void)[] = [];
+
+  order(fault: Fault): void {
+    this.orders.push({ fault, left: fault.times ?? 1, toSkip: fault.skip ?? 0 });
+  }
+
+  list(): { fault: Fault; left: number }[] {
+    return this.orders.map(({ fault, left }) => ({ fault, left }));
+  }
+
+  clear(): void {
+    this.orders = [];
+    this.release();
+  }
+
+  /** Lets all held replies go. */
+  release(): void {
+    for (const go of this.held.splice(0)) go();
+  }
+
+  hold(): Promise<void> {
+    return new Promise((go) => {
+      this.held.push(go);
+    });
+  }
+
+  /** The faults that strike this request; each counts as used. */
+  strike(request: { path: string; method: string; text: string }): Fault[] {
+    const struck: Fault[] = [];
+    for (const order of this.orders) {
+      const { fault } = order;
+      if (fault.path && !request.path.includes(fault.path)) continue;
+      if (fault.method && fault.method !== request.method) continue;
+      if (fault.clientRequestId && !`${request.path}\n${request.text}`.includes(fault.clientRequestId)) continue;
+      if (order.toSkip > 0) {
+        order.toSkip--;
+        continue;
+      }
+      order.toSkip = fault.skip ?? 0;
+      order.left--;
+      struck.push(fault);
+    }
+    this.orders = this.orders.filter((order) => order.left > 0);
+    return struck;
+  }
+}

@@ -1,0 +1,118 @@
+/** Amounts are whole hundredths of a point, so that no sum ever drifts. */
+export type Hundredths = number;
+
+export interface Account {
+  id: number;
+  username: string;
+  password: string;
+  name: string;
+  role: 'main' | 'sub';
+  /** The account whose balances pay: its own id for a main account. */
+  billingId: number;
+  phone: string;
+  image: Hundredths;
+  video: Hundredths;
+  permissions: string[];
+  dailyLimit: Hundredths | null;
+  singleTaskLimit: Hundredths | null;
+  totalLimit: Hundredths | null;
+  status: 'active' | 'disabled';
+  deletedAt: string | null;
+}
+
+export interface Session {
+  token: string;
+  accountId: number;
+  deviceId: string;
+  /** Set when another device signed in to the account. */
+  replaced: boolean;
+}
+
+/** One entry of the ledger: what the tests count. */
+export interface Charge {
+  clientRequestId: string;
+  taskId: string;
+  accountId: number;
+  wallet: 'image' | 'video';
+  points: Hundredths;
+  at: number;
+  /** Set when the service gave the points back. */
+  refunded: boolean;
+}
+
+export interface Upload {
+  id: string;
+  accountId: number;
+  name: string;
+  contentType: string;
+  kind: string;
+  size: number;
+  /** Path below the media host. */
+  path: string;
+}
+
+export type Outcome = 'complete' | 'partial' | 'failed' | 'review' | 'stuck' | 'no-results' | 'expired-results';
+
+export interface GenerationTask {
+  id: string;
+  route: 'v2' | 'legacy';
+  clientRequestId: string;
+  accountId: number;
+  model: string;
+  workspace: string;
+  businessMode: string;
+  body: Record<string, unknown>;
+  /** Pictures to deliver, with the pixel size and the grid of each. */
+  outputs: { width: number; height: number; rows: number; cols: number }[];
+  points: Hundredths;
+  createdAt: number;
+  readyAt: number;
+  outcome: Outcome;
+}
+
+export interface Notice {
+  id: string;
+  type: string;
+  title: string;
+  content: string;
+  createdAt: string;
+  readBy: number[];
+  actionPage?: string;
+  actionUrl?: string;
+}
+
+export interface Ticket {
+  id: string;
+  accountId: number;
+  type: string;
+  title: string;
+  content: string;
+  status: string;
+  createdAt: string;
+  latestReplyAt: string | null;
+  unread: boolean;
+  messages: { sender: 'user' | 'support'; content: string; attachments: string[]; createdAt: string }[];
+  extra: Record<string, unknown>;
+}
+
+export interface StoredTemplateRow {
+  id: string;
+  accountId: number;
+  revision: number;
+  updatedAt: string;
+  deleted: boolean;
+  fields: Record<string, unknown>;
+}
+
+export interface Records {
+  accounts: Account[];
+  sessions: Session[];
+  charges: Charge[];
+  uploads: Upload[];
+  tasks: GenerationTask[];
+  notices: Notice[];
+  tickets: Ticket[];
+  templates: StoredTemplateRow[];
+  /** Requests that the service knows to have refused: their look-up says "rejected". */
+  rejected: string[];
+}

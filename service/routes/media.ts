@@ -1,0 +1,72 @@
+import { createReadStream, existsSync, statSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { Readable } from 'node:stream';
+import { Hono } from 'hono';
+import { cors } from 'hono/cors';
+import type { Env, Routes, ServiceContext } from '../app.ts';
+import { composePicture } from '../pictures/compose.ts';
+import type { GenerationTask } from '../records.ts';
+
+const types: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.mp4': 'video/mp4',
+  '.mp3': 'audio/mpeg',
+};
+
+export const resultName = (task: GenerationTask, index: number) => `${task.id}-${index}.png`;
+
+/** The media host: uploaded materials, and results that are drawn when somebody first asks for them. */
+export function mediaRoutes({ state, faults }: ServiceContext, samples: string): Routes {
+  const media = new Hono<Env>();
+  const drawing = new Map<string, Promise<void>>();
+  media.use('*', cors({ origin: '*' }));
+
+  const draw = async (task: GenerationTask, index: number, file: string) => {
+    const output = task.outputs[index];
+    if (!output) return;
+    const photos = state.records.uploads
+      .filter(
+        (upload) => JSON.stringify(task.body).includes(upload.path) || JSON.stringify(task.body).includes(upload.id),
+      )
+      .filter((upload) => upload.contentType.startsWith('image/'))
+      .map((upload) => state.mediaFile(upload.path));
+    const serial = state.records.tasks.indexOf(task) * 11 + index;
+    await writeFile(file, await composePicture(samples, { ...output, serial, photos, format: 'png' }));
+  };
+
+  media.get('/:name', async (c) => {
+    for (const fault of faults.strike({ path: `media/${c.req.param('name')}`, method: 'GET', text: '' })) {
+      if (fault.kind === 'refuse') return c.json(fault.body, fault.status as 400);
+      if (fault.kind === 'late') await new Promise((go) => setTimeout(go, fault.ms));
+    }
+    const name = path.basename(c.req.param('name'));
+    const file = state.mediaFile(name);
+    if (!existsSync(file)) {
+      const [, taskId, index] = /^(.+)-(\d+)\.png$/.exec(name) ?? [];
+      const task = state.records.tasks.find((one) => one.id === taskId);
+      if (!task) return c.text('Not Found', 404);
+      if (!drawing.has(name)) drawing.set(name, draw(task, Number(index), file));
+      await drawing.get(name);
+      drawing.delete(name);
+    }
+    if (!existsSync(file)) return c.text('Not Found', 404);
+    const { size } = statSync(file);
+    const range = /^bytes=(\d+)-(\d*)$/.exec(c.req.header('range') ?? '');
+    const start = range ? Number(range[1]) : 0;
+    const end = range?.[2] ? Math.min(Number(range[2]), size - 1) : size - 1;
+    return new Response(Readable.toWeb(createReadStream(file, { start, end })) as ReadableStream, {
+      status: range ? 206 : 200,
+      headers: {
+        'content-type': types[path.extname(name).toLowerCase()] ?? 'application/octet-stream',
+        'content-length': String(end - start + 1),
+        'accept-ranges': 'bytes',
+        ...(range && { 'content-range': `bytes ${start}-${end}/${size}` }),
+      },
+    });
+  });
+  return media;
+}

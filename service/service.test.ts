@@ -1,0 +1,58 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ask } from './ask.ts';
+import { type Service, startService } from './service.ts';
+
+let folder: string;
+let service: Service;
+
+beforeAll(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'service-test-'));
+  service = await startService({ folder });
+});
+afterAll(async () => {
+  await service.stop();
+  await rm(folder, { recursive: true });
+});
+
+const signIn = async (deviceId: string) => {
+  const body = { username: 'demo', password: 'pelorin', device_id: deviceId };
+  const { json } = await ask(service, '/account/login', { body });
+  return (json as { data: { access_token: string } }).data.access_token;
+};
+
+test('a second device ends the first one’s sign-in', async () => {
+  const first = await signIn('a');
+  const second = await signIn('b');
+  const refused = await ask(service, '/account/session/check', { token: first });
+  expect([refused.status, refused.json]).toEqual([401, { detail: '账号已在其他设备登录，本设备已下线' }]);
+  expect((await ask(service, '/account/session/check', { token: second })).status).toBe(200);
+});
+
+test('an upload comes back byte for byte, also after a restart', async () => {
+  const token = await signIn('a');
+  const bytes = Buffer.from('89504e470d0a1a0a00ff', 'hex');
+  const prepare = { filename: '商品.png', contentType: 'image/png', size: bytes.length, kind: 'product' };
+  const { uploadUrl, objectKey } = (
+    (await ask(service, '/client/upload/prepare', { token, body: prepare })).json as {
+      data: { uploadUrl: string; objectKey: string };
+    }
+  ).data;
+  expect((await ask(service, uploadUrl, { method: 'PUT', bytes })).status).toBe(200);
+  const done = await ask(service, '/client/upload/complete', { token, body: { objectKey } });
+  const { url } = (done.json as { data: { url: string } }).data;
+
+  await service.stop();
+  service = await startService({ folder });
+  expect((await ask(service, url)).bytes).toEqual(bytes);
+});
+
+test('a dropped reply leaves its effect behind', async () => {
+  const token = await signIn('a');
+  service.faults.order({ path: '/client/tickets', method: 'POST', kind: 'drop-reply' });
+  const body = { type: 'other', title: '问题', content: '说明' };
+  await expect(ask(service, '/client/tickets', { token, body })).rejects.toThrow();
+  expect(service.state.records.tickets.map((ticket) => ticket.title)).toEqual(['问题']);
+});

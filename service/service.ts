@@ -1,0 +1,86 @@
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { serve } from '@hono/node-server';
+import { createApp, type ServiceContext } from './app.ts';
+import { makeCertificate } from './certificate.ts';
+import { Clock } from './clock.ts';
+import { connectionTo, type ServiceConnection } from './connection.ts';
+import { Faults } from './faults.ts';
+import { accountRoutes } from './routes/account.ts';
+import { type AnnouncedVersion, applicationRoutes } from './routes/application.ts';
+import { mediaRoutes } from './routes/media.ts';
+import { noticeRoutes } from './routes/notices.ts';
+import { uploadRoutes } from './routes/uploads.ts';
+import { ServiceState } from './state.ts';
+
+export const apiHost = 'api.pelorin.example';
+export const mediaHost = 'media.pelorin.example';
+
+export interface Service {
+  port: number;
+  state: ServiceState;
+  clock: Clock;
+  faults: Faults;
+  /** What the program needs to reach this service under its real names. */
+  connection: ServiceConnection;
+  announce(version: AnnouncedVersion | null): void;
+  stop(): Promise<void>;
+}
+
+/** Starts the stand-in of the cloud service: in this process, on a free port of this machine. */
+export async function startService(
+  options: { folder?: string; port?: number; samples?: string } = {},
+): Promise<Service> {
+  const clock = new Clock();
+  const state = await ServiceState.open(clock, options.folder);
+  const faults = new Faults();
+  const certificate = makeCertificate(state.folder, [apiHost, mediaHost]);
+  const context: ServiceContext = {
+    state,
+    faults,
+    apiAddress: `https://${apiHost}`,
+    mediaAddress: `https://${mediaHost}`,
+  };
+  let version: AnnouncedVersion | null = null;
+
+  const app = createApp(context);
+  accountRoutes(app, context);
+  applicationRoutes(app, context, () => version);
+  uploadRoutes(app, context);
+  noticeRoutes(app, context);
+  const media = mediaRoutes(
+    context,
+    options.samples ?? path.join(fileURLToPath(new URL('.', import.meta.url)), 'samples'),
+  );
+
+  const server = serve({
+    fetch: (request, env) => (new URL(request.url).hostname === mediaHost ? media : app).fetch(request, env),
+    createServer,
+    serverOptions: { key: certificate.key, cert: certificate.cert },
+    hostname: '127.0.0.1',
+    port: options.port ?? 0,
+  });
+  await new Promise<void>((ready, failed) => {
+    server.once('listening', ready);
+    server.once('error', failed);
+  });
+  const { port } = server.address() as AddressInfo;
+  return {
+    port,
+    state,
+    clock,
+    faults,
+    connection: connectionTo([apiHost, mediaHost], port, certificate),
+    announce(next) {
+      version = next;
+    },
+    stop: () =>
+      new Promise<void>((stopped) => {
+        faults.clear();
+        server.close(() => stopped());
+        if ('closeAllConnections' in server) server.closeAllConnections();
+      }),
+  };
+}
