@@ -1,6 +1,8 @@
-/** A record that can be walked key by key. Lists and files are not: a file has to reach the transport as it is. */
-export function isPlainRequestObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Blob);
+import { type Fields, isRecord } from '../base/read-first.ts';
+
+/** A record that can be walked key by key. A file is none: it has to reach the transport as it is. */
+export function isPlainRequestObject(value: unknown): value is Fields {
+  return isRecord(value) && !(value instanceof Blob);
 }
 
 /** "api_key", "apiKey" and "API-Key" are one field: only ASCII letters and digits count, in lower case. */
@@ -17,4 +19,9 @@ export function copyRequest(value: unknown, keep: (key: string, value: unknown) 
       .filter(([key, entry]) => keep(key, entry))
       .map(([key, entry]) => [key, copyRequest(entry, keep)]),
   );
+}
+
+/** A copy that lacks the named entries; what lies deeper is shared. */
+export function withoutKeys(value: Fields, keys: readonly string[]): Fields {
+  return Object.fromEntries(Object.entries(value).filter(([key]) => !keys.includes(key)));
 }
