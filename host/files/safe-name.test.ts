@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { safeFilePart, safeFolderName } from './safe-name.ts';
+
+test.each([
+  ['<a>:b', '_a__b'],
+  ['a"/\\|?*\u0000\u001f.png', 'a________.png'],
+  [' . ', ' . '],
+  ['..', '..'],
+  ['x'.repeat(100), 'x'.repeat(80)],
+  ['', 'result'],
+  [undefined, 'result'],
+])('%j is saved as %j', (value, name) => {
+  expect(safeFilePart(value)).toBe(name);
+});
+
+test.each([
+  ['.', '_'],
+  ['..', '__'],
+  ['...', '...'],
+  ['../up', '.._up'],
+])('a folder %j is named %j', (value, name) => {
+  expect(safeFolderName(value)).toBe(name);
+});

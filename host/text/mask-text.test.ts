@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { maskText } from './mask-text.ts';
+
+test.each([
+  ['a bearer header', 'authorization: bearer   abc.DEF_1-2, x', 'authorization: Bearer <redacted>, x'],
+  ['a token of the service', 'got pa_Abc.9-_x and pk_1', 'got pa_<redacted> and pk_<redacted>'],
+  ['addresses', `see https://a.b/c?sig=1 'http://x' "https://y"`, `see <url> '<url>' "<url>"`],
+  ['a prompt', '{"Prompt" : "a \\"red\\" mug \\\\","n":1}', '{"prompt":"<redacted>","n":1}'],
+  ['wishes', '{"userRequirements": "x","description":"y"}', '{"text":"<redacted>","text":"<redacted>"}'],
+  [
+    'sign-in fields',
+    '{"Password":"p","CODE" :"1","code":200}',
+    '{"password":"<redacted>","code":"<redacted>","code":200}',
+  ],
+  [
+    'any field named like a secret',
+    '{"access_token": "x","newPassword":"","n":"y"}',
+    '{"access_token": "<redacted>","newPassword":"<redacted>","n":"y"}',
+  ],
+  [
+    'what is masked already',
+    '{"refresh_token":"pa_abc","cookie":"a=pa_abc"}',
+    '{"refresh_token":"pa_<redacted>","cookie":"<redacted>"}',
+  ],
+  ['a value that was cut off', '{"password":"abc', '{"password":"<redacted>'],
+])('masks %s', (_name, text, masked) => {
+  expect(maskText(text)).toBe(masked);
+});
+
+test('masks JSON that was stored as a text, at any depth', () => {
+  const reply = JSON.stringify({ prompt: 'say "hi"\n\\', api_secret: 's"\\"', size: 'a' });
+  const expected = JSON.stringify({ prompt: '<redacted>', api_secret: '<redacted>', size: 'a' });
+  expect(maskText(JSON.stringify({ reply }))).toBe(JSON.stringify({ reply: expected }));
+  expect(maskText(JSON.stringify({ a: JSON.stringify({ reply }) }))).toBe(
+    JSON.stringify({ a: JSON.stringify({ reply: expected }) }),
+  );
+});
+
+test('masks first and cuts then', () => {
+  const text = maskText(`${'x'.repeat(3995)}https://secret.example/long ${'y'.repeat(5000)}`);
+  expect(text).toBe(`${'x'.repeat(3995)}<url>`);
+});
