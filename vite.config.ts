@@ -5,6 +5,7 @@ export default defineConfig({
   root: 'pages',
   // The packaged program loads its pages from files, so every address is relative.
   base: './',
+  envPrefix: ['VITE_', 'PLRN_API_BASE_URL'],
   plugins: [react()],
   worker: { format: 'es' },
   build: {

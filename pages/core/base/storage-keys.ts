@@ -1,0 +1,32 @@
+/**
+ * What the pages keep. Persistent values survive a restart, per-run values (session storage) are gone with the program.
+ * Account data goes through `accountScopedKey`, so that no account ever reads another one's.
+ */
+
+export const accountKeys = {
+  generationTasks: 'plrn.generation.tasks.v2',
+  savedTemplates: 'plrn.saved.templates.v2',
+  templatesSyncedAt: 'plrn.saved.templates.last_sync_at.v1',
+  templatePendingDeletes: 'plrn.saved.templates.pending_deletes.v1',
+  templateLock: 'plrn.template.lock.v1',
+  batchCompletionsAcked: 'plrn.batch.completion.acked.v1',
+};
+
+export const accountRunKeys = {
+  templateUnlocked: 'plrn.template.unlocked.v1',
+  formDrafts: 'plrn.form.drafts.v1',
+  batchDrafts: 'plrn.batch.drafts.v1',
+};
+
+/** Belong to the computer, whoever is signed in. */
+export const installationKeys = {
+  outputDirs: 'plrn.output.dirs.v1',
+  defaultOutputRoot: 'plrn.default.output.root.v1',
+  defaultOutputRootPrompted: 'plrn.default.output.root.prompted.v1',
+  rememberedLogin: 'plrn.remembered.login.v1',
+  deviceId: 'plrn.device.id.v1',
+  skippedUpdateVersion: 'plrn.update.skipped_version.v1',
+};
+
+export const defaultOutputRootChangeEvent = 'plrn.default.output.root.change';
+export const formDraftFieldUpdateEvent = 'plrn.form.draft.field.update';

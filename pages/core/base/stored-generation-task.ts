@@ -1,0 +1,70 @@
+import type { BusinessMode } from './business-mode.ts';
+
+export type RuntimeStepStatus = 'pending' | 'active' | 'done' | 'failed';
+
+/** One line of the step list beside a submit button. */
+export interface RuntimeStep {
+  label: string;
+  status: RuntimeStepStatus;
+  /** Local time of day; "--:--:--" while unset. */
+  time: string;
+  detail?: string;
+}
+
+export type GenerationSubmissionState = 'unconfirmed' | 'unknown' | 'quote_changed' | 'rejected';
+
+/** The request body as it was or will be sent, and the route that takes it. */
+export interface RegenerateRequest {
+  submitMethod: 'generation' | 'generation-v2';
+  payload: Record<string, unknown>;
+}
+
+/** One piece of generation work in the store of the account that started it. */
+export interface StoredGenerationTask {
+  /** The client request id; members of a set append a hyphen and their number. */
+  id: string;
+  businessMode: BusinessMode;
+  /** Display name of the workspace. */
+  workspace: string;
+  page?: string;
+  title?: string;
+  /** How many outputs were asked for, as decimal text. */
+  outputCount?: string;
+  /** Only the tests of status-words.ts say what it means. */
+  status?: string;
+  progress?: number;
+  message?: string;
+  operator?: string;
+  outputDir?: string;
+  createdAt?: string;
+  updatedAt?: string;
+  /** The service's id, once it accepted the work. */
+  taskId?: string;
+  estimatedPoints?: string | number;
+  chargedPoints?: string | number;
+  resultImages?: string[];
+  /** Position of this record's image within a task with several outputs. */
+  resultIndex?: number;
+  details?: Record<string, string>;
+  runtimeLogs?: RuntimeStep[];
+  storageAccountScope?: string;
+  ownerKey?: string;
+  regenerateRequest?: RegenerateRequest;
+  selectedClientModel?: string;
+  clientResultFlow?: 'collage_then_client_slice' | 'direct_multi_output' | 'single_output';
+  /** Pixels asked of the service, such as 2048x2048. */
+  targetOutputSize?: string;
+  generationRoute?: 'v2';
+  generationSubmissionState?: GenerationSubmissionState;
+  generationQueryPath?: string;
+  /** Shared by the records of one quoted batch or set. */
+  generationBatchId?: string;
+  generationTerminalReceipt?: Record<string, unknown>;
+  /** Addresses as the service returned them: saving can be repeated without generating again. */
+  generationOriginalResultImages?: string[];
+  generationOutputs?: unknown[];
+  /** Indexes of the outputs that completed. */
+  generationResultIndexes?: number[];
+  /** The cut images, or the saved paths once they are saved. */
+  generationPreparedResultImages?: string[];
+}
