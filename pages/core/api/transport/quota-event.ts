@@ -1,0 +1,26 @@
+import { isRecord } from '../../base/read-first.ts';
+import { isFailureStatusText } from '../../base/task-status.ts';
+
+/** Points were charged: whoever shows balances reads them again. */
+export const quotaChangedEventName = 'plrn-account-quota-changed';
+
+export function notifyQuotaChanged(): void {
+  if (typeof window !== 'undefined') window.dispatchEvent(new Event(quotaChangedEventName));
+}
+
+function reportsCharge(record: Record<string, unknown>): boolean {
+  const points = record.charged_points ?? record.chargedPoints;
+  const amount = typeof points === 'number' || typeof points === 'string' ? Number(points) : 0;
+  return Number.isFinite(amount) && amount > 0;
+}
+
+const isGoing = (record: Record<string, unknown>) => !isFailureStatusText(String(record.status ?? ''));
+
+export function isChargedPostReply(method = 'GET', reply?: unknown): boolean {
+  if (method.toUpperCase() !== 'POST' || !isRecord(reply) || !isGoing(reply)) return false;
+  return reportsCharge(reply) || (isRecord(reply.data) && isGoing(reply.data) && reportsCharge(reply.data));
+}
+
+export function notifyQuotaChangedIfCharged(method: string, reply: unknown): void {
+  if (isChargedPostReply(method, reply)) notifyQuotaChanged();
+}

@@ -1,0 +1,52 @@
+import { isRecord } from '../../base/read-first.ts';
+import { ApiRequestError } from '../../base/request-errors.ts';
+import { apiErrorMessage } from '../error-texts/cloud-failure.ts';
+
+/** The service's reply frame: a code, the value in `data`, and other fields beside it. */
+export interface ApiEnvelope {
+  code?: unknown;
+  data?: unknown;
+  [field: string]: unknown;
+}
+
+/** A successful HTTP reply that says no. */
+export function refusal(reply: unknown): ApiRequestError {
+  return new ApiRequestError(200, reply, apiErrorMessage(200, reply));
+}
+
+export function parseJsonReply(text: string, status: number): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    const payload = { code: 'invalid_json' };
+    const failed = status > 0 && !isSuccessStatus(status);
+    const message = failed ? apiErrorMessage(status, payload) : '服务器响应格式异常，请稍后重试';
+    throw new ApiRequestError(status, payload, message, { cause });
+  }
+}
+
+export const isSuccessStatus = (status: number): boolean => status >= 200 && status < 300;
+
+function isSuccessCode(code: unknown): boolean {
+  if (code === undefined || code === 0 || code === '0') return true;
+  const isNumeric = typeof code === 'number' || typeof code === 'string';
+  return isNumeric && isSuccessStatus(Number(code));
+}
+
+/** The service refuses with a code and has taken the task all the same: that task must not be lost. */
+function isAcceptedTask(reply: ApiEnvelope): boolean {
+  const data = isRecord(reply.data) ? reply.data : {};
+  const taskId = reply.task_id || reply.taskId || data.task_id || data.taskId;
+  const status = String(reply.status || data.status || '').toLowerCase();
+  const isAccepted = reply.allowed === true || status === 'submitted' || status === '1';
+  return typeof taskId === 'string' && taskId.trim() !== '' && isAccepted;
+}
+
+/** The value of a successful reply; a refusal throws. */
+export function unwrapApiEnvelope(reply: unknown): unknown {
+  if (typeof reply !== 'object' || reply === null) return reply;
+  const envelope = reply as ApiEnvelope;
+  if (isSuccessCode(envelope.code)) return envelope.data ?? reply;
+  if (!isAcceptedTask(envelope)) throw refusal(reply);
+  return isRecord(envelope.data) ? { ...envelope, ...envelope.data } : reply;
+}

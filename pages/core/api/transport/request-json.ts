@@ -1,0 +1,141 @@
+import type { BridgeApiReply, BridgeApiRequest } from '../../../../bridge/cloud.ts';
+import { desktopBridge } from '../../base/desktop.ts';
+import { race } from '../../base/race.ts';
+import { ApiRequestError, transportError } from '../../base/request-errors.ts';
+import { apiErrorMessage } from '../error-texts/cloud-failure.ts';
+import { notifyQuotaChangedIfCharged } from './quota-event.ts';
+import { isSuccessStatus, parseJsonReply, unwrapApiEnvelope } from './reply-envelope.ts';
+
+export const readRequestTimeoutMs = 30_000;
+export const generationRequestTimeoutMs = 1_200_000;
+export const digitalHumanTaskTimeoutMs = 1_200_000;
+
+export interface ApiRequest {
+  method?: string;
+  headers?: Record<string, string>;
+  /** JSON text. */
+  body?: string;
+  /** The caller's cancellation. */
+  signal?: AbortSignal;
+  /** Only the page's own client knows a cache; the host's proxy has none. */
+  cache?: RequestCache;
+}
+
+export interface ApiRequestOptions {
+  /** Absent: 30 s for reads, 20 minutes for generations, none for other writes. */
+  timeoutMs?: number;
+  /** False: the parsed reply as it is, with its envelope. */
+  unwrap?: boolean;
+  /** The customer's sentence for an HTTP failure. */
+  errorMessage?: (status: number, payload: unknown) => string;
+}
+
+/** The two roads to the service: the host's proxy, where there is a host, and the page's own client. */
+export interface Network {
+  apiRequest?: (request: BridgeApiRequest) => Promise<BridgeApiReply>;
+  fetch: typeof fetch;
+}
+
+export function pageNetwork(): Network {
+  return { apiRequest: desktopBridge()?.apiRequest, fetch: (...request) => fetch(...request) };
+}
+
+/**
+ * One JSON call to the service. Every failure is an `ApiRequestError` with the customer's sentence. A write leaves once:
+ * only a read is repeated over the page's own client when the host has no connection.
+ */
+export async function apiRequestJson(
+  address: string,
+  request: ApiRequest,
+  accessToken = '',
+  options: ApiRequestOptions = {},
+  network: Network = pageNetwork(),
+): Promise<unknown> {
+  const { method = 'GET', signal } = request;
+  const isRead = /^(?:get|head|options)$/i.test(method);
+  const timeoutMs = options.timeoutMs ?? defaultTimeout(isRead, address);
+
+  const answer = (status: number, isSuccess: boolean, reply: unknown) => {
+    if (!isSuccess) {
+      throw new ApiRequestError(status, reply, (options.errorMessage ?? apiErrorMessage)(status, reply));
+    }
+    notifyQuotaChangedIfCharged(method, reply);
+    return options.unwrap === false ? reply : unwrapApiEnvelope(reply);
+  };
+
+  const exchange = async (ended: AbortSignal) => {
+    const headers = jsonHeaders(request.headers, accessToken);
+    if (network.apiRequest) {
+      const url = addressForHost(address);
+      const reply = await askHost(network.apiRequest, { url, method, headers, body: request.body, timeoutMs });
+      ended.throwIfAborted();
+      if (reply) {
+        if (!reply.ok && reply.statusText === 'request-timeout') throw transportError('request_timeout');
+        const parsed = parseJsonReply(reply.body, reply.status);
+        if (reply.ok || reply.status !== 0) return answer(reply.status, reply.ok, parsed);
+      }
+      if (!isRead) throw transportError('network_error');
+    }
+    const reply = await network.fetch(address, { ...request, method, headers, signal: ended });
+    const text = await reply.text();
+    return answer(reply.status, isSuccessStatus(reply.status), parseJsonReply(text, reply.status));
+  };
+
+  const limits = {
+    signal,
+    timeoutMs,
+    aborted: () => transportError('request_aborted'),
+    timedOut: () => transportError('request_timeout'),
+  };
+  return race(limits, exchange).catch((error: unknown) => {
+    throw asRequestError(error);
+  });
+}
+
+function defaultTimeout(isRead: boolean, address: string): number | undefined {
+  if (isRead) return readRequestTimeoutMs;
+  return isGenerationRoute(address) ? generationRequestTimeoutMs : undefined;
+}
+
+/** The paths of the newer route, /client/generation-v2/, are none. */
+export function isGenerationRoute(address: string): boolean {
+  const path = URL.canParse(address) ? new URL(address).pathname : address;
+  return path.includes('/client/generation/');
+}
+
+/** Names in lower case, as the host expects them. */
+function jsonHeaders(given: Record<string, string> | undefined, accessToken: string): Record<string, string> {
+  const headers = new Headers(given);
+  headers.set('Content-Type', 'application/json');
+  if (accessToken) headers.set('Authorization', `Bearer ${accessToken}`);
+  return Object.fromEntries(headers);
+}
+
+/** Pages served for development reach the service through their own server. */
+function addressForHost(address: string): string {
+  const page = typeof location === 'undefined' ? '' : location.href;
+  return address.startsWith('/dev-api/') && /^https?:/.test(page) ? new URL(address, page).href : address;
+}
+
+/** The host's reply; nothing when the host could not be reached or reports that it has no connection. */
+async function askHost(
+  apiRequest: NonNullable<Network['apiRequest']>,
+  request: BridgeApiRequest,
+): Promise<BridgeApiReply | undefined> {
+  try {
+    return await apiRequest(request);
+  } catch (error) {
+    const saysWhy = error instanceof Error && !/failed to fetch|fetch failed|network/i.test(error.message);
+    if (saysWhy || hasName(error, 'AbortError') || hasName(error, 'TimeoutError')) throw error;
+    return undefined;
+  }
+}
+
+const hasName = (error: unknown, name: string) => error instanceof Error && error.name === name;
+
+function asRequestError(error: unknown): ApiRequestError {
+  if (error instanceof ApiRequestError) return error;
+  if (hasName(error, 'AbortError')) return transportError('request_aborted', { cause: error });
+  if (hasName(error, 'TimeoutError')) return transportError('request_timeout', { cause: error });
+  return transportError('network_error', { cause: error });
+}
