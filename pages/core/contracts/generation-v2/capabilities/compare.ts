@@ -1,0 +1,40 @@
+import { type Fields, isRecord } from '../../../base/read-first.ts';
+import type { RatioSizes } from '../../image-models/pixel-sizes.ts';
+import { sameMembers } from '../../same-members.ts';
+
+/** The service publishes something else than the contract this program was built for. */
+export function capabilityError(): never {
+  throw new Error('服务器能力合同无法识别或不完整，当前模型暂不可用，请稍后重试');
+}
+
+/** Everything expected is there, lists in any order; objects may hold more. */
+export function schemaMatches(actual: unknown, expected: unknown): boolean {
+  if (Array.isArray(expected)) return sameMembers(actual, expected, schemaMatches);
+  if (!isRecord(expected)) return actual === expected;
+  return isRecord(actual) && Object.entries(expected).every(([key, value]) => schemaMatches(actual[key], value));
+}
+
+/** Exactly what is expected, lists in any order. Only descriptions and labels may be added, at any depth. */
+export function workflowSchemaMatches(actual: unknown, expected: unknown): boolean {
+  if (Array.isArray(expected)) return sameMembers(actual, expected, workflowSchemaMatches);
+  if (!isRecord(expected)) return actual === expected;
+  if (!isRecord(actual)) return false;
+  const keys = Object.keys(actual).filter((key) => key !== 'description' && key !== 'label');
+  return (
+    sameMembers(keys, Object.keys(expected)) &&
+    Object.entries(expected).every(([key, value]) => workflowSchemaMatches(actual[key], value))
+  );
+}
+
+export function hasExactKeys(value: unknown, keys: readonly string[]): value is Fields {
+  return isRecord(value) && sameMembers(Object.keys(value), keys);
+}
+
+export function pixelMapMatches(actual: unknown, expected: RatioSizes): boolean {
+  return hasExactKeys(actual, Object.keys(expected)) && schemaMatches(actual, expected);
+}
+
+/** Whoever is unavailable says why; only what is available may leave the reason empty with null. */
+export function validDisabledReason(entry: Fields): boolean {
+  return typeof entry.disabled_reason === 'string' || (entry.disabled_reason === null && entry.available === true);
+}
