@@ -30,7 +30,7 @@ export const statusCodeKeys = [
   'providerStatusCode',
 ];
 
-const messageKeys = [
+export const messageKeys = [
   'message',
   'reason',
   'msg',
