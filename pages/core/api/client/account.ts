@@ -1,0 +1,14 @@
+import type { Body, Send } from './send.ts';
+
+export const accountMethods = (send: Send) => ({
+  /** Signs in with `username`, `password` and `device_id`; no earlier token goes along. */
+  login: (body: Body) => send.post('/account/login', body, { accessToken: '' }),
+  /** Ends the sign-in of that token, which may be another than the client's own. */
+  logout: (accessToken: string) => send.post('/account/logout', undefined, { accessToken }),
+  fetchAccountProfile: () => send.get('/account/me'),
+  fetchQuota: () => send.get('/account/quota'),
+  checkSession: () => send.get('/account/session/check'),
+  listHistory: () => send.get('/account/history?limit=50&offset=0'),
+  listSubaccounts: () => send.get('/account/subaccounts'),
+  createSubaccount: (body: Body) => send.post('/account/subaccounts', body),
+});

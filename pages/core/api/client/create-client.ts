@@ -1,0 +1,27 @@
+import { apiBaseUrl } from '../../base/client-constants.ts';
+import type { Network } from '../transport/request-json.ts';
+import { accountMethods } from './account.ts';
+import { applicationMethods } from './application.ts';
+import { createSend } from './send.ts';
+
+export interface ClientOptions {
+  baseUrl?: string;
+  accessToken?: string;
+  network?: Network;
+}
+
+/** Every operation of the cloud service as one method, for one address and one sign-in. */
+export function createApiClient({ baseUrl = apiBaseUrl, accessToken = '', network }: ClientOptions = {}) {
+  const send = createSend({ baseUrl, accessToken, network });
+  return {
+    baseUrl: send.baseUrl,
+    accessToken,
+    ...accountMethods(send),
+    ...applicationMethods(send),
+  };
+}
+
+export type ApiClient = ReturnType<typeof createApiClient>;
+
+/** For the calls before a sign-in. */
+export const publicApi = createApiClient();
