@@ -3,5 +3,3 @@ export const GENERATION_V2_CAPABILITIES_PATH = '/client/generation-v2/capabiliti
 export const GENERATION_V2_QUOTE_PATH = '/client/generation-v2/quote';
 export const GENERATION_V2_SUBMIT_PATH = '/client/generation-v2/submit';
 export const GENERATION_V2_QUERY_PATH_TEMPLATE = '/client/generation-v2/tasks/{task_id}';
-
-export type GenerationV2Model = 'image_gpt_2_5' | 'video_minimax_h3';

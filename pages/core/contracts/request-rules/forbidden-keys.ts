@@ -110,6 +110,6 @@ export function stripForbiddenKeysKeepImageTokens(value: unknown): unknown {
   return copyRequest(value, (key, entry) => !isForbiddenKey(key) || (key === 'token' && isAssetImageToken(entry)));
 }
 
-export function isAssetImageToken(value: unknown): boolean {
+export function isAssetImageToken(value: unknown): value is string {
   return typeof value === 'string' && assetImageToken.test(value);
 }

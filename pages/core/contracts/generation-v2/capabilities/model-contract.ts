@@ -6,12 +6,8 @@ import {
   resolutionTiers,
 } from '../../image-models/pixel-sizes.ts';
 import { isPresent, record } from '../../record.ts';
-import {
-  GENERATION_V2_QUERY_PATH_TEMPLATE,
-  GENERATION_V2_QUOTE_PATH,
-  GENERATION_V2_SUBMIT_PATH,
-  type GenerationV2Model,
-} from '../paths.ts';
+import { type GenerationV2Model, isGenerationV2Model } from '../models.ts';
+import { GENERATION_V2_QUERY_PATH_TEMPLATE, GENERATION_V2_QUOTE_PATH, GENERATION_V2_SUBMIT_PATH } from '../paths.ts';
 import { referenceSchema, type Schema, text } from '../schemas/shapes.ts';
 import {
   capabilityError,
@@ -139,10 +135,6 @@ const videoContract: ModelContract = {
   },
   workspaces: { video: 'video' },
 };
-
-export function isGenerationV2Model(value: unknown): value is GenerationV2Model {
-  return value === 'image_gpt_2_5' || value === 'video_minimax_h3';
-}
 
 /** Accepts a model's entry only when the service offers exactly what this program knows how to ask for. */
 export function assertModelCapability(entry: unknown): ModelCapability {

@@ -1,8 +1,9 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
-import { GENERATION_V2_CONTRACT_VERSION, type GenerationV2Model } from '../paths.ts';
+import { type GenerationV2Model, isGenerationV2Model } from '../models.ts';
+import { GENERATION_V2_CONTRACT_VERSION } from '../paths.ts';
 import { imageWorkflowSchema } from '../schemas/workflow-schema.ts';
 import { capabilityError, schemaMatches } from './compare.ts';
-import { assertModelCapability, isGenerationV2Model, type ModelCapability } from './model-contract.ts';
+import { assertModelCapability, type ModelCapability } from './model-contract.ts';
 import { offersManualMode, type WorkflowCapability } from './workflow-contract.ts';
 
 export type GenerationV2Capabilities = Fields & { models: readonly ModelCapability[] };
