@@ -1,0 +1,22 @@
+import { cloudOperations } from '../../bridge/cloud.ts';
+import { fieldsOf } from '../bridge/read-arguments.ts';
+import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
+import type { Host } from '../host.ts';
+import { downloadBinary } from './binary-download.ts';
+import { appendApiDebug } from './debug-log.ts';
+import { latestCompletedTaskId, readApiDiagnosticLog, readOutfitEvent } from './diagnostics.ts';
+import { httpFetch } from './http-client.ts';
+import { performApiRequest } from './request-proxy.ts';
+
+export function registerCloud({ platform, serve }: Host): void {
+  serve(cloudOperations.apiRequest, (_caller, request) => performApiRequest(fieldsOf(request), platform, httpFetch));
+  serve(cloudOperations.downloadBinary, (_caller, request) =>
+    downloadBinary(fieldsOf(request), platform, fetchPublicHttpAsset),
+  );
+  serve(cloudOperations.diagnosticLog, () => readApiDiagnosticLog(platform));
+  serve(cloudOperations.latestCompletedTask, () => latestCompletedTaskId(platform));
+  serve(cloudOperations.outfitDiagnosticEvent, async (_caller, event) => {
+    const valid = readOutfitEvent(event);
+    if (valid) await appendApiDebug(platform, { event: 'outfit', ...valid });
+  });
+}

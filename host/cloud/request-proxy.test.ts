@@ -1,0 +1,125 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import http, { type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { httpFetch } from './http-client.ts';
+import { performApiRequest } from './request-proxy.ts';
+
+const events: string[] = [];
+let userData: string;
+let server: http.Server;
+let origin: string;
+let answer: RequestListener;
+
+beforeEach(async () => {
+  userData = await mkdtemp(path.join(tmpdir(), 'proxy-'));
+  events.length = 0;
+  server = http.createServer((request, reply) => {
+    events.push(`${request.method} ${request.url}`);
+    answer(request, reply);
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterEach(async () => {
+  server.closeAllConnections();
+  server.close();
+  await rm(userData, { recursive: true });
+});
+
+const platform = {
+  folder: () => userData,
+  flushPageStorage: async () => {
+    events.push('storage on disk');
+  },
+};
+const ask = (request: Record<string, unknown>) => performApiRequest(request, platform, httpFetch);
+
+async function logLines(): Promise<Record<string, unknown>[]> {
+  const text = await readFile(path.join(userData, 'api_debug_2_0_1.log'), 'utf8').catch(() => '');
+  return text
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => JSON.parse(line));
+}
+
+test('sends what the page gave and answers the reply as it came', async () => {
+  answer = async (request, reply) => {
+    let body = '';
+    for await (const chunk of request) body += chunk;
+    reply.writeHead(422, 'Not Good').end(JSON.stringify({ sent: body, header: request.headers['x-a'], password: 'p' }));
+  };
+  const body = JSON.stringify({ username: 'a', password: 'p' });
+  const reply = await ask({ url: `${origin}/account/x?sig=1`, method: 'POST', headers: { 'X-A': '1' }, body });
+
+  expect(reply).toMatchObject({ ok: false, status: 422, statusText: 'Not Good' });
+  expect(JSON.parse(reply.body)).toEqual({ sent: body, header: '1', password: 'p' });
+  expect(await logLines()).toEqual([
+    {
+      time: expect.stringMatching(/^\d{4}-.*Z$/),
+      method: 'POST',
+      host: new URL(origin).host,
+      path: '/account/x',
+      body: { username: 'a', password: '<redacted>' },
+      ok: false,
+      status: 422,
+      statusText: 'Not Good',
+      response: expect.stringContaining('"password":"<redacted>"'),
+    },
+  ]);
+
+  const bytes = await ask({ url: `${origin}/upload`, method: 'PUT', binary: true, body: new Uint8Array([65, 66]) });
+  expect(JSON.parse(bytes.body).sent).toBe('AB');
+});
+
+test('logs task queries of the older route, and of the newer one only refusals', async () => {
+  answer = (request, reply) => reply.writeHead(request.url?.includes('bad') ? 500 : 200).end('{}');
+  for (const task of ['generation/tasks/1', 'generation-v2/tasks/1', 'generation-v2/tasks/bad']) {
+    await ask({ url: `${origin}/client/${task}` });
+  }
+  expect((await logLines()).map((line) => line.path)).toEqual([
+    '/client/generation/tasks/1',
+    '/client/generation-v2/tasks/bad',
+  ]);
+});
+
+test('a paid request leaves only after the page storage is on the disk', async () => {
+  answer = (_request, reply) => reply.end('{}');
+  await ask({ url: `${origin}/client/generation-v2/submit`, method: 'POST', body: '{}' });
+  await ask({ url: `${origin}/client/generation-v2/submit` });
+  expect(events).toEqual(['storage on disk', 'POST /client/generation-v2/submit', 'GET /client/generation-v2/submit']);
+
+  const failing = { ...platform, flushPageStorage: () => Promise.reject(new Error('the page is gone')) };
+  const paid = { url: `${origin}/client/pose/generate`, method: 'POST', body: '{}' };
+  expect(await performApiRequest(paid, failing, httpFetch)).toMatchObject({ status: 0, statusText: 'network-error' });
+  expect(events).toHaveLength(3);
+});
+
+test('every failure is a reply, and its log line keeps no value of the query', async () => {
+  answer = () => {}; // never answers
+  const [timeUp, refused, unreadable, scheme] = await Promise.all([
+    ask({ url: `${origin}/slow?phone=138&sig=a%2Fb`, timeoutMs: 50 }),
+    ask({ url: 'http://127.0.0.1:2/x' }),
+    ask({ url: 'no address?phone=138' }),
+    ask({ url: 'ftp://a.example/' }),
+  ]);
+  expect(timeUp).toEqual({
+    ok: false,
+    status: 408,
+    statusText: 'request-timeout',
+    body: '{"detail":"request_timeout_1200s"}',
+  });
+  expect(refused).toEqual({ ok: false, status: 0, statusText: 'network-error', body: '{"detail":"network_error"}' });
+  expect(unreadable).toEqual(refused);
+  expect(scheme).toEqual({ ok: false, status: 0, statusText: 'invalid-url', body: '{"detail":"invalid_request_url"}' });
+
+  const lines = await logLines();
+  expect(lines.map((line) => line.path).sort()).toEqual([
+    '<host>/slow?phone=<redacted>&sig=<redacted>',
+    '<host>/x',
+    'no address?<redacted>',
+  ]);
+  expect(lines.find((line) => line.path === '<host>/x')?.response).toContain('ECONNREFUSED');
+});
