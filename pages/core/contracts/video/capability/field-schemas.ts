@@ -16,6 +16,17 @@ function isFieldEntry([name, schema]: unknown[]): boolean {
   return typeof name === 'string' && name !== '' && isRecord(schema);
 }
 
+export interface NamedField {
+  name: string;
+  schema: Fields;
+}
+
+/** Some fields have had several names: the first one that the capability describes is the one to use. */
+export function firstField(schemas: ReadonlyMap<string, Fields>, names: readonly string[]): NamedField | undefined {
+  const fields = names.map((name) => ({ name, schema: schemas.get(name) }));
+  return fields.find((field): field is NamedField => field.schema !== undefined);
+}
+
 /** The entry of a list that goes by the name under any of the keys that can hold one. */
 export function entryNamed(list: unknown, name: string): Fields | undefined {
   if (!Array.isArray(list)) return undefined;

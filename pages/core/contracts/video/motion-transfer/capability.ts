@@ -1,7 +1,14 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { sameMembers } from '../../same-members.ts';
 import { isCapabilityUsable } from '../capability/availability.ts';
-import { choiceListKeys, choiceValues, entryNamed, fieldLimits, fieldSchemas } from '../capability/field-schemas.ts';
+import {
+  choiceListKeys,
+  choiceValues,
+  entryNamed,
+  fieldLimits,
+  fieldSchemas,
+  firstField,
+} from '../capability/field-schemas.ts';
 import { firstDefined } from '../capability/read-record.ts';
 import { motionTransferModelIdOf } from './model-list.ts';
 import { defaultKeys, hasOnlyTypes, type NumericFieldSpec, numericFieldSpec } from './numeric-fields.ts';
@@ -102,11 +109,11 @@ function choiceField<Choice extends string>(
   names: readonly string[],
   known: readonly Choice[],
 ): ChoiceField<Choice> {
-  const name = names.find((candidate) => schemas.has(candidate));
-  const schema = name && schemas.get(name);
-  if (!schema) return { valid: false, options: [], default: null };
+  const field = firstField(schemas, names);
+  if (!field) return { valid: false, options: [], default: null };
 
-  const candidates = [name, ...names];
+  const { schema } = field;
+  const candidates = [field.name, ...names];
   const offersKnown = sameMembers(offeredTexts(capability, schema, candidates), known);
   const stated = firstDefined(schema, defaultKeys, fieldLimits(capability.limits, candidates));
   const defaultChoice = known.find((choice) => choice === stated) ?? null;
