@@ -1,9 +1,9 @@
 import type { Operation } from '../bridge/operation.ts';
-import type { Caller, Page, Platform } from './platform/platform.ts';
+import type { Caller, MainWindow, Page, Platform } from './platform/platform.ts';
 import type { HostSettings } from './start/settings.ts';
 
 /** Page arguments are outside input: a handler reads each one before it relies on it. */
-type Unread<Args extends readonly unknown[]> = { [Index in keyof Args]: unknown };
+export type Unread<Args extends readonly unknown[]> = { [Index in keyof Args]: unknown };
 
 export type Handler<Args extends readonly unknown[], Reply> = (
   caller: Caller,
@@ -27,6 +27,8 @@ export type AccountHandler<Args extends readonly unknown[], Reply> = (
 export interface Host {
   readonly platform: Platform;
   readonly settings: HostSettings;
+  /** None before the window is opened and after it was closed. */
+  mainWindow(): MainWindow | undefined;
   /**
    * Serves one bridge operation to the trusted page; everyone else gets the operation's refusal. `refused` completes a
    * refusal record that only the host can fill (the library's root folder, say).

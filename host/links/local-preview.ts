@@ -1,4 +1,7 @@
 import path from 'node:path';
+import { imageOperations } from '../../bridge/images.ts';
+import type { Host } from '../host.ts';
+import { answerFile } from './answer-file.ts';
 
 const previewPrefix = 'plrn-local://preview/';
 
@@ -18,4 +21,19 @@ function encodedPath(address: string): string {
   if (!URL.canParse(address)) return '';
   const { pathname, host } = new URL(address);
   return pathname.replace(/^\/+/, '') || (host === 'preview' ? '' : host);
+}
+
+export function registerLocalPreviews({ platform, serve }: Host): void {
+  platform.serve('plrn-local', answerPreview);
+  serve(imageOperations.fileUrls, (_caller, files) =>
+    Array.isArray(files) ? files.filter((file) => typeof file === 'string' && file.trim()).map(localPreviewUrl) : [],
+  );
+}
+
+async function answerPreview(request: Request): Promise<Response> {
+  try {
+    return await answerFile(localPreviewPath(request.url), request.headers.get('range'));
+  } catch {
+    return new Response(null, { status: 404 });
+  }
 }

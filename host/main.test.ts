@@ -1,0 +1,129 @@
+import { afterEach, describe, expect, it } from 'vitest';
+import { accountSessionOperations } from '../bridge/account.ts';
+import { windowOperations } from '../bridge/desktop.ts';
+import { operations } from '../bridge/desktop-bridge.ts';
+import type { Operation } from '../bridge/operation.ts';
+import { TestDesktop, TestPage } from './desktop.fixture.ts';
+import { startHost } from './main.ts';
+
+const launchArguments = process.argv;
+afterEach(() => {
+  process.argv = launchArguments;
+});
+
+async function start(desktop = new TestDesktop(), ...argv: string[]) {
+  process.argv = ['node', 'pelorin', ...argv];
+  await startHost(desktop);
+  return desktop;
+}
+
+describe('the start', () => {
+  it('opens the window at the sign-in size, named after its edition, and loads the start page', async () => {
+    const desktop = await start();
+    expect(desktop.asked).toEqual(['links plrn', 'window Pelorin开发版 1.2.3']);
+    expect(desktop.mainPage.url).toMatch(/^file:.*\/dist\/pages\/index\.html$/);
+  });
+
+  it('ends at once, without a window, when the program already runs', async () => {
+    const desktop = new TestDesktop();
+    desktop.isFirstLaunch = false;
+    await start(desktop);
+    expect(desktop.asked).toEqual(['quit']);
+  });
+
+  it('hands a link among its arguments to the page', async () => {
+    const desktop = await start(undefined, '--flag', 'plrn://navigate?page=history', 'plrn://navigate?page=second');
+    expect(desktop.mainPage.sent).toEqual([['navigate-page', { page: 'history' }]]);
+  });
+
+  it('takes the link of a later launch and comes forward', async () => {
+    const desktop = await start();
+    const window = desktop.windows[0];
+    desktop.launch('pelorin.exe', 'plrn://account/register-success?phone=138');
+    expect(window?.page.sent).toEqual([['register-success', { phone: '138' }]]);
+    desktop.launch('pelorin.exe');
+    expect(window?.done.filter((step) => step === 'reveal')).toHaveLength(2);
+  });
+
+  it('keeps the latest link while no window is open, and sends it once the next one has loaded', async () => {
+    const desktop = await start();
+    desktop.windows[0]?.close();
+    desktop.launch('plrn://account/register-success?phone=1');
+    desktop.launch('plrn://account/register-success?phone=2');
+    desktop.launch('plrn://account/password-success?scene=reset_password');
+    desktop.activate();
+    expect(desktop.windows).toHaveLength(2);
+    expect(desktop.mainPage.sent).toEqual([
+      ['register-success', { phone: '2' }],
+      ['password-success', { scene: 'reset_password', phone: '' }],
+    ]);
+    desktop.mainPage.emit('loaded');
+    expect(desktop.mainPage.sent).toHaveLength(2);
+  });
+});
+
+describe('the window', () => {
+  it('takes the size of the two modes and ignores any other', async () => {
+    const desktop = await start();
+    for (const mode of ['workspace', 'auth', 'toString', undefined]) {
+      await desktop.call(windowOperations.setWindowMode, [mode]);
+    }
+    expect(desktop.windows[0]?.done.slice(1)).toEqual([
+      'resize 1440x900, at least 1100x720',
+      'resize 600x740, at least 580x700',
+    ]);
+  });
+
+  it('answers the page before an update ends the program', async () => {
+    const desktop = await start();
+    await desktop.call(windowOperations.quitAppForUpdate);
+    expect(desktop.asked).not.toContain('quit');
+    await new Promise((resolve) => setImmediate(resolve));
+    expect(desktop.asked).toContain('quit');
+  });
+});
+
+describe('the bridge', async () => {
+  const desktop = await start();
+  const page = desktop.mainPage;
+  const all: [string, Operation][] = Object.entries({ ...accountSessionOperations, ...operations });
+  const refusals = new Map<string, unknown>([
+    ['bind', { ok: false, code: 'UNTRUSTED_SENDER' }],
+    ['clear', { ok: false, code: 'UNTRUSTED_SENDER' }],
+    ['agentStreamStart', { ok: false, status: 0, contentType: '', error: 'untrusted_sender' }],
+    ['agentStreamCancel', { ok: false }],
+    [
+      'importLocalAssets',
+      { ok: false, canceled: false, items: [], errors: ['媒体导入来源不受信任'], root: expect.any(String) },
+    ],
+    [
+      'readPublicMediaFile',
+      { ok: false, name: '', mimeType: '', bytes: new Uint8Array(), error: '媒体读取来源不受信任' },
+    ],
+  ]);
+  const samePlaceOtherPage = new TestPage(page.id);
+  samePlaceOtherPage.url = page.url;
+
+  it('has a channel of its own for each of the 58 operations', () => {
+    expect(new Set(all.map(([, { channel }]) => channel)).size).toBe(58);
+  });
+
+  it.each(all)('refuses %s to everyone but the start page', async (name, operation) => {
+    const expectRefusal = async (caller = page.request()) => {
+      const answer = desktop.call(operation, [{}], caller);
+      if (refusals.has(name)) expect(await answer).toEqual(refusals.get(name));
+      else await expect(answer).rejects.toThrow('UNTRUSTED_SENDER');
+    };
+    await expectRefusal({ page, frame: 'a sub-frame' });
+    await expectRefusal(samePlaceOtherPage.request());
+    const startPage = page.url;
+    page.url = 'https://pelorin.example/';
+    await expectRefusal();
+    page.url = startPage;
+  });
+
+  it('still serves the start page after a change of its fragment', async () => {
+    page.url += '#part';
+    await expect(desktop.call(operations.fileUrls, [[' ', 5, '/图.png']])).resolves.toHaveLength(1);
+  });
+});
