@@ -14,12 +14,13 @@ export function isMissingRoute(error: unknown): boolean {
 export async function tryRoutes<Route, T>(
   routes: readonly [Route, ...Route[]],
   call: (route: Route) => Promise<T>,
+  isMissing: (error: unknown) => boolean = isMissingRoute,
 ): Promise<T> {
   const [route, next, ...rest] = routes;
   try {
     return await call(route);
   } catch (error) {
-    if (next === undefined || !isMissingRoute(error)) throw error;
+    if (next === undefined || !isMissing(error)) throw error;
   }
-  return tryRoutes([next, ...rest], call);
+  return tryRoutes([next, ...rest], call, isMissing);
 }

@@ -2,7 +2,10 @@ import { apiBaseUrl } from '../../base/client-constants.ts';
 import type { Network } from '../transport/request-json.ts';
 import { accountMethods } from './account.ts';
 import { applicationMethods } from './application.ts';
+import { noticeMethods } from './notices.ts';
 import { createSend } from './send.ts';
+import { subAccountMethods } from './sub-accounts.ts';
+import { ticketMethods } from './tickets.ts';
 
 export interface ClientOptions {
   baseUrl?: string;
@@ -17,7 +20,10 @@ export function createApiClient({ baseUrl = apiBaseUrl, accessToken = '', networ
     baseUrl: send.baseUrl,
     accessToken,
     ...accountMethods(send),
+    ...subAccountMethods(send),
     ...applicationMethods(send),
+    ...noticeMethods(send),
+    ...ticketMethods(send),
   };
 }
 

@@ -1,0 +1,37 @@
+import type { Fields } from '../../base/read-first.ts';
+import { isContentTooLongText } from '../error-texts/cloud-failure.ts';
+import { path } from './path.ts';
+import type { Body, Send } from './send.ts';
+import { withoutFields } from './without-fields.ts';
+
+const ticketContentMaxLength = 4500;
+const ticketContentRetryLength = 2600;
+const cutNote = '\n\n[诊断内容过长，客户端已自动截断。]';
+const retryNote = '\n\n[首次提交诊断内容超长，已用精简内容自动重试。]';
+
+export const ticketMethods = (send: Send) => ({
+  listTickets: () => send.get('/client/tickets'),
+  getTicket: async (id: string | number) => send.get(path`/client/tickets/${id}`),
+  replyTicket: async (id: string | number, body: Body) => send.post(path`/client/tickets/${id}/messages`, body),
+
+  /** Diagnostic texts can be long: when the service still finds the content too long, it goes once more, shorter. */
+  createTicket: async (body: Body) => {
+    const ticket = withoutFields(body, ['balance', 'charged_points', 'commission', 'charged']);
+    try {
+      return await send.post('/client/tickets', cutTicketContent(ticket, ticketContentMaxLength));
+    } catch (error) {
+      if (!isTicketTooLongError(error)) throw error;
+    }
+    const content = `${String(ticket.content ?? '').trim()}${retryNote}`;
+    return send.post('/client/tickets', cutTicketContent({ ...ticket, content }, ticketContentRetryLength));
+  },
+});
+
+const isTicketTooLongError = (error: unknown) => error instanceof Error && isContentTooLongText(error.message);
+
+/** The limit counts UTF-16 code units of the trimmed content, the note included. */
+export function cutTicketContent(ticket: Fields, limit: number): Fields {
+  const content = typeof ticket.content === 'string' ? ticket.content.trim() : '';
+  if (content.length <= limit) return ticket;
+  return { ...ticket, content: content.slice(0, limit - cutNote.length) + cutNote };
+}
