@@ -29,6 +29,9 @@ export function filledDataRecord(reply: unknown): Fields {
   return Object.keys(data).length > 0 ? data : recordOrEmpty(reply);
 }
 
+export const rechargeReplyData = filledDataRecord;
+export const collectorReplyData = filledDataRecord;
+
 /** A text or number as trimmed text; '' for everything else. */
 export function scalarText(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
@@ -77,13 +80,15 @@ export function firstPresentFieldTrimmed(record: unknown, keys: readonly string[
   return firstPresentField(record, keys, fallback).trim();
 }
 
-/** A text found in `data`, else at the top level. */
-export function pointFromResponse(reply: unknown, keys: readonly string[]): string {
+/** A text or number found in `data`, else at the top level. */
+export function replyText(reply: unknown, keys: readonly string[]): string {
   return stringFromResponse(standardDataRecord(reply), keys) || stringFromResponse(reply, keys);
 }
 
+export const pointFromResponse = replyText;
+
 export function numericFromResponse(reply: unknown, keys: readonly string[]): number | undefined {
-  const text = pointFromResponse(reply, keys);
+  const text = replyText(reply, keys);
   const number = Number(text);
   return text !== '' && Number.isFinite(number) ? number : undefined;
 }

@@ -1,0 +1,47 @@
+import type { GenerationV2Model } from '../contracts/generation-v2/models.ts';
+import { GENERATION_V2_QUERY_PATH_TEMPLATE } from '../contracts/generation-v2/paths.ts';
+
+interface RoutedTask {
+  generationRoute?: unknown;
+  generationQueryPath?: unknown;
+  /** The name that the service's own records use. */
+  query_path?: unknown;
+}
+
+interface ModelledTask {
+  selectedClientModel?: unknown;
+  regenerateRequest?: { payload?: { model?: unknown; model_id?: unknown } };
+  model_id?: unknown;
+  model?: unknown;
+}
+
+const isV2Model = (value: unknown): value is GenerationV2Model =>
+  value === 'image_gpt_2_5' || value === 'video_minimax_h3';
+
+/** The model of the newer route that a task used; undefined for a task of the older one. */
+export function taskModelFromRecord(task: ModelledTask): GenerationV2Model | undefined {
+  const payload = task.regenerateRequest?.payload;
+  const named = [task.selectedClientModel, payload?.model, payload?.model_id, task.model_id, task.model];
+  const [model, other] = new Set(named.filter(isV2Model));
+  if (other) throw new Error('任务模型记录不一致，请刷新历史记录后重试');
+  return model;
+}
+
+/**
+ * The route by which a task must be queried; undefined for the older one. A record that contradicts itself is refused:
+ * on the wrong route a paid task would look lost.
+ */
+export function taskQueryRouteFromRecord(taskId: string, task: RoutedTask): 'v2' | undefined {
+  const { generationRoute, generationQueryPath, query_path } = task;
+  if (generationRoute && generationRoute !== 'v2') throw new Error('任务查询地址不受支持，请刷新历史记录后重试');
+  if (query_path && generationQueryPath && query_path !== generationQueryPath) {
+    throw new Error('任务查询地址不一致，请刷新历史记录后重试');
+  }
+  const route = generationRoute ? 'v2' : undefined;
+  const path = query_path || generationQueryPath;
+  if (!path) return route;
+  const id = encodeURIComponent(taskId);
+  if (path === GENERATION_V2_QUERY_PATH_TEMPLATE.replace('{task_id}', id)) return 'v2';
+  if (path === `/client/generation/tasks/${id}` && !route) return undefined;
+  throw new Error('任务查询地址不匹配，请刷新历史记录后重试');
+}
