@@ -1,0 +1,84 @@
+import type { LucideIcon } from 'lucide-react';
+import type { ComponentProps, MouseEvent, ReactNode } from 'react';
+import s from './button.module.css';
+import { classes } from './classes.ts';
+import { Icon } from './icon.tsx';
+import { Spinner } from './spinner.tsx';
+
+type Look = {
+  /** `spend` is yellow and starts a paid run; `primary` is the main free step; `quiet` repeats in rows, cards and bars. */
+  kind?: 'plain' | 'primary' | 'spend' | 'quiet';
+  /** Deletes, clears or gives up. */
+  danger?: boolean;
+  /** 40, 32, 28 or 24 pixels high. */
+  size?: 'l' | 'm' | 's' | 'xs';
+  /** The word for work under way ("提交中"). The button keeps its place and ignores presses meanwhile. */
+  busy?: string | false | undefined;
+};
+
+export type ButtonProps = Look & ComponentProps<'button'> & { icon?: LucideIcon; wide?: boolean };
+
+export function Button({ icon, wide, children, size = 'm', busy, ...rest }: ButtonProps) {
+  return (
+    <Press {...rest} size={size} busy={busy} data-wide={wide || undefined}>
+      <span className={s.face}>
+        {icon && <Icon of={icon} size={size === 'l' ? 16 : 14} />}
+        {children}
+      </span>
+      {busy && (
+        <span className={s.face}>
+          <Spinner />
+          {busy}
+        </span>
+      )}
+    </Press>
+  );
+}
+
+export type IconButtonProps = Look & Omit<ComponentProps<'button'>, 'children'> & { icon: LucideIcon; label: string };
+
+/** A button without a word: its label is read aloud and shown as a hint. */
+export function IconButton({ icon, label, kind = 'quiet', size = 'm', busy, className, ...rest }: IconButtonProps) {
+  const name = busy || label;
+  return (
+    <Press
+      title={name}
+      {...rest}
+      kind={kind}
+      size={size}
+      busy={busy}
+      className={classes(s.square, className)}
+      aria-label={name}
+    >
+      {busy ? <Spinner /> : <Icon of={icon} size={size === 'xs' ? 14 : 16} />}
+    </Press>
+  );
+}
+
+/** An action that reads as part of the text around it. */
+export function LinkButton({ className, ...rest }: ComponentProps<'button'>) {
+  return <button type="button" {...rest} className={classes(s.link, className)} />;
+}
+
+/** Buttons side by side. */
+export function ButtonRow({ children }: { children: ReactNode }) {
+  return <div className={s.row}>{children}</div>;
+}
+
+function Press({ kind = 'plain', danger, size, busy, className, onClick, ...rest }: Look & ComponentProps<'button'>) {
+  // A busy button stays focusable, so that the keyboard keeps its place.
+  const click = busy ? (event: MouseEvent) => event.preventDefault() : onClick;
+  return (
+    <button
+      type="button"
+      {...rest}
+      className={classes(s.button, className)}
+      data-kind={kind}
+      data-danger={danger || undefined}
+      data-size={size}
+      aria-busy={busy ? true : undefined}
+      aria-disabled={busy ? true : rest['aria-disabled']}
+      onClick={click}
+    />
+  );
+}

@@ -1,0 +1,40 @@
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { IconButton } from './button.tsx';
+import s from './dialog.module.css';
+import { Modal, type ModalProps } from './modal.tsx';
+
+export type DialogProps = Pick<ModalProps, 'onClose' | 'locked' | 'light' | 'focus'> & {
+  title: string;
+  /** One line under the title. */
+  note?: ReactNode;
+  /** 420, 480 or 560 wide; `full` takes the room there is, for pickers. */
+  size?: 's' | 'm' | 'l' | 'full';
+  /** The buttons at its end, the main one last. */
+  actions?: ReactNode;
+  /** The safe way out, on the left. */
+  aside?: ReactNode;
+  children?: ReactNode;
+};
+
+/** A choice that must be made now, or a short form. Render it to open it. */
+export function Dialog({ title, note, size = 'm', actions, aside, children, ...modal }: DialogProps) {
+  return (
+    <Modal {...modal} label={title} className={s.dialog} data-size={size}>
+      <header className={s.head}>
+        <div>
+          <h2>{title}</h2>
+          {note && <p>{note}</p>}
+        </div>
+        <IconButton icon={X} label="关闭" size="s" disabled={modal.locked} onClick={modal.onClose} />
+      </header>
+      {children && <div className={s.body}>{children}</div>}
+      {(actions || aside) && (
+        <footer className={s.foot}>
+          <div className={s.aside}>{aside}</div>
+          {actions}
+        </footer>
+      )}
+    </Modal>
+  );
+}

@@ -1,0 +1,21 @@
+import './tokens.css';
+import './base.css';
+
+export * from './badge.tsx';
+export * from './button.tsx';
+export * from './choice.ts';
+export * from './choices.tsx';
+export { classes } from './classes.ts';
+export { onEnter } from './composed-text.ts';
+export { ConfirmDialog, type ConfirmDialogProps, useConfirm } from './confirm.tsx';
+export * from './dialog.tsx';
+export { Field, FieldGrid, type FieldProps } from './field.tsx';
+export * from './icon.tsx';
+export * from './layer.tsx';
+export * from './message.tsx';
+export * from './modal.tsx';
+export { useDialogOpen } from './open-dialogs.ts';
+export * from './pages.tsx';
+export * from './select.tsx';
+export * from './spinner.tsx';
+export * from './text-field.tsx';

@@ -1,0 +1,54 @@
+import { Dialog as Base } from '@base-ui/react/dialog';
+import { type ReactNode, type RefObject, useRef, useState } from 'react';
+import { useGround } from './ground.ts';
+import s from './modal.module.css';
+import { useOpenDialog } from './open-dialogs.ts';
+
+export type ModalProps = {
+  /** Its name for screen readers. */
+  label: string;
+  onClose: () => void;
+  /** Nothing closes it while its work runs. */
+  locked?: boolean | undefined;
+  /** A press beside it closes it too: only where nothing can be lost. */
+  light?: boolean | undefined;
+  /** Takes the focus first. */
+  focus?: RefObject<HTMLElement | null> | undefined;
+  className?: string | undefined;
+  'data-size'?: string;
+  children: ReactNode;
+};
+
+/**
+ * A sheet above the dimmed page: it takes the focus, keeps it and gives it back. Render it to open it.
+ * The top bar stays free, so that the window can still be moved, minimised and closed.
+ */
+export function Modal({ label, onClose, locked, light, focus, children, ...popup }: ModalProps) {
+  const { element, active } = useGround();
+  const [opener] = useState(() => document.activeElement as HTMLElement | null);
+  const scrim = useRef<HTMLDivElement>(null);
+  const isOnTop = useOpenDialog(active);
+  return (
+    <Base.Root
+      open={active}
+      modal="trap-focus"
+      onOpenChange={(_open, { reason, event }) => {
+        const asked = reason === 'outside-press' ? light && event.target === scrim.current : isOnTop();
+        if (asked && !locked) onClose();
+      }}
+    >
+      <Base.Portal keepMounted container={element}>
+        <Base.Viewport ref={scrim} className={s.scrim}>
+          <Base.Popup
+            {...popup}
+            aria-label={label}
+            initialFocus={focus}
+            finalFocus={() => (opener?.isConnected ? opener : null)}
+          >
+            {children}
+          </Base.Popup>
+        </Base.Viewport>
+      </Base.Portal>
+    </Base.Root>
+  );
+}

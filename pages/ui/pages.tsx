@@ -1,0 +1,115 @@
+import type { ReactNode } from 'react';
+import { ButtonRow } from './button.tsx';
+import { classes } from './classes.ts';
+import s from './pages.module.css';
+
+export type PageHeadProps = {
+  title: string;
+  /** One line that says what the page is for. */
+  note?: string | undefined;
+  /** A badge or tag beside the title. */
+  status?: ReactNode;
+  /** Buttons at the right end, the main one last. */
+  actions?: ReactNode;
+};
+
+export function PageHead({ title, note, status, actions }: PageHeadProps) {
+  return (
+    <header className={s.head}>
+      <h1>{title}</h1>
+      {note && (
+        <p className="cut" title={note}>
+          {note}
+        </p>
+      )}
+      {status}
+      {actions && <ButtonRow>{actions}</ButtonRow>}
+    </header>
+  );
+}
+
+/** Results on the left; settings on the right over the full height, with a dock for the main button that never scrolls away. */
+export function WorkPage({
+  fields,
+  dock,
+  children,
+  ...head
+}: PageHeadProps & { fields: ReactNode; dock: ReactNode; children: ReactNode }) {
+  return (
+    <div className={s.work}>
+      <PageHead {...head} />
+      <div className={s.results}>{children}</div>
+      <aside className={s.settings}>
+        <div className={s.fields}>{fields}</div>
+        <div className={s.dock}>{dock}</div>
+      </aside>
+    </div>
+  );
+}
+
+type PageProps = PageHeadProps & {
+  /** One row of filters. A last part that is plain text moves to the right end. */
+  tools?: ReactNode;
+  children: ReactNode;
+};
+
+/** One table that reaches to the bottom and scrolls by itself. */
+export function ListPage({ tools, children, ...head }: PageProps) {
+  return (
+    <div className={s.page}>
+      <PageHead {...head} />
+      {tools && <div className={s.tools}>{tools}</div>}
+      <div className={s.list}>{children}</div>
+    </div>
+  );
+}
+
+/** A wall of pictures under its filters. */
+export function GalleryPage({ tools, children, ...head }: PageProps) {
+  return (
+    <div className={s.page}>
+      <PageHead {...head} />
+      {tools && <div className={s.tools}>{tools}</div>}
+      <div className={s.body}>{children}</div>
+    </div>
+  );
+}
+
+/** Sections one below the other; the whole page scrolls. */
+export function OverviewPage({ children, ...head }: PageHeadProps & { children: ReactNode }) {
+  return (
+    <div className={s.page}>
+      <PageHead {...head} />
+      <div className={classes(s.body, s.sections)}>{children}</div>
+    </div>
+  );
+}
+
+/** Many products at once: their list on the left; steps, run bar, progress and log on the right. */
+export function BatchPage({
+  bar,
+  products,
+  children,
+  ...head
+}: PageHeadProps & { bar?: ReactNode; products: ReactNode; children: ReactNode }) {
+  return (
+    <div className={s.page}>
+      <PageHead {...head} />
+      {bar && <div className={s.bar}>{bar}</div>}
+      <div className={s.batch}>
+        <div className={s.products}>{products}</div>
+        <div className={s.steps}>{children}</div>
+      </div>
+    </div>
+  );
+}
+
+/** A heading inside a page with a caption at its right end. */
+export function SectionHead({ title, note }: { title: string; note?: ReactNode }) {
+  return (
+    <div className={s.section}>
+      <h2>{title}</h2>
+      {note && <span className="num">{note}</span>}
+    </div>
+  );
+}
