@@ -1,6 +1,7 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
-import { checkTileRatios, imageMetadata, imageWorkflowKeys, refuseUnless } from './fields.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
+import { checkTileRatios, imageMetadata, imageWorkflowKeys } from './fields.ts';
 import { workflowAsset } from './references.ts';
 
 const foreignKeys = ['image_refs', 'urls', ...imageWorkflowKeys.filter((key) => key !== 'reference_roles')];

@@ -1,7 +1,8 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
 import { type GenerationV2Model, isGenerationV2Model } from '../models.ts';
-import { imageWorkflowKeys, integer, isQuoteFingerprint, refuseUnless } from './fields.ts';
+import { imageWorkflowKeys, integer, isQuoteFingerprint } from './fields.ts';
 import { imageBody } from './image-body.ts';
 import { videoBody } from './video-body.ts';
 

@@ -1,7 +1,8 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
 import { isAssetImageToken } from '../../request-rules/forbidden-keys.ts';
-import { isWholeNumber, refuseUnless, workflowText } from './fields.ts';
+import { isWholeNumber, workflowText } from './fields.ts';
 import { type UploadedMaterial, workflowAsset } from './references.ts';
 
 /** One picture of a set, with the materials that its prompt names. */

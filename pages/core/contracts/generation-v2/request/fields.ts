@@ -1,5 +1,6 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
 
 /** How a picture of several tiles is laid out and cut apart. */
 export const metadataKeys: readonly string[] = [
@@ -28,10 +29,6 @@ export const imageWorkflowKeys: readonly string[] = [
   'items',
   'format',
 ];
-
-export function refuseUnless(holds: boolean, message: string): asserts holds {
-  if (!holds) throw new Error(message);
-}
 
 /** A number, or a text of digits, within its limits. */
 export function integer(value: unknown, minimum: number, maximum: number, label: string): number {

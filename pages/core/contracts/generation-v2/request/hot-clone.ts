@@ -1,7 +1,8 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { isPresent } from '../../record.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
 import { sameMembers } from '../../same-members.ts';
-import { refuseUnless, workflowText } from './fields.ts';
+import { workflowText } from './fields.ts';
 import { workflowAsset } from './references.ts';
 
 /** The seller's own product in the manner of a picture that sells well. */

@@ -2,8 +2,9 @@ import type { Fields } from '../../../base/read-first.ts';
 import { isResolutionTier, ratioSizesOfTier } from '../../image-models/pixel-sizes.ts';
 import { imageModelAspectRatio, validateGpt25PixelSize } from '../../image-models/selection.ts';
 import { isPresent } from '../../record.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
 import { assetUrl } from '../../web-address.ts';
-import { refuseUnless } from './fields.ts';
+
 import { imageWorkflow } from './image-workflow.ts';
 import { type MaterialReference, refs } from './references.ts';
 

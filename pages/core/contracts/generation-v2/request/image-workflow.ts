@@ -1,8 +1,9 @@
 import type { Fields } from '../../../base/read-first.ts';
 import { isPresent } from '../../record.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
 import { buyerShow } from './buyer-show.ts';
 import { ecommerceSet } from './ecommerce-set.ts';
-import { checkTileRatios, imageMetadata, imageWorkflowKeys, refuseUnless } from './fields.ts';
+import { checkTileRatios, imageMetadata, imageWorkflowKeys } from './fields.ts';
 import { hotClone } from './hot-clone.ts';
 import { skuImages } from './sku-images.ts';
 

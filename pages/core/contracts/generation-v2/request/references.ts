@@ -1,7 +1,7 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
 import { assetUrl } from '../../web-address.ts';
-import { refuseUnless } from './fields.ts';
 
 /** A picture, video or sound that the service already has. */
 export type UploadedMaterial = { url: string } | { asset_id: string };

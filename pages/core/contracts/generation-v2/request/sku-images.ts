@@ -1,5 +1,6 @@
 import type { Fields } from '../../../base/read-first.ts';
-import { isWholeNumber, refuseUnless } from './fields.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
+import { isWholeNumber } from './fields.ts';
 import { workflowAsset } from './references.ts';
 
 const templates: readonly unknown[] = [

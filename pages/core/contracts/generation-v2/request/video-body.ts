@@ -1,5 +1,6 @@
 import type { Fields } from '../../../base/read-first.ts';
-import { integer, refuseUnless } from './fields.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
+import { integer } from './fields.ts';
 import { refs } from './references.ts';
 
 const resolutions: readonly unknown[] = ['768P', '2K'];

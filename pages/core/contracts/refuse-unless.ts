@@ -1,0 +1,4 @@
+/** Ends a check with the customer's text unless the rule holds. */
+export function refuseUnless(holds: boolean, message: string): asserts holds {
+  if (!holds) throw new Error(message);
+}
