@@ -33,6 +33,7 @@ test.each([
 test('a compact number keeps the zeros that count', () => {
   expect([
     compactPointText(100, 0),
+    compactPointText(-0.001),
     compactPointText('2.50'),
     compactPointText(1.25, 1),
     compactPointText('x'),
