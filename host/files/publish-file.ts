@@ -1,0 +1,34 @@
+import { constants } from 'node:fs';
+import type fs from 'node:fs/promises';
+import path from 'node:path';
+
+const mostCandidates = 10_000;
+
+/** What a volume without hard links answers. A FAT or exFAT stick under Windows says EISDIR. */
+const linkRefusals = ['EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'EXDEV', 'ENOSYS', 'EISDIR'];
+
+const codeOf = (error: unknown) => (error as { code?: string }).code ?? '';
+
+/**
+ * Gives a finished temporary file on the same volume the first free name: name.ext, name_1.ext, name_2.ext and so on.
+ * A name is taken only by creating it, never by looking first, so nothing is ever replaced. The temporary file stays.
+ */
+export async function publishTemporary(
+  temporary: string,
+  { folder, name, extension }: { folder: string; name: string; extension: string },
+  files: Pick<typeof fs, 'link' | 'copyFile'>,
+): Promise<string> {
+  for (let suffix = 0; suffix < mostCandidates; suffix++) {
+    const candidate = path.join(folder, `${name}${suffix ? `_${suffix}` : ''}.${extension}`);
+    try {
+      await files.link(temporary, candidate).catch((error) => {
+        if (!linkRefusals.includes(codeOf(error))) throw error;
+        return files.copyFile(temporary, candidate, constants.COPYFILE_EXCL);
+      });
+      return candidate;
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error;
+    }
+  }
+  throw Object.assign(new Error('无法分配保存文件名'), { code: 'EEXIST' });
+}

@@ -1,0 +1,116 @@
+import { constants } from 'node:fs';
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import type { SaveItemResult, SaveStage } from '../../bridge/images.ts';
+import { remainingDeadlineMs } from '../download/deadline.ts';
+import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
+import { isWebSource, localPathOf, readDataUrl } from '../files/image-source.ts';
+import { extensionFromAsset } from '../files/media-type.ts';
+import { publishTemporary } from '../files/publish-file.ts';
+import { saveFailure } from './save-failure.ts';
+
+/** What saving asks of the disk and the network; tests hand in a full disk or a stick without hard links. */
+export interface SaveTools {
+  files: Pick<typeof fs, 'mkdir' | 'mkdtemp' | 'writeFile' | 'copyFile' | 'link' | 'rm' | 'rmdir'>;
+  download: typeof downloadPublicHttpAssetToFile;
+}
+
+export const saveTools: SaveTools = { files: fs, download: downloadPublicHttpAssetToFile };
+
+export interface SaveTarget {
+  folder: string;
+  /** File name without extension. */
+  name: string;
+  /** Covers every download of the request. */
+  deadline: number;
+}
+
+const maxBytes = 512 * 1024 * 1024;
+
+/** Saves one result under the first free name. Every failure is an answer. */
+export async function saveOneResult(
+  asset: unknown,
+  index: number,
+  { folder, name, deadline }: SaveTarget,
+  { files, download }: SaveTools,
+): Promise<SaveItemResult> {
+  let stage: SaveStage = 'read';
+  let workFolder = '';
+  /** A file of a folder of its own, on the volume of the target, so that it can be linked to its final name. */
+  const makeTemporary = async () => {
+    stage = 'write';
+    workFolder = await files.mkdtemp(path.join(folder, '.plrn-save-'));
+    return path.join(workFolder, `${name}.part`);
+  };
+
+  try {
+    let temporary: string;
+    let extension: string;
+    if (typeof asset === 'string' && isWebSource(asset)) {
+      const timeoutMs = remainingDeadlineMs(deadline);
+      if (timeoutMs === 0) throw failure('下载超时', 'download_timeout');
+      temporary = await makeTemporary();
+      stage = 'download';
+      const { contentType, bytes } = await download(asset, temporary, { maxBytes, timeoutMs });
+      extension = extensionFromAsset(asset, contentType, bytes);
+      stage = 'write';
+    } else {
+      const source = await readSource(asset);
+      extension = source.extension;
+      temporary = await makeTemporary();
+      if (source.bytes) await files.writeFile(temporary, source.bytes, { flag: 'wx' });
+      else await files.copyFile(source.path, temporary, constants.COPYFILE_EXCL);
+    }
+    const saved = await publishTemporary(temporary, { folder, name, extension }, files);
+    return { index, ok: true, path: saved, error: '' };
+  } catch (error) {
+    return saveFailure(index, stage, error);
+  } finally {
+    if (workFolder) await removeWorkFolder(path.join(workFolder, `${name}.part`), files);
+  }
+}
+
+type Source = { extension: string } & ({ bytes: Buffer } | { bytes?: undefined; path: string });
+
+async function readSource(asset: unknown): Promise<Source> {
+  if (typeof asset !== 'string') throw unsupported();
+  const data = readDataUrl(asset);
+  if (data) {
+    const bytes = decodePayload(asset, data.payloadStart);
+    return { bytes, extension: extensionFromAsset(asset, data.mediaType, bytes) };
+  }
+  const file = localPathOf(asset);
+  if (file === undefined) throw unsupported();
+  const named = extensionFromAsset(file);
+  return { path: file, extension: named === 'bin' ? extensionFromAsset(file, '', await firstBytes(file)) : named };
+}
+
+/** Whether a base64 text of this length holds more than may be saved. */
+export const isPayloadTooLong = (length: number): boolean => length > Math.ceil(maxBytes / 3) * 4;
+
+function decodePayload(dataUrl: string, start: number): Buffer {
+  const tooLarge = failure('资源超过保存上限', 'asset_too_large');
+  if (isPayloadTooLong(dataUrl.length - start)) throw tooLarge;
+  const bytes = Buffer.from(dataUrl.slice(start), 'base64');
+  if (bytes.length > maxBytes) throw tooLarge;
+  return bytes;
+}
+
+async function firstBytes(file: string): Promise<Buffer> {
+  const handle = await fs.open(file);
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(512), 0, 512, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}
+
+/** What can't be removed stays: the result itself is safe. */
+async function removeWorkFolder(temporary: string, files: SaveTools['files']): Promise<void> {
+  await files.rm(temporary, { force: true }).catch(() => {});
+  await files.rmdir(path.dirname(temporary)).catch(() => {});
+}
+
+const failure = (message: string, code: string) => Object.assign(new Error(message), { code });
+const unsupported = () => failure('格式不支持', 'unsupported_asset');

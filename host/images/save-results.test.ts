@@ -1,0 +1,198 @@
+import fs, { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import sharp from 'sharp';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { deadlineIn } from '../download/deadline.ts';
+import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
+import { startPublicServer } from '../download/public-server.fixture.ts';
+import { localPreviewUrl } from '../links/local-preview.ts';
+import { isPayloadTooLong, type SaveTools, saveOneResult, saveTools } from './save-one-result.ts';
+import { saveGeneratedImages } from './save-results.ts';
+
+let root: string;
+let outputDir: string;
+beforeEach(async () => {
+  root = await mkdtemp(path.join(tmpdir(), 'save-'));
+  outputDir = path.join(root, 'out');
+});
+afterEach(() => rm(root, { recursive: true }));
+
+const platform = { folder: () => root };
+const save = (request: object, tools?: SaveTools) => saveGeneratedImages(platform, { outputDir, ...request }, tools);
+const withFiles = (files: object): SaveTools => ({ ...saveTools, files: { ...fs, ...files } });
+const failingWith = (code: string) => () => Promise.reject(Object.assign(new Error(code), { code }));
+
+const png = await sharp({ create: { width: 3, height: 2, channels: 4, background: '#f008' } })
+  .png()
+  .toBuffer();
+const jpeg = await sharp({ create: { width: 3, height: 2, channels: 3, background: '#0f0' } })
+  .jpeg()
+  .toBuffer();
+const dataUrl = (bytes: Buffer, type = 'image/png') => `data:${type};base64,${bytes.toString('base64')}`;
+
+const savedNames = ({ savedPaths }: { savedPaths: string[] }) =>
+  savedPaths.map((file) => path.relative(outputDir, file));
+
+test('saves every kind of source byte for byte', async () => {
+  const noExtension = path.join(root, 'photo');
+  const unknown = path.join(root, 'notes');
+  await writeFile(noExtension, png);
+  await writeFile(unknown, 'text');
+  const server = await startPublicServer((_request, reply) => reply.end(jpeg));
+  const tools: SaveTools = {
+    ...saveTools,
+    download: (address, file, options) =>
+      downloadPublicHttpAssetToFile(address, file, { ...options, lookup: server.lookup }),
+  };
+  const images = [
+    dataUrl(png),
+    server.address('/result'),
+    localPreviewUrl(noExtension),
+    `FILE://${noExtension}`,
+    localPreviewUrl(unknown),
+  ];
+  const imageBaseNames = [' data ', 'web', 'preview', 'file', 'a/b'];
+  const reply = await save({ images, imageBaseNames, subDirs: ['set', '', '..', 'a:b'] }, tools);
+  server.close();
+
+  const folder = path.join('set', '__', 'a_b');
+  const names = ['data.png', 'web.jpg', 'preview.png', 'file.png', 'a_b.bin'];
+  expect(savedNames(reply)).toEqual(names.map((name) => path.join(folder, name)));
+  expect(reply).toMatchObject({ savedCount: 5, expectedCount: 5, failures: [] });
+  const contents = await Promise.all(reply.savedPaths.map((file) => readFile(file)));
+  expect(contents).toEqual([png, jpeg, png, png, Buffer.from('text')]);
+  expect((await readdir(path.join(outputDir, folder))).sort()).toEqual([...names].sort());
+});
+
+test('two programs that save the same names at once lose nothing', async () => {
+  await mkdir(path.join(outputDir, 'x_1.png'), { recursive: true });
+  await writeFile(path.join(outputDir, 'x.png'), 'mine');
+  const pictures = Array.from({ length: 12 }, (_, index) => Buffer.concat([png, Buffer.from([index])]));
+  const request = (some: Buffer[]) => ({
+    images: some.map((one) => dataUrl(one)),
+    imageBaseNames: some.map(() => 'x'),
+  });
+  const replies = await Promise.all([
+    save(request(pictures.slice(0, 6))),
+    save(request(pictures.slice(6)), withFiles({ link: failingWith('EISDIR') })),
+  ]);
+
+  const paths = replies.flatMap((reply) => reply.savedPaths);
+  expect(paths.map((file) => path.basename(file)).sort()).toEqual(
+    Array.from({ length: 12 }, (_, index) => `x_${index + 2}.png`).sort(),
+  );
+  expect(await Promise.all(paths.map((file) => readFile(file)))).toEqual(pictures);
+  expect(await readFile(path.join(outputDir, 'x.png'), 'utf8')).toBe('mine');
+  expect(await readdir(outputDir)).toHaveLength(14);
+});
+
+test.each<[string, object, (string | RegExp)[]]>([
+  ['numbers', { imageNumbers: [7, 2] }, ['7.png', '2.png']],
+  ['a repeated number', { imageNumbers: [1, 1], baseName: 'a?' }, [/^a__\d{17}_[0-9a-f]{6}_01\.png$/, /_02\.png$/]],
+  ['a fraction', { imageNumbers: [1, 2.5] }, [/^result_.*_01\.png$/, /_02\.png$/]],
+  ['too few numbers', { imageNumbers: [1] }, [/^result_.*_01\.png$/, /_02\.png$/]],
+  ['a blank name', { imageBaseNames: ['a', ' '], imageNumbers: [3, 4] }, ['3.png', '4.png']],
+])('names results with %s', async (_name, naming, names) => {
+  const reply = await save({ images: [dataUrl(png), dataUrl(png)], ...naming });
+  expect(savedNames(reply)).toEqual(
+    names.map((name) => (typeof name === 'string' ? name : expect.stringMatching(name))),
+  );
+});
+
+test('an item that fails leaves the others alone, and nothing half-done', async () => {
+  const server = await startPublicServer((request, reply) => {
+    if (request.url === '/missing') reply.writeHead(404).end();
+    else {
+      reply.writeHead(200, { 'content-length': 100 }).write('half');
+      setTimeout(() => reply.destroy(), 20);
+    }
+  });
+  const tools: SaveTools = {
+    ...saveTools,
+    download: (address, file, options) =>
+      downloadPublicHttpAssetToFile(address, file, { ...options, lookup: server.lookup }),
+  };
+  const images = [
+    dataUrl(png),
+    server.address('/missing'),
+    server.address('/broken'),
+    'http://127.0.0.1/',
+    'ftp://a.example/b.png',
+    7,
+    path.join(root, 'gone.png'),
+  ];
+  const reply = await save({ images, imageNumbers: images.map((_, index) => index + 1) }, tools);
+  server.close();
+
+  const outcome = reply.results.map(({ errorCode, stage, error }) => [stage, errorCode, error]);
+  expect(outcome).toEqual([
+    [undefined, undefined, ''],
+    ['download', 'HTTP_404', '第 2 个结果：资源下载失败，可重新保存'],
+    ['download', 'ECONNRESET', '第 3 个结果：资源下载失败，可重新保存'],
+    ['download', 'download_failed', '第 4 个结果：资源下载失败，可重新保存'],
+    ['read', 'unsupported_asset', '第 5 个结果：资源读取失败或格式不支持'],
+    ['read', 'unsupported_asset', '第 6 个结果：资源读取失败或格式不支持'],
+    ['write', 'ENOENT', '第 7 个结果：本地文件写入失败'],
+  ]);
+  expect(reply).toMatchObject({
+    savedCount: 1,
+    expectedCount: 7,
+    savedPaths: [expect.any(String), '', '', '', '', '', ''],
+  });
+  expect(await readdir(outputDir)).toEqual(['1.png']);
+
+  const log = JSON.parse(await readFile(path.join(root, 'api_debug_2_0_1.log'), 'utf8'));
+  expect(log).toMatchObject({
+    method: 'LOCAL',
+    path: 'save-generated-images',
+    ok: false,
+    status: 200,
+    statusText: 'partial-save',
+  });
+  expect(JSON.parse(log.response)).toMatchObject({ count: 7, saved_count: 1, failures: 6 });
+});
+
+test.each([
+  ['a full disk', { writeFile: failingWith('ENOSPC') }, 'write', 'ENOSPC', '磁盘空间不足'],
+  ['a read-only folder', { mkdtemp: failingWith('EACCES') }, 'write', 'EACCES', '目录没有写入权限，请重新选择目录'],
+  [
+    'no access to the parent',
+    { mkdir: failingWith('EPERM') },
+    'directory',
+    'EPERM',
+    '目录没有写入权限，请重新选择目录',
+  ],
+  ['a lost drive', { mkdir: failingWith('ENOENT') }, 'directory', 'ENOENT', '无法创建保存目录'],
+  ['no name left', { link: failingWith('EEXIST') }, 'write', 'EEXIST', '本地文件写入失败'],
+])('tells of %s', async (_name, files, stage, errorCode, reason) => {
+  const reply = await save({ images: [dataUrl(png)] }, withFiles(files));
+  expect(reply.results).toEqual([{ index: 0, ok: false, path: '', error: `第 1 个结果：${reason}`, errorCode, stage }]);
+});
+
+test('without results it creates the folder and reports success', async () => {
+  expect(await save({ images: 'none' })).toEqual({
+    savedPaths: [],
+    results: [],
+    failures: [],
+    savedCount: 0,
+    expectedCount: 0,
+  });
+  expect(await readdir(outputDir)).toEqual([]);
+  expect(await readFile(path.join(root, 'api_debug_2_0_1.log'), 'utf8')).toContain(
+    '"ok":true,"status":0,"statusText":"OK"',
+  );
+});
+
+test('after the deadline nothing is fetched', async () => {
+  const target = { folder: root, name: 'late', deadline: deadlineIn(-1) };
+  expect(await saveOneResult('https://a.example/b.png', 1, target, saveTools)).toMatchObject({
+    error: '第 2 个结果：保存下载超时，可重新保存，无需重新生成',
+    errorCode: 'download_timeout',
+    stage: 'read',
+  });
+});
+
+test('a payload is measured before it is decoded', () => {
+  expect([715_827_884, 715_827_885].map(isPayloadTooLong)).toEqual([false, true]);
+});

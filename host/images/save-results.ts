@@ -1,0 +1,87 @@
+import path from 'node:path';
+import type { SaveImagesReply, SaveItemResult } from '../../bridge/images.ts';
+import { fieldsOf, listOf, trimmedText } from '../bridge/read-arguments.ts';
+import { appendApiDebug } from '../cloud/debug-log.ts';
+import { defaultOutputRoot } from '../desktop/folders-and-links.ts';
+import { deadlineIn } from '../download/deadline.ts';
+import { safeFilePart, safeFolderName } from '../files/safe-name.ts';
+import type { Platform } from '../platform/platform.ts';
+import { uniqueStamp } from '../text/file-stamp.ts';
+import { saveFailure } from './save-failure.ts';
+import { type SaveTarget, type SaveTools, saveOneResult, saveTools } from './save-one-result.ts';
+
+const downloadsTimeoutMs = 180_000;
+const lanes = 3;
+
+/** Saves results into an output folder, each under the first free name. It tells item by item what became of it. */
+export async function saveGeneratedImages(
+  platform: Pick<Platform, 'folder'>,
+  request: unknown,
+  tools: SaveTools = saveTools,
+): Promise<SaveImagesReply> {
+  const started = performance.now();
+  const deadline = deadlineIn(downloadsTimeoutMs);
+  const fields = fieldsOf(request);
+  const images = listOf(fields.images);
+  const folder = path.resolve(
+    trimmedText(fields.outputDir) || defaultOutputRoot(platform),
+    ...listOf(fields.subDirs).filter(Boolean).map(safeFolderName),
+  );
+  const names = resultNames(fields, images.length);
+
+  const results = await tools.files.mkdir(folder, { recursive: true }).then(
+    () => saveAll(images, (index) => ({ folder, name: names[index] ?? '', deadline }), tools),
+    (error) => images.map((_, index) => saveFailure(index, 'directory', error)),
+  );
+  const failed = results.filter(({ ok }) => !ok);
+  const savedCount = results.length - failed.length;
+  await appendApiDebug(platform, {
+    method: 'LOCAL',
+    path: 'save-generated-images',
+    ok: failed.length === 0,
+    status: savedCount ? 200 : 0,
+    statusText: failed.length === 0 ? 'OK' : savedCount ? 'partial-save' : 'save-failed',
+    response: JSON.stringify({
+      duration_ms: Math.round(performance.now() - started),
+      count: results.length,
+      saved_count: savedCount,
+      failures: failed.length,
+      errors: failed.map(({ index, errorCode, stage }) => ({ index, errorCode, stage })),
+    }),
+  });
+  return {
+    savedPaths: results.map((result) => result.path),
+    results,
+    failures: failed.map(({ error }) => error),
+    savedCount,
+    expectedCount: results.length,
+  };
+}
+
+async function saveAll(
+  images: unknown[],
+  target: (index: number) => SaveTarget,
+  tools: SaveTools,
+): Promise<SaveItemResult[]> {
+  const results: SaveItemResult[] = [];
+  const waiting = images.entries();
+  const saveWaiting = async () => {
+    for (const [index, asset] of waiting) results[index] = await saveOneResult(asset, index, target(index), tools);
+  };
+  await Promise.all(Array.from({ length: lanes }, saveWaiting));
+  return results;
+}
+
+/** File names without extension. Names or numbers that don't fit the results one by one are ignored whole. */
+function resultNames({ imageBaseNames, imageNumbers, baseName }: Record<string, unknown>, count: number): string[] {
+  const baseNames = listOf(imageBaseNames).map(trimmedText);
+  if (baseNames.length === count && baseNames.every(Boolean)) return baseNames.map(safeFilePart);
+  const numbers = listOf(imageNumbers);
+  const isNumbering =
+    numbers.length === count &&
+    new Set(numbers).size === count &&
+    numbers.every((number) => Number.isSafeInteger(number) && Number(number) > 0);
+  if (isNumbering) return numbers.map(String);
+  const start = `${safeFilePart(baseName)}_${uniqueStamp()}`;
+  return Array.from({ length: count }, (_, index) => `${start}_${String(index + 1).padStart(2, '0')}`);
+}
