@@ -10,8 +10,12 @@ export function foldKey(key: string): string {
   return key.replace(/[^A-Za-z0-9]/g, '').toLowerCase();
 }
 
+type KeyRule = (key: string, value: unknown) => boolean;
+
 /** Copies a request to any depth; `keep` decides over every entry of every record. Lists keep their length. */
-export function copyRequest(value: unknown, keep: (key: string, value: unknown) => boolean): unknown {
+export function copyRequest(value: Fields, keep: KeyRule): Fields;
+export function copyRequest(value: unknown, keep: KeyRule): unknown;
+export function copyRequest(value: unknown, keep: KeyRule): unknown {
   if (Array.isArray(value)) return value.map((element) => copyRequest(element, keep));
   if (!isPlainRequestObject(value)) return value;
   return Object.fromEntries(

@@ -1,3 +1,4 @@
+import type { Fields } from '../../base/read-first.ts';
 import { copyRequest, foldKey } from '../walk-request.ts';
 
 /** Keys that never leave the client: secrets, account and billing data, prices and the service's own routing. */
@@ -95,7 +96,7 @@ function isForbiddenKey(key: string): boolean {
 }
 
 /** A copy of the request without forbidden keys at any depth. */
-export function stripForbiddenRequestKeys(value: Record<string, unknown>): Record<string, unknown>;
+export function stripForbiddenRequestKeys(value: Fields): Fields;
 export function stripForbiddenRequestKeys(value: unknown): unknown;
 export function stripForbiddenRequestKeys(value: unknown): unknown {
   return copyRequest(value, (key) => !isForbiddenKey(key));
@@ -104,7 +105,7 @@ export function stripForbiddenRequestKeys(value: unknown): unknown {
 const assetImageToken = /^@图片[1-9]$/;
 
 /** In the bodies of e-commerce sets `token` names an uploaded image, such as "@图片3"; any other token is a secret. */
-export function stripForbiddenKeysKeepImageTokens(value: Record<string, unknown>): Record<string, unknown>;
+export function stripForbiddenKeysKeepImageTokens(value: Fields): Fields;
 export function stripForbiddenKeysKeepImageTokens(value: unknown): unknown;
 export function stripForbiddenKeysKeepImageTokens(value: unknown): unknown {
   return copyRequest(value, (key, entry) => !isForbiddenKey(key) || (key === 'token' && isAssetImageToken(entry)));
