@@ -42,6 +42,10 @@ export class TestPage implements Page {
     for (const [name, listener] of [...this.listeners]) if (name === event) listener(reason, address);
   }
   request = (): Caller => ({ page: this, frame: this.frame });
+  /** The same address loaded again, say. */
+  replaceDocument() {
+    this.frame = 'document-2';
+  }
 }
 
 /** A window that notes what was done to it and "loads" every address at once. */

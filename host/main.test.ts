@@ -1,4 +1,5 @@
-import { afterEach, describe, expect, it } from 'vitest';
+import path from 'node:path';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { accountSessionOperations } from '../bridge/account.ts';
 import { windowOperations } from '../bridge/desktop.ts';
 import { operations } from '../bridge/desktop-bridge.ts';
@@ -9,6 +10,7 @@ import { startHost } from './main.ts';
 const launchArguments = process.argv;
 afterEach(() => {
   process.argv = launchArguments;
+  vi.unstubAllEnvs();
 });
 
 async function start(desktop = new TestDesktop(), ...argv: string[]) {
@@ -59,6 +61,32 @@ describe('the start', () => {
     ]);
     desktop.mainPage.emit('loaded');
     expect(desktop.mainPage.sent).toHaveLength(2);
+  });
+});
+
+describe('the edition', () => {
+  const serverAddress = 'http://localhost:5173';
+  const release = { packaged: true };
+
+  it.each([
+    ['开发版', 'Pelorin-dev', true, {}, {}],
+    ['开发版', 'Pelorin-dev-shop-2', true, {}, { PLRN_DEV_PROFILE: 'shop-2' }],
+    ['开发版', 'Pelorin-dev', true, {}, { PLRN_DEV_PROFILE: 'Shop_2' }],
+    ['画布验收版', 'Pelorin-dev-canvas-20260926', false, {}, { PLRN_DEV_PROFILE: 'canvas-20260926' }],
+    ['开发版', 'Pelorin-dev', true, release, { PLRN_DEV_SERVER_URL: serverAddress }],
+    ['正式版', 'userData', true, release, { PLRN_DEV_PROFILE: 'canvas-20260926' }],
+  ])('%s keeps its data in %s (takes links: %s) with %j and %j', async (label, folder, takesLinks, build, settings) => {
+    for (const [name, value] of Object.entries(settings)) vi.stubEnv(name, value);
+    const desktop = await start(Object.assign(new TestDesktop(), build));
+    expect(desktop.asked).toEqual([...(takesLinks ? ['links plrn'] : []), `window Pelorin${label} 1.2.3`]);
+    expect(path.basename(desktop.folder('userData'))).toBe(folder);
+  });
+
+  it('loads the pages of a development server, which may then use the bridge', async () => {
+    vi.stubEnv('PLRN_DEV_SERVER_URL', serverAddress);
+    const desktop = await start();
+    expect(desktop.windows[0]?.done).toEqual([`load ${serverAddress}`]);
+    await expect(desktop.call(operations.fileUrls, [[]])).resolves.toEqual([]);
   });
 });
 

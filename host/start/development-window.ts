@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import type { ApiDebugLogLine } from '../cloud/debug-log.ts';
 import type { MainWindow } from '../platform/platform.ts';
 import type { HostSettings } from './settings.ts';
@@ -50,7 +49,8 @@ export async function loadDevServerWindow(window: MainWindow, address: string, l
 
 async function keepTrying(window: MainWindow, address: string, log: Log): Promise<void> {
   for (let attempt = 2; attempt <= mostLoadTries; attempt++) {
-    await pause(Math.min(5000, 500 + 250 * (attempt - 1)));
+    const pause = Math.min(5000, 500 + 250 * (attempt - 1));
+    await new Promise((resolve) => setTimeout(resolve, pause));
     if (window.page.isDestroyed() || (await tryLoad(window, address, attempt, log))) return;
   }
 }
