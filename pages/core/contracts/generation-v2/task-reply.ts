@@ -30,8 +30,8 @@ const states = new Map<unknown, { terminal: boolean; codes: readonly unknown[] }
 
 /** The only address at which a task of this route may be asked about. */
 export function generationV2QueryPath(taskId: unknown): string {
-  const valid =
-    typeof taskId === 'string' && taskId.startsWith('v2_') && taskId.length > 3 && !hasBlankOrControl(taskId);
+  // Half a character pair can't be written into an address.
+  const valid = typeof taskId === 'string' && /^v2_\P{Surrogate}+$/u.test(taskId) && !hasBlankOrControl(taskId);
   refuseUnless(valid, '专用任务标识无效，不能改用旧查询接口');
   return GENERATION_V2_QUERY_PATH_TEMPLATE.replace('{task_id}', () => encodeURIComponent(taskId));
 }
