@@ -1,11 +1,13 @@
 import { apiBaseUrl } from '../../base/client-constants.ts';
-import type { Network } from '../transport/request-json.ts';
+import type { Network } from '../transport/network.ts';
 import { accountMethods } from './account.ts';
 import { applicationMethods } from './application.ts';
 import { noticeMethods } from './notices.ts';
+import { rechargeMethods } from './recharge.ts';
 import { createSend } from './send.ts';
 import { subAccountMethods } from './sub-accounts.ts';
 import { ticketMethods } from './tickets.ts';
+import { uploadMethods } from './uploads.ts';
 
 export interface ClientOptions {
   baseUrl?: string;
@@ -24,6 +26,8 @@ export function createApiClient({ baseUrl = apiBaseUrl, accessToken = '', networ
     ...applicationMethods(send),
     ...noticeMethods(send),
     ...ticketMethods(send),
+    ...rechargeMethods(send),
+    ...uploadMethods(send),
   };
 }
 

@@ -1,5 +1,5 @@
 import type { BridgeApiRequest } from '../../../../bridge/cloud.ts';
-import type { Network } from '../transport/request-json.ts';
+import type { Network } from '../transport/network.ts';
 import { type ApiClient, createApiClient } from './create-client.ts';
 
 export interface RecordedRequest {

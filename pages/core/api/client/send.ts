@@ -1,5 +1,6 @@
 import type { Fields } from '../../base/read-first.ts';
-import { type ApiRequest, type ApiRequestOptions, apiRequestJson, type Network } from '../transport/request-json.ts';
+import type { Network } from '../transport/network.ts';
+import { type ApiRequest, type ApiRequestOptions, apiRequestJson } from '../transport/request-json.ts';
 
 export interface CallOptions extends ApiRequestOptions, Pick<ApiRequest, 'signal' | 'headers' | 'cache'> {
   /** In place of the client's own token; '' for none. */

@@ -1,7 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { BridgeApiReply, BridgeApiRequest } from '../../../../bridge/cloud.ts';
 import type { ApiRequestError } from '../../base/request-errors.ts';
-import { type ApiRequest, type ApiRequestOptions, apiRequestJson, type Network } from './request-json.ts';
+import type { Network } from './network.ts';
+import { type ApiRequest, type ApiRequestOptions, apiRequestJson } from './request-json.ts';
 
 const reply = (status: number, body: unknown): BridgeApiReply => ({
   ok: status >= 200 && status < 300,

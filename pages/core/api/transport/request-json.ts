@@ -1,8 +1,7 @@
-import type { BridgeApiReply, BridgeApiRequest } from '../../../../bridge/cloud.ts';
-import { desktopBridge } from '../../base/desktop.ts';
 import { race } from '../../base/race.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { apiErrorMessage } from '../error-texts/cloud-failure.ts';
+import { askHost, hasName, type Network, pageNetwork } from './network.ts';
 import { notifyQuotaChangedIfCharged } from './quota-event.ts';
 import { isSuccessStatus, parseJsonReply, unwrapApiEnvelope } from './reply-envelope.ts';
 
@@ -28,16 +27,6 @@ export interface ApiRequestOptions {
   unwrap?: boolean;
   /** The customer's sentence for an HTTP failure. */
   errorMessage?: (status: number, payload: unknown) => string;
-}
-
-/** The two roads to the service: the host's proxy, where there is a host, and the page's own client. */
-export interface Network {
-  apiRequest?: (request: BridgeApiRequest) => Promise<BridgeApiReply>;
-  fetch: typeof fetch;
-}
-
-export function pageNetwork(): Network {
-  return { apiRequest: desktopBridge()?.apiRequest, fetch: (...request) => fetch(...request) };
 }
 
 /**
@@ -116,22 +105,6 @@ function addressForHost(address: string): string {
   const page = typeof location === 'undefined' ? '' : location.href;
   return address.startsWith('/dev-api/') && /^https?:/.test(page) ? new URL(address, page).href : address;
 }
-
-/** The host's reply; nothing when the host could not be reached or reports that it has no connection. */
-async function askHost(
-  apiRequest: NonNullable<Network['apiRequest']>,
-  request: BridgeApiRequest,
-): Promise<BridgeApiReply | undefined> {
-  try {
-    return await apiRequest(request);
-  } catch (error) {
-    const saysWhy = error instanceof Error && !/failed to fetch|fetch failed|network/i.test(error.message);
-    if (saysWhy || hasName(error, 'AbortError') || hasName(error, 'TimeoutError')) throw error;
-    return undefined;
-  }
-}
-
-const hasName = (error: unknown, name: string) => error instanceof Error && error.name === name;
 
 function asRequestError(error: unknown): ApiRequestError {
   if (error instanceof ApiRequestError) return error;
