@@ -7,6 +7,7 @@ import { createPlatformAccountSession } from './account/account-session.ts';
 import { registerRememberedLogin } from './account/remembered-login.ts';
 import { createBridgeServer } from './bridge/serve.ts';
 import { httpFetch } from './cloud/http-client.ts';
+import { registerCloud } from './cloud/register-cloud.ts';
 import { registerFoldersAndLinks } from './desktop/folders-and-links.ts';
 import type { Host } from './host.ts';
 import { createDeepLinks, protocolUrlFromArgv, registerProtocolClient } from './links/deep-links.ts';
@@ -24,6 +25,7 @@ const features: ((host: Host) => void | Promise<void>)[] = [
   registerLocalPreviews,
   registerFoldersAndLinks,
   registerRememberedLogin,
+  registerCloud,
 ];
 
 /** Starts the host and resolves once the main window shows its page. A later launch only hands its link over and quits. */

@@ -1,6 +1,7 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { loginOperations, type RememberedLogin } from '../../bridge/account.ts';
+import { fieldsOf } from '../bridge/read-arguments.ts';
 import type { Host } from '../host.ts';
 import type { Platform } from '../platform/platform.ts';
 
@@ -16,9 +17,9 @@ export function registerRememberedLogin({ platform, serve }: Host): void {
 
 export async function readRememberedLogin(desktop: Desktop): Promise<RememberedLogin> {
   try {
-    const stored: unknown = JSON.parse(await readFile(rememberedLoginPath(desktop), 'utf8'));
-    const username = storedText(stored, 'username');
-    const encrypted = storedText(stored, 'password');
+    const stored = fieldsOf(JSON.parse(await readFile(rememberedLoginPath(desktop), 'utf8')));
+    const username = typeof stored.username === 'string' ? stored.username : '';
+    const encrypted = typeof stored.password === 'string' ? stored.password : '';
     if (!username || !encrypted || !desktop.secrets.available()) return { username, password: '' };
     return { username, password: desktop.secrets.decrypt(Buffer.from(encrypted, 'base64')) };
   } catch {
@@ -26,14 +27,9 @@ export async function readRememberedLogin(desktop: Desktop): Promise<RememberedL
   }
 }
 
-function storedText(record: unknown, field: keyof RememberedLogin): string {
-  const value = Object(record)[field];
-  return typeof value === 'string' ? value : '';
-}
-
 /** Keeps the pair only when the system can encrypt the password; otherwise it forgets the earlier one. */
 export async function writeRememberedLogin(desktop: Desktop, login: unknown): Promise<{ ok: true }> {
-  const given: Partial<Record<keyof RememberedLogin, unknown>> = Object(login);
+  const given = fieldsOf(login);
   const username = String(given.username ?? '').trim();
   const password = String(given.password ?? '');
   if (!username || !password || !desktop.secrets.available()) return clearRememberedLogin(desktop);

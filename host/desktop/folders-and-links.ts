@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { folderOperations } from '../../bridge/desktop.ts';
+import { trimmedText } from '../bridge/read-arguments.ts';
 import type { Host } from '../host.ts';
 import type { Platform } from '../platform/platform.ts';
 
@@ -24,7 +25,7 @@ function knownFolder(platform: Pick<Platform, 'folder'>, name: (typeof knownFold
 
 export function registerFoldersAndLinks({ platform, serve }: Host): void {
   serve(folderOperations.selectDirectory, async (_caller, current) => {
-    const start = typeof current === 'string' && current.trim() ? current : defaultOutputRoot(platform);
+    const start = trimmedText(current) ? String(current) : defaultOutputRoot(platform);
     const [chosen = ''] = await platform.pickOpen({ title: '选择输出目录', path: start, folder: true });
     return chosen;
   });
@@ -32,13 +33,13 @@ export function registerFoldersAndLinks({ platform, serve }: Host): void {
   serve(folderOperations.getDefaultOutputRoot, () => defaultOutputRoot(platform));
 
   serve(folderOperations.openExternal, async (_caller, address) => {
-    const link = typeof address === 'string' ? address.trim() : '';
+    const link = trimmedText(address);
     if (!/^https?:\/\//i.test(link)) throw new Error('invalid external link');
     await platform.openExternal(link);
   });
 
   serve(folderOperations.openPath, async (_caller, target) => {
-    const file = typeof target === 'string' ? target.trim() : '';
+    const file = trimmedText(target);
     if (!file) throw new Error('invalid local path');
     const problem = await platform.openPath(file);
     if (problem) throw new Error(problem);

@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto';
 
+const digits = (value: number, length = 2) => String(value).padStart(length, '0');
+const localDay = (now: Date) => digits(now.getFullYear(), 4) + digits(now.getMonth() + 1) + digits(now.getDate());
+const localTime = (now: Date) => digits(now.getHours()) + digits(now.getMinutes()) + digits(now.getSeconds());
+
 /** Local time and six random digits for file names and ids. Not unique by itself: create the file exclusively. */
 export function uniqueStamp(now = new Date()): string {
-  const parts = [now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes(), now.getSeconds()];
-  const time = [
-    String(now.getFullYear()).padStart(4, '0'),
-    ...parts.map((part) => String(part).padStart(2, '0')),
-    String(now.getMilliseconds()).padStart(3, '0'),
-  ].join('');
-  return `${time}_${randomBytes(3).toString('hex')}`;
+  return `${localDay(now)}${localTime(now)}${digits(now.getMilliseconds(), 3)}_${randomBytes(3).toString('hex')}`;
 }
+
+/** Local time for the names of folders that people read. */
+export const compactLocalTimestamp = (now = new Date()): string => `${localDay(now)}_${localTime(now)}`;
