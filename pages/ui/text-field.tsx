@@ -27,14 +27,14 @@ export function TextArea({ label, note, hint, error, className, value, onChange,
   );
 }
 
-/** The eye shows what was typed. */
+/** The eye shows what was typed. The mark keeps it out of saved forms meanwhile. */
 export function PasswordField({ label, note, hint, error, className, ...rest }: TextFieldProps) {
   const [shown, setShown] = useState(false);
   return (
     <Field {...{ label, note, hint, error, className }}>
       {(ids) => (
         <span className={s.inside}>
-          <Input {...ids} {...rest} type={shown ? 'text' : 'password'} />
+          <Input {...ids} {...rest} type={shown ? 'text' : 'password'} data-secret="true" />
           <IconButton
             icon={shown ? EyeOff : Eye}
             label={shown ? '隐藏密码' : '显示密码'}
