@@ -16,7 +16,7 @@ export interface RaceLimits {
   /** The error of a cancelled race. */
   aborted: () => unknown;
   /** The error of a race that ran out of time. */
-  timedOut: () => unknown;
+  timedOut?: () => unknown;
 }
 
 /**
@@ -30,7 +30,7 @@ export async function race<T>(limits: RaceLimits, run: (signal: AbortSignal) => 
   limits.signal?.addEventListener('abort', cancel);
   const timer =
     limits.timeoutMs && limits.timeoutMs > 0
-      ? setTimeout(() => ended.abort(limits.timedOut()), limits.timeoutMs)
+      ? setTimeout(() => ended.abort(limits.timedOut?.()), limits.timeoutMs)
       : undefined;
   try {
     return await untilAborted(ended.signal, run(ended.signal));
