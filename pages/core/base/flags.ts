@@ -52,6 +52,13 @@ export function looseBoolean(value: unknown, fallback = false): boolean {
   return flagOf(value, plainWords) ?? fallback;
 }
 
+const requestWords: FlagWords = { yes: ['true', '1', 'yes', 'on'], no: ['false', '0', 'no', 'off'] };
+
+/** A switch in the parameters of a request. Numbers decide nothing here. */
+export function requestFlag(value: unknown, fallback: boolean): boolean {
+  return flagOf(value, requestWords) ?? fallback;
+}
+
 const sheetWords: FlagWords = {
   yes: ['1', 'true', 'yes', 'y', '是', '首次', '首次上榜'],
   no: ['0', 'false', 'no', 'n', '否', '-', '非首次'],

@@ -114,3 +114,8 @@ export function stripForbiddenKeysKeepImageTokens(value: unknown): unknown {
 export function isAssetImageToken(value: unknown): value is string {
   return typeof value === 'string' && assetImageToken.test(value);
 }
+
+/** For lists whose elements are dropped whole when they hold what they shouldn't. */
+export function holdsAnyKey(record: Fields, keys: Iterable<string>): boolean {
+  return Array.from(keys).some((key) => record[key] !== undefined);
+}
