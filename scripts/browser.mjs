@@ -12,7 +12,7 @@ const names = [
 ];
 
 const usualPlaces = {
-  win32: [process.env['PROGRAMFILES'], process.env['PROGRAMFILES(X86)'], process.env['LOCALAPPDATA']]
+  win32: [process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA]
     .filter(Boolean)
     .flatMap((folder) => [
       path.join(folder, 'Google/Chrome/Application/chrome.exe'),
@@ -29,10 +29,10 @@ const usualPlaces = {
 
 /** The installed Chromium, Chrome or Edge: the setting PLRN_CHROMIUM, then the search path, then the usual places; '' when there is none. */
 export function findBrowser(exists = existsSync) {
-  const chosen = process.env['PLRN_CHROMIUM'];
+  const chosen = process.env.PLRN_CHROMIUM;
   if (chosen) return chosen;
   const suffix = process.platform === 'win32' ? '.exe' : '';
-  const onPath = (process.env['PATH'] ?? '')
+  const onPath = (process.env.PATH ?? '')
     .split(path.delimiter)
     .filter(Boolean)
     .flatMap((folder) => names.map((name) => path.join(folder, name + suffix)));

@@ -1,0 +1,60 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { projectFolder, runTool } from './tools.mjs';
+
+const parts = [
+  {
+    name: 'pages',
+    sources: ['bridge', 'pages', 'vite.config.ts', 'package-lock.json'],
+    build: () => runTool('vite', ['build', '--logLevel', 'warn']),
+  },
+  {
+    name: 'host',
+    sources: ['bridge', 'host', 'rolldown.config.mjs', 'package-lock.json'],
+    build: () => runTool('rolldown', ['--config', 'rolldown.config.mjs']),
+  },
+];
+
+/** Builds into dist/ what has changed since the last time. */
+export async function build() {
+  await Promise.all(parts.map(buildPart));
+}
+
+async function buildPart({ name, sources, build }) {
+  const stamp = path.join(projectFolder, 'dist', `.${name}-sources`);
+  const fingerprint = fingerprintOf(sources);
+  if (read(stamp) === fingerprint) return;
+  console.log(`Building the ${name} …`);
+  if ((await build()) !== 0) {
+    console.error(`The ${name} could not be built.`);
+    process.exit(1);
+  }
+  mkdirSync(path.dirname(stamp), { recursive: true });
+  writeFileSync(stamp, fingerprint);
+}
+
+/** Changes with every file of the sources, tests aside, and with the service address that is built into the pages. */
+function fingerprintOf(sources) {
+  const hash = createHash('sha256').update(process.env.PLRN_API_BASE_URL ?? '');
+  for (const file of sources.flatMap(filesIn)) {
+    const { size, mtimeMs } = statSync(path.join(projectFolder, file));
+    hash.update(`${file} ${size} ${mtimeMs}\n`);
+  }
+  return hash.digest('hex');
+}
+
+function filesIn(source) {
+  if (!statSync(path.join(projectFolder, source)).isDirectory()) return [source];
+  return readdirSync(path.join(projectFolder, source), { withFileTypes: true })
+    .filter(({ name }) => !/\.test\.tsx?$/.test(name))
+    .flatMap((entry) => (entry.isDirectory() ? filesIn(`${source}/${entry.name}`) : `${source}/${entry.name}`));
+}
+
+function read(file) {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,61 @@
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { projectFolder, runTool } from './tools.mjs';
+
+/** Each folder with settings of its own, and the bridge with those of the project. */
+const typedFolders = ['.', ...readdirSync(projectFolder)].filter((folder) =>
+  existsSync(path.join(projectFolder, folder, 'tsconfig.json')),
+);
+
+export const types = {
+  name: 'types',
+  run: async () => {
+    const codes = await Promise.all(typedFolders.map((folder) => runTool('tsc', ['--project', folder])));
+    return { ok: codes.every((code) => code === 0) };
+  },
+};
+
+export const lint = {
+  name: 'lint',
+  run: async () => ({ ok: (await runTool('biome', ['check'])) === 0 }),
+};
+
+export const unitTests = tests('unit tests', 'node');
+export const pageTests = tests('page tests', 'page');
+export const programTests = tests('program tests', 'program');
+
+function tests(name, project) {
+  return {
+    name,
+    run: async () => {
+      const report = path.join(projectFolder, 'test-results', `${project}.json`);
+      rmSync(report, { force: true });
+      const reporters = ['--reporter=dot', '--reporter=json', `--outputFile.json=${report}`];
+      const code = await runTool('vitest', ['run', '--project', project, ...reporters]);
+      return { ok: code === 0, ...countsIn(report) };
+    },
+  };
+}
+
+function countsIn(report) {
+  if (!existsSync(report)) return { passed: 0, failed: 0 };
+  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
+  return { passed: numPassedTests, failed: numFailedTests };
+}
+
+/** Runs all checks, also after one has failed, and ends with a summary and the exit code. */
+export async function runChecks(checks) {
+  const lines = [];
+  const total = { passed: 0, failed: 0 };
+  for (const { name, run } of checks) {
+    console.log(`\n── ${name}`);
+    const { ok, passed = 0, failed = 0 } = await run();
+    total.passed += passed;
+    total.failed += failed;
+    if (!ok) process.exitCode = 1;
+    lines.push(`${name.padEnd(15)}${ok ? 'ok' : 'FAILED'}${passed + failed ? `  ${counted({ passed, failed })}` : ''}`);
+  }
+  console.log(`\n${lines.join('\n')}\n\n${counted(total)}`);
+}
+
+const counted = ({ passed, failed }) => `${passed} passed, ${failed} failed`;

@@ -1,0 +1,27 @@
+import { spawn } from 'node:child_process';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const projectFolder = path.join(fileURLToPath(new URL('.', import.meta.url)), '..');
+
+const tools = {
+  biome: '@biomejs/biome/bin/biome',
+  rolldown: 'rolldown/bin/cli.mjs',
+  tsc: 'typescript/bin/tsc',
+  vite: 'vite/bin/vite.js',
+  vitest: 'vitest/vitest.mjs',
+};
+
+/** Runs the command of an installed package and gives its exit code. The same on every system: no shell is involved. */
+export function runTool(name, args) {
+  return exitCode(spawn(process.execPath, [path.join('node_modules', tools[name]), ...args], here));
+}
+
+const here = { cwd: projectFolder, stdio: 'inherit' };
+
+export function exitCode(child) {
+  return new Promise((resolve, reject) => {
+    child.on('error', reject);
+    child.on('exit', (code) => resolve(code ?? 1));
+  });
+}
