@@ -1,14 +1,7 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
-import {
-  gpt25RatioSizes,
-  gpt25Ratios,
-  gpt25ResolutionAspectRatioSizes,
-  resolutionTiers,
-} from '../../image-models/pixel-sizes.ts';
+import { gpt25RatioSizes, gpt25ResolutionAspectRatioSizes, resolutionTiers } from '../../image-models/pixel-sizes.ts';
 import { isPresent, record } from '../../record.ts';
 import { type GenerationV2Model, isGenerationV2Model } from '../models.ts';
-import { GENERATION_V2_QUERY_PATH_TEMPLATE, GENERATION_V2_QUOTE_PATH, GENERATION_V2_SUBMIT_PATH } from '../paths.ts';
-import { referenceSchema, type Schema, text } from '../schemas/shapes.ts';
 import {
   capabilityError,
   hasExactKeys,
@@ -17,6 +10,7 @@ import {
   validDisabledReason,
   workflowSchemaMatches,
 } from './compare.ts';
+import { imageModelContract, type ModelContract, videoModelContract } from './known-models.ts';
 import { assertImageWorkflowCapability, type WorkflowCapability } from './workflow-contract.ts';
 
 export type ModelCapability = Fields & {
@@ -26,122 +20,12 @@ export type ModelCapability = Fields & {
   workflows: readonly WorkflowCapability[];
 };
 
-interface ModelContract {
-  /** Values that the model's entry must hold; it may hold more. */
-  entry: Fields;
-  fieldSchema: Readonly<Record<string, Schema>>;
-  enumOptions: Readonly<Record<string, readonly unknown[]>>;
-  /** From a workflow to its workspace. */
-  workspaces: Readonly<Record<string, string>>;
-}
-
-const mediaInputs = (image: boolean, video: boolean, audio: boolean) => ({
-  supports_image_input: image,
-  supports_video_input: video,
-  supports_audio_input: audio,
-});
-
-const commonEntry = {
-  submit_path: GENERATION_V2_SUBMIT_PATH,
-  quote_path: GENERATION_V2_QUOTE_PATH,
-  query_path_template: GENERATION_V2_QUERY_PATH_TEMPLATE,
-  required_fields: ['prompt'],
-};
-
-function imageContract(highResolution: boolean): ModelContract {
-  const tiers = highResolution ? resolutionTiers : (['1K'] as const);
-  const referenceLimit = { max_reference_images: null, reference_limit_source: 'upstream_not_documented' };
-  return {
-    entry: {
-      ...commonEntry,
-      ...mediaInputs(true, false, false),
-      ...referenceLimit,
-      category: 'image_generation',
-      resolutions: tiers,
-      default_aspect_ratio: '1:1',
-      default_output_count: 1,
-      limits: {
-        ...mediaInputs(true, false, false),
-        ...referenceLimit,
-        output_count: { single: 1, multi_image_max: 10, ecommerce_set_max: 12 },
-      },
-    },
-    fieldSchema: {
-      prompt: text,
-      aspect_ratio: { type: 'enum', default: '1:1' },
-      aspectRatio: { type: 'enum', default: '1024x1024' },
-      resolution: { type: 'enum', default: '1K' },
-      output_count: { type: 'integer', default: 1, minimum: 1, maximum: 12 },
-      image_refs: referenceSchema(['reference_image']),
-    },
-    enumOptions: {
-      aspect_ratio: gpt25Ratios,
-      aspectRatio: tiers.flatMap((tier) => Object.values(gpt25ResolutionAspectRatioSizes[tier])),
-      resolution: tiers,
-    },
-    workspaces: {
-      poster: 'poster',
-      multi_image: 'multi_image',
-      product_main: 'product_main',
-      product_main_fast: 'product_main',
-      hot_clone_fast: 'hot_clone_fast',
-      hot_clone_image: 'poster',
-      detail: 'detail',
-      white_bg: 'white_bg',
-      sku_image: 'image',
-      ecommerce_set: 'multi_image',
-      buyer_show: 'buyer_show',
-    },
-  };
-}
-
-const videoContract: ModelContract = {
-  entry: {
-    ...commonEntry,
-    ...mediaInputs(true, true, true),
-    category: 'video_generation',
-    workspace: 'video',
-    limits: {
-      ...mediaInputs(true, true, true),
-      max_first_frame: 1,
-      max_last_frame: 1,
-      max_reference_images: 9,
-      max_reference_videos: 3,
-      max_reference_audios: 3,
-      max_video_count: 3,
-      max_audio_count: 3,
-      duration_seconds: { min: 4, max: 15, integer: true },
-      points_per_second: '1.00',
-      mutually_exclusive_groups: [
-        ['first_frame', 'last_frame'],
-        ['reference_image', 'reference_video', 'reference_audio'],
-      ],
-    },
-  },
-  fieldSchema: {
-    prompt: text,
-    duration: { type: 'integer', default: 5, minimum: 4, maximum: 15 },
-    resolution: { type: 'enum', default: '2K' },
-    ratio: { type: 'enum', default: 'adaptive' },
-    output_count: { type: 'integer', default: 1, enum: [1] },
-    image_refs: referenceSchema(['first_frame', 'last_frame', 'reference_image']),
-    video_refs: referenceSchema(['reference_video']),
-    audio_refs: referenceSchema(['reference_audio']),
-  },
-  enumOptions: {
-    duration: [4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15],
-    resolution: ['768P', '2K'],
-    ratio: ['adaptive', '21:9', '16:9', '4:3', '1:1', '3:4', '9:16'],
-  },
-  workspaces: { video: 'video' },
-};
-
 /** Accepts a model's entry only when the service offers exactly what this program knows how to ask for. */
 export function assertModelCapability(entry: unknown): ModelCapability {
   if (!isRecord(entry) || !isGenerationV2Model(entry.model) || !isNamedAndReasoned(entry)) capabilityError();
   const isImage = entry.model === 'image_gpt_2_5';
   const highResolution = isImage && isPresent(entry, 'resolution_aspect_ratio_sizes');
-  const contract = isImage ? imageContract(highResolution) : videoContract;
+  const contract = isImage ? imageModelContract(highResolution) : videoModelContract;
   if (!schemaMatches(entry, contract.entry) || !fieldsMatch(entry, contract)) capabilityError();
   if (isImage && !pixelMapMatches(entry.aspect_ratio_sizes, gpt25RatioSizes)) capabilityError();
   if (highResolution && !tierSizesMatch(entry.resolution_aspect_ratio_sizes)) capabilityError();

@@ -3,7 +3,7 @@ import { allowedKeys, isPresent } from '../../record.ts';
 import { refuseUnless } from '../../refuse-unless.ts';
 
 /** How a picture of several tiles is laid out and cut apart. */
-export const metadataKeys: readonly string[] = [
+const metadataKeys: readonly string[] = [
   'client_result_flow',
   'display_output_count',
   'slice_cols',
