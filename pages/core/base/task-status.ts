@@ -63,8 +63,3 @@ export function parkedTaskAction(task: unknown): ParkedTaskAction {
   if (readFirstText(task, ['status']).toLowerCase() !== 'deferred') return 'cancel_wait';
   return taskIdOf(task) ? 'resume' : 'release';
 }
-
-export function ecommerceSetTaskPath(kind: 'analysis' | 'generation', id: string): string {
-  const tasks = kind === 'analysis' ? 'analysis/tasks' : 'tasks';
-  return `/client/ecommerce-set/${tasks}/${encodeURIComponent(id)}`;
-}

@@ -1,23 +1,36 @@
 import { apiBaseUrl } from '../../base/client-constants.ts';
-import type { Network } from '../transport/network.ts';
+import { type Network, pageNetwork } from '../transport/network.ts';
 import { accountMethods } from './account.ts';
+import { agentMethods } from './agent.ts';
 import { applicationMethods } from './application.ts';
+import { canvasMethods } from './canvas.ts';
+import { contentMethods } from './content.ts';
+import { digitalHumanMethods } from './digital-human.ts';
+import { ecommerceSetMethods } from './ecommerce-set.ts';
+import { generationV2Methods } from './generation-v2.ts';
+import { helpWriteMethods } from './help-write.ts';
 import { noticeMethods } from './notices.ts';
 import { rechargeMethods } from './recharge.ts';
 import { createSend } from './send.ts';
 import { subAccountMethods } from './sub-accounts.ts';
+import { templateMethods } from './templates.ts';
 import { ticketMethods } from './tickets.ts';
 import { uploadMethods } from './uploads.ts';
+import { videoMethods } from './video.ts';
+import { videoGenerationMethods } from './video-generation.ts';
+import { videoScriptMethods } from './video-script.ts';
+import { watermarkMethods } from './watermark.ts';
 
 export interface ClientOptions {
   baseUrl?: string;
   accessToken?: string;
+  /** Absent: this page's own. */
   network?: Network;
 }
 
 /** Every operation of the cloud service as one method, for one address and one sign-in. */
 export function createApiClient({ baseUrl = apiBaseUrl, accessToken = '', network }: ClientOptions = {}) {
-  const send = createSend({ baseUrl, accessToken, network });
+  const send = createSend({ baseUrl, accessToken, network: () => network ?? pageNetwork() });
   return {
     baseUrl: send.baseUrl,
     accessToken,
@@ -28,6 +41,18 @@ export function createApiClient({ baseUrl = apiBaseUrl, accessToken = '', networ
     ...ticketMethods(send),
     ...rechargeMethods(send),
     ...uploadMethods(send),
+    ...generationV2Methods(send),
+    ...videoGenerationMethods(send),
+    ...videoMethods(send),
+    ...watermarkMethods(send),
+    ...digitalHumanMethods(send),
+    ...videoScriptMethods(send),
+    ...helpWriteMethods(send),
+    ...ecommerceSetMethods(send),
+    ...agentMethods(send),
+    ...contentMethods(send),
+    ...templateMethods(send),
+    ...canvasMethods(send),
   };
 }
 

@@ -1,7 +1,7 @@
 import { isMissingRoute, tryRoutes } from '../../base/try-routes.ts';
-import type { Send } from './send.ts';
+import type { Body, Send } from './send.ts';
 
-type Route = readonly [method: string, path: string, body?: unknown];
+type Route = readonly [method: string, path: string, body?: Body];
 
 const isUnavailable = (error: unknown) =>
   isMissingRoute(error) || (error instanceof Error && error.message.includes('接口暂不可用'));

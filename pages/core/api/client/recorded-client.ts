@@ -1,5 +1,4 @@
 import type { BridgeApiRequest } from '../../../../bridge/cloud.ts';
-import type { Network } from '../transport/network.ts';
 import { type ApiClient, createApiClient } from './create-client.ts';
 
 export interface RecordedRequest {
@@ -17,7 +16,7 @@ const address = 'https://service.example';
 /** For tests: a client whose requests are written down and answered in turn; the last answer stands for the rest. */
 export function recordedClient(...answers: readonly Answer[]): { client: ApiClient; requests: RecordedRequest[] } {
   const requests: RecordedRequest[] = [];
-  const apiRequest: Network['apiRequest'] = async (request: BridgeApiRequest) => {
+  const apiRequest = async (request: BridgeApiRequest) => {
     const [status, reply] = answers[requests.length] ?? answers.at(-1) ?? [200, {}];
     requests.push({
       call: `${request.method} ${request.url.slice(address.length)}`,
@@ -27,6 +26,6 @@ export function recordedClient(...answers: readonly Answer[]): { client: ApiClie
     });
     return { ok: status >= 200 && status < 300, status, statusText: '', body: JSON.stringify(reply) };
   };
-  const network = { apiRequest, fetch: () => Promise.reject(new TypeError('Failed to fetch')) };
+  const network = { bridge: { apiRequest }, fetch: () => Promise.reject(new TypeError('Failed to fetch')) };
   return { client: createApiClient({ baseUrl: `${address}//`, accessToken: 'own', network }), requests };
 }

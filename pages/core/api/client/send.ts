@@ -5,7 +5,11 @@ import { type ApiRequest, type ApiRequestOptions, apiRequestJson } from '../tran
 export interface CallOptions extends ApiRequestOptions, Pick<ApiRequest, 'signal' | 'headers' | 'cache'> {
   /** In place of the client's own token; '' for none. */
   accessToken?: string;
+  /** Gets a copy of exactly what is sent, in the instant before it leaves. When it throws, nothing does. */
+  onBody?: OnBody | undefined;
 }
+
+export type OnBody = (body: Fields) => void;
 
 /** The reply as the service sent it, with its envelope. */
 export const whole = { unwrap: false } as const;
@@ -15,22 +19,19 @@ export const uncached = { cache: 'no-store' } as const;
 
 export const limitedTo = (seconds: number) => ({ timeoutMs: seconds * 1000 });
 
-export interface ServiceAccess {
+/** A record that goes out as JSON. */
+export type Body = object;
+
+type Write = (path: string, body?: Body, options?: CallOptions) => Promise<unknown>;
+
+/** Sends the client's requests to a path of the service; each gives the reply's data unless told otherwise. */
+export interface Send {
   baseUrl: string;
   /** Empty without sign-in. */
   accessToken: string;
-  /** Absent: the host's proxy and the page's own client. */
-  network?: Network | undefined;
-}
-
-export type Body = Fields;
-
-type Write = (path: string, body?: unknown, options?: CallOptions) => Promise<unknown>;
-
-/** Sends the client's requests to a path of the service; each gives the reply's data unless told otherwise. */
-export interface Send extends ServiceAccess {
+  network: () => Network;
   address(path: string): string;
-  request(method: string, path: string, body?: unknown, options?: CallOptions): Promise<unknown>;
+  request(method: string, path: string, body?: Body, options?: CallOptions): Promise<unknown>;
   get(path: string, options?: CallOptions): Promise<unknown>;
   post: Write;
   put: Write;
@@ -38,21 +39,28 @@ export interface Send extends ServiceAccess {
   delete: Write;
 }
 
-export function createSend(access: ServiceAccess): Send {
+export function createSend({
+  accessToken,
+  network,
+  ...access
+}: Pick<Send, 'baseUrl' | 'accessToken' | 'network'>): Send {
   const baseUrl = access.baseUrl.replace(/\/+$/, '');
   const address = (path: string) => `${baseUrl}/${path.replace(/^\/+/, '')}`;
-  const request: Send['request'] = (method, path, body, options = {}) => {
-    const { signal, headers, cache, accessToken = access.accessToken, ...rest } = options;
-    const description = { method, signal, headers, cache, body: body === undefined ? undefined : JSON.stringify(body) };
-    return apiRequestJson(address(path), description, accessToken, rest, access.network);
+  const request: Send['request'] = async (method, path, body, options = {}) => {
+    const { signal, headers, cache, accessToken: token = accessToken, onBody, ...rest } = options;
+    const text = body && JSON.stringify(body);
+    if (text) onBody?.(JSON.parse(text));
+    const description = { method, signal, headers, cache, body: text };
+    return apiRequestJson(address(path), description, token, rest, network());
   };
   const write =
     (method: string): Write =>
     (path, body, options) =>
       request(method, path, body, options);
   return {
-    ...access,
     baseUrl,
+    accessToken,
+    network,
     address,
     request,
     get: (path, options) => request('GET', path, undefined, options),

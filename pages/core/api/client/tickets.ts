@@ -1,8 +1,8 @@
 import type { Fields } from '../../base/read-first.ts';
+import { withoutKeys } from '../../contracts/walk-request.ts';
 import { isContentTooLongText } from '../error-texts/cloud-failure.ts';
 import { path } from './path.ts';
 import type { Body, Send } from './send.ts';
-import { withoutFields } from './without-fields.ts';
 
 const ticketContentMaxLength = 4500;
 const ticketContentRetryLength = 2600;
@@ -16,7 +16,7 @@ export const ticketMethods = (send: Send) => ({
 
   /** Diagnostic texts can be long: when the service still finds the content too long, it goes once more, shorter. */
   createTicket: async (body: Body) => {
-    const ticket = withoutFields(body, ['balance', 'charged_points', 'commission', 'charged']);
+    const ticket = withoutKeys({ ...body }, ['balance', 'charged_points', 'commission', 'charged']);
     try {
       return await send.post('/client/tickets', cutTicketContent(ticket, ticketContentMaxLength));
     } catch (error) {

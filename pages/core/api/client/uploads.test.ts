@@ -8,7 +8,11 @@ const file = new File(['abc'], 'a.png', { type: 'image/png' });
 function setUp(baseUrl: string, host?: (request: BridgeApiRequest) => Promise<BridgeApiReply>) {
   const fetch = vi.fn(async (_url: unknown, _request?: RequestInit) => Response.json({ data: { asset_id: 1 } }));
   const apiRequest = host && vi.fn(host);
-  const client = createApiClient({ baseUrl, accessToken: 'own', network: { fetch, apiRequest } as Network });
+  const client = createApiClient({
+    baseUrl,
+    accessToken: 'own',
+    network: { fetch, bridge: { apiRequest } } as Network,
+  });
   return { client, fetch, apiRequest };
 }
 

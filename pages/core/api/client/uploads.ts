@@ -1,22 +1,28 @@
-import { pageNetwork } from '../transport/network.ts';
 import { putToSignedUrl } from '../uploads/direct-upload.ts';
 import { uploadViaServerProxy } from '../uploads/server-upload.ts';
 import { uploadVideoToolsFile } from '../uploads/video-tool-upload.ts';
 import { type Body, limitedTo, type Send } from './send.ts';
 
+interface VideoToolsFile {
+  fileName: string;
+  contentType: string;
+  size: number;
+  kind: string;
+}
+
 export const uploadMethods = (send: Send) => ({
   fetchUploadConfig: () => send.get('/client/upload/config'),
   prepareUpload: (body: Body) => send.post('/client/upload/prepare', body),
   uploadToOss: (url: string, file: Blob, headers: Record<string, unknown> = {}) =>
-    putToSignedUrl(url, file, headers, send.network ?? pageNetwork()),
+    putToSignedUrl(url, file, headers, send.network()),
   uploadViaServer: (url: string, file: Blob, kind: string) => postFile(send, url, file, kind),
   completeUpload: (body: Body) => send.post('/client/upload/complete', body),
 
-  prepareVideoToolsUpload: async ({ fileName, contentType, size, kind }: Body) =>
+  prepareVideoToolsUpload: async ({ fileName, contentType, size, kind }: VideoToolsFile) =>
     send.post('/client/video/tools/upload/prepare', { fileName, contentType, size, kind }, limitedTo(30)),
   uploadVideoToolsFile: (url: string, file: Blob, headers: Record<string, unknown> = {}, signal?: AbortSignal) =>
-    uploadVideoToolsFile(url, file, headers, signal, send.network ?? pageNetwork()),
-  completeVideoToolsUpload: async ({ objectKey }: Body) =>
+    uploadVideoToolsFile(url, file, headers, signal, send.network()),
+  completeVideoToolsUpload: async ({ objectKey }: { objectKey: string }) =>
     send.post('/client/video/tools/upload/complete', { objectKey }, limitedTo(30)),
 });
 
@@ -28,5 +34,5 @@ export async function postFile(send: Send, url: string, file: Blob, kind: string
   const address = /^https?:\/\//i.test(url) ? url : send.address(url);
   const { protocol, origin } = new URL(address);
   const isSafe = protocol === 'https:' || origin === new URL(send.baseUrl).origin;
-  return uploadViaServerProxy(address, file, kind, isSafe ? send.accessToken : '', send.network ?? pageNetwork());
+  return uploadViaServerProxy(address, file, kind, isSafe ? send.accessToken : '', send.network());
 }

@@ -1,19 +1,20 @@
 import type { BridgeApiReply, BridgeApiRequest } from '../../../../bridge/cloud.ts';
+import type { DesktopBridge } from '../../../../bridge/desktop-bridge.ts';
 import { desktopBridge } from '../../base/desktop.ts';
 
-/** The two roads to the service: the host's proxy, where there is a host, and the page's own client. */
+/** The two roads to the service: the host, where there is one, and the page's own client. */
 export interface Network {
-  apiRequest?: ((request: BridgeApiRequest) => Promise<BridgeApiReply>) | undefined;
+  bridge?: Partial<DesktopBridge> | undefined;
   fetch: typeof fetch;
 }
 
 export function pageNetwork(): Network {
-  return { apiRequest: desktopBridge()?.apiRequest, fetch: (...request) => fetch(...request) };
+  return { bridge: desktopBridge(), fetch: (...request) => fetch(...request) };
 }
 
 /** The host's reply; nothing when the host could not be reached. */
 export async function askHost(
-  apiRequest: NonNullable<Network['apiRequest']>,
+  apiRequest: DesktopBridge['apiRequest'],
   request: BridgeApiRequest,
 ): Promise<BridgeApiReply | undefined> {
   try {

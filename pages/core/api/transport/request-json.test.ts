@@ -17,7 +17,7 @@ const address = 'https://service.example/client/templates';
 function setUp(host?: (request: BridgeApiRequest) => Promise<BridgeApiReply>) {
   const apiRequest = host && vi.fn(host);
   const fetch = vi.fn(async (_address: unknown, _request?: RequestInit) => Response.json({ data: 'from the page' }));
-  const network = { apiRequest, fetch } as Network;
+  const network = { bridge: { apiRequest }, fetch } as Network;
   const send = (request: ApiRequest = {}, options?: ApiRequestOptions, url = address) =>
     apiRequestJson(url, request, 'token', options, network);
   return { apiRequest, fetch, send };

@@ -54,9 +54,10 @@ export async function apiRequestJson(
 
   const exchange = async (ended: AbortSignal) => {
     const headers = jsonHeaders(request.headers, accessToken);
-    if (network.apiRequest) {
+    const apiRequest = network.bridge?.apiRequest;
+    if (apiRequest) {
       const url = addressForHost(address);
-      const reply = await askHost(network.apiRequest, { url, method, headers, body: request.body, timeoutMs });
+      const reply = await askHost(apiRequest, { url, method, headers, body: request.body, timeoutMs });
       ended.throwIfAborted();
       if (reply) {
         if (!reply.ok && reply.statusText === 'request-timeout') throw transportError('request_timeout');

@@ -12,10 +12,11 @@ export async function putToSignedUrl(
   network: Network,
 ): Promise<void> {
   const headers = storageHeaders(givenHeaders, file);
-  if (network.apiRequest) {
+  const apiRequest = network.bridge?.apiRequest;
+  if (apiRequest) {
     const body = new Uint8Array(await file.arrayBuffer());
     const request = { url, method: 'PUT', headers, body, binary: true, timeoutMs: putTimeoutMs };
-    const reply = await askHost(network.apiRequest, request);
+    const reply = await askHost(apiRequest, request);
     if (reply && (reply.ok || reply.status !== 0)) return assertStored(reply);
   }
   const reply = await network.fetch(url, { method: 'PUT', headers, body: file }).catch((cause: unknown) => {
