@@ -27,6 +27,8 @@ export default defineConfig({
       },
       {
         plugins: [react()],
+        // Libraries found only while the tests run would reload the page under them.
+        optimizeDeps: { entries: ['pages/**/*.tsx'] },
         test: {
           name: 'page',
           include: ['pages/**/*.test.tsx'],
