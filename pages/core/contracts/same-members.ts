@@ -7,6 +7,7 @@ export function sameMembers(
   return (
     Array.isArray(actual) &&
     actual.length === expected.length &&
-    expected.every((member) => actual.some((candidate) => same(candidate, member)))
+    // Mostly the order is the same too, and then one look per member is enough.
+    expected.every((member, place) => same(actual[place], member) || actual.some((entry) => same(entry, member)))
   );
 }
