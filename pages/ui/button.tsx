@@ -37,6 +37,8 @@ export function Button({ icon, wide, children, size = 'm', busy, ...rest }: Butt
 
 export type IconButtonProps = Look & Omit<ComponentProps<'button'>, 'children'> & { icon: LucideIcon; label: string };
 
+const iconSizes = { l: 20, m: 16, s: 16, xs: 14 } as const;
+
 /** A button without a word: its label is read aloud and shown as a hint. */
 export function IconButton({ icon, label, kind = 'quiet', size = 'm', busy, className, ...rest }: IconButtonProps) {
   const name = busy || label;
@@ -50,7 +52,7 @@ export function IconButton({ icon, label, kind = 'quiet', size = 'm', busy, clas
       className={classes(s.square, className)}
       aria-label={name}
     >
-      {busy ? <Spinner /> : <Icon of={icon} size={size === 'xs' ? 14 : 16} />}
+      {busy ? <Spinner /> : <Icon of={icon} size={iconSizes[size]} />}
     </Press>
   );
 }

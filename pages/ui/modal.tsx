@@ -1,5 +1,5 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
-import { type ReactNode, type RefObject, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, type RefObject, useRef, useState } from 'react';
 import { useGround } from './ground.ts';
 import s from './modal.module.css';
 import { useOpenDialog } from './open-dialogs.ts';
@@ -16,6 +16,7 @@ export type ModalProps = {
   focus?: RefObject<HTMLElement | null> | undefined;
   className?: string | undefined;
   'data-size'?: string;
+  onKeyDown?: (event: KeyboardEvent) => void;
   children: ReactNode;
 };
 

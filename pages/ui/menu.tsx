@@ -1,0 +1,81 @@
+import { ContextMenu as BaseContext } from '@base-ui/react/context-menu';
+import { Menu as Base } from '@base-ui/react/menu';
+import type { LucideIcon } from 'lucide-react';
+import type { ReactElement } from 'react';
+import { useGround } from './ground.ts';
+import { Icon } from './icon.tsx';
+import s from './menu.module.css';
+
+export type MenuAction = {
+  label: string;
+  run: () => void;
+  icon?: LucideIcon;
+  /** Muted, at the right end: a shortcut or the present value. */
+  note?: string;
+  danger?: boolean;
+  disabled?: boolean;
+};
+
+/** `line` parts groups of actions. */
+export type MenuItems = readonly (MenuAction | 'line')[];
+
+/** Actions behind a button. `trigger` is the button itself. */
+export function Menu({
+  trigger,
+  items,
+  align = 'start',
+}: {
+  trigger: ReactElement;
+  items: MenuItems;
+  align?: 'start' | 'end';
+}) {
+  return (
+    <Base.Root modal={false}>
+      <Base.Trigger render={trigger} />
+      <Base.Portal container={useGround().element}>
+        <Base.Positioner className={s.positioner} sideOffset={4} align={align}>
+          <MenuList items={items} />
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.Root>
+  );
+}
+
+/** The same list at the pointer, for the right mouse button on `children`. */
+export function ContextMenu({ items, children }: { items: MenuItems; children: ReactElement }) {
+  return (
+    <BaseContext.Root>
+      <BaseContext.Trigger render={children} />
+      <BaseContext.Portal container={useGround().element}>
+        <BaseContext.Positioner className={s.positioner}>
+          <MenuList items={items} />
+        </BaseContext.Positioner>
+      </BaseContext.Portal>
+    </BaseContext.Root>
+  );
+}
+
+function MenuList({ items }: { items: MenuItems }) {
+  return (
+    <Base.Popup className={s.menu}>
+      {items.map((item, index) =>
+        item === 'line' ? (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing else to tell it from the next
+          <hr key={index} />
+        ) : (
+          <Base.Item
+            key={item.label}
+            className={s.item}
+            data-danger={item.danger || undefined}
+            disabled={item.disabled}
+            onClick={item.run}
+          >
+            {item.icon && <Icon of={item.icon} />}
+            {item.label}
+            {item.note && <small>{item.note}</small>}
+          </Base.Item>
+        ),
+      )}
+    </Base.Popup>
+  );
+}

@@ -1,0 +1,45 @@
+import type { ReactNode } from 'react';
+import { Count } from './badge.tsx';
+import s from './notices.module.css';
+
+export type Notice = { id: string; title: string; kind: string; text: string; time: string; unread: boolean };
+
+type NoticesProps = {
+  title: string;
+  note?: string;
+  /** Small quiet buttons in its head. */
+  actions?: ReactNode;
+  notices: readonly Notice[];
+  onOpen: (notice: Notice) => void;
+  /** Stands in place of the list when there is nothing. */
+  empty?: ReactNode;
+};
+
+/** The list of notices, for a popover. */
+export function Notices({ title, note, actions, notices, onOpen, empty }: NoticesProps) {
+  return (
+    <section className={s.notices}>
+      <header className={s.head}>
+        <div>
+          <b>{title}</b>
+          {note && <p className="hint">{note}</p>}
+        </div>
+        {actions}
+      </header>
+      {notices.length === 0 && empty}
+      <ul>
+        {notices.map((notice) => (
+          <li key={notice.id}>
+            <button type="button" className={s.notice} onClick={() => onOpen(notice)}>
+              {notice.unread ? <Count label="未读" /> : <i />}
+              <b className="cut">{notice.title}</b>
+              <span>{notice.kind}</span>
+              <p>{notice.text}</p>
+              <p className="num">{notice.time}</p>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

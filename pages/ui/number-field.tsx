@@ -1,0 +1,59 @@
+import { NumberField as Base } from '@base-ui/react/number-field';
+import type { CSSProperties } from 'react';
+import s from './field.module.css';
+import { Field, type FieldProps } from './field.tsx';
+
+export type NumberProps = FieldProps & {
+  value: number;
+  onChange: (value: number) => void;
+  min?: number;
+  max?: number;
+  step?: number;
+  disabled?: boolean;
+  'aria-label'?: string;
+};
+
+/** Arrow keys step. An emptied field returns to its last number when it is left. */
+export function NumberField(props: NumberProps & { unit?: string }) {
+  const { label, note, hint, error, className, unit, value, onChange, 'aria-label': name, ...limits } = props;
+  return (
+    <Field {...{ label, note, hint, error, className }}>
+      {({ id, ...ids }) => (
+        <Base.Root
+          {...limits}
+          id={id}
+          className={s.inside}
+          value={value}
+          format={{ useGrouping: false, maximumFractionDigits: 10 }}
+          onValueChange={(next) => next !== null && onChange(next)}
+        >
+          <Base.Input {...ids} aria-label={name} className={s.control} />
+          {unit && <span className={s.unit}>{unit}</span>}
+        </Base.Root>
+      )}
+    </Field>
+  );
+}
+
+/** For amounts that are felt rather than counted. Show the number in `note`. */
+export function Slider(props: NumberProps) {
+  const { label, note, hint, error, className, value, onChange, min = 0, max = 100, ...rest } = props;
+  const share = { '--at': `${((value - min) / (max - min)) * 100}%` } as CSSProperties;
+  return (
+    <Field {...{ label, note, hint, error, className }}>
+      {(ids) => (
+        <input
+          {...ids}
+          {...rest}
+          type="range"
+          className={s.slider}
+          style={share}
+          min={min}
+          max={max}
+          value={value}
+          onChange={(event) => onChange(event.currentTarget.valueAsNumber)}
+        />
+      )}
+    </Field>
+  );
+}

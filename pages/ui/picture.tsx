@@ -1,0 +1,59 @@
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { classes } from './classes.ts';
+import { Icon } from './icon.tsx';
+import s from './picture.module.css';
+
+type PictureProps = {
+  src?: string | undefined;
+  alt: string;
+  /** Fills its frame. Only below 64 pixels: larger ones are judged by their edges. */
+  fill?: boolean;
+  selected?: boolean;
+  onOpen?: () => void;
+  className?: string;
+  /** A video or canvas in place of an image. */
+  children?: ReactNode;
+};
+
+/** A whole picture on its mat, square unless placed otherwise. The hairline keeps white grounds from melting away. */
+export function Picture({ src, alt, fill, selected, onOpen, className, children }: PictureProps) {
+  const look = {
+    className: classes(s.picture, className),
+    'data-fill': fill || undefined,
+    'data-selected': selected || undefined,
+  };
+  const content = children ?? <img src={src} alt={alt} loading="lazy" decoding="async" draggable={false} />;
+  if (!onOpen) return <span {...look}>{content}</span>;
+  return (
+    <button type="button" {...look} aria-label={alt} aria-pressed={selected} onClick={onOpen}>
+      {content}
+    </button>
+  );
+}
+
+type ThumbProps = Pick<PictureProps, 'src' | 'selected' | 'onOpen'> & {
+  /** Its name, written over its lower edge. */
+  label: string;
+  onRemove?: (() => void) | undefined;
+};
+
+/** A small picture among the settings. */
+export function Thumb({ src, label, selected, onOpen, onRemove }: ThumbProps) {
+  return (
+    <span className={s.thumb} title={label}>
+      <Picture src={src} alt={label} fill selected={selected} onOpen={onOpen} />
+      <span className={s.label}>{label}</span>
+      {onRemove && (
+        <button type="button" className={s.remove} aria-label={`删除${label}`} onClick={onRemove}>
+          <Icon of={X} size={12} />
+        </button>
+      )}
+    </span>
+  );
+}
+
+/** Thumbs and upload tiles in a row that wraps. */
+export function Strip({ children }: { children: ReactNode }) {
+  return <div className={s.strip}>{children}</div>;
+}

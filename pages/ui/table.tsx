@@ -1,0 +1,73 @@
+import type { ReactNode } from 'react';
+import { classes } from './classes.ts';
+import s from './table.module.css';
+
+export type Column<Row> = {
+  head: string;
+  cell: (row: Row) => ReactNode;
+  /** Amounts stand at the right, with their head. */
+  number?: boolean;
+  /** Keeps the cell on one line of at most so many pixels; a text is shown in full as its hint. */
+  cut?: number;
+  /** Share of the table, such as "22%". */
+  width?: string;
+};
+
+type TableProps<Row> = {
+  columns: readonly Column<Row>[];
+  rows: readonly Row[];
+  rowKey: (row: Row) => string | number;
+  isSelected?: (row: Row) => boolean;
+  /** The last column, with its actions, stays in view while the rest scrolls sideways. */
+  keepLast?: boolean;
+  dense?: boolean;
+  /** Stands in place of the rows when there are none. */
+  empty?: ReactNode;
+  /** Without a border of its own, inside a panel. */
+  bare?: boolean;
+  className?: string;
+};
+
+/** A table whose head stays in view while its rows scroll. */
+export function Table<Row>(props: TableProps<Row>) {
+  const { columns, rows, rowKey, isSelected, keepLast, dense, empty, bare, className } = props;
+  return (
+    <div className={classes(s.box, className)} data-bare={bare || undefined}>
+      <table className={s.table} data-keep-last={keepLast || undefined} data-dense={dense || undefined}>
+        <thead>
+          <tr>
+            {columns.map(({ head, number, width }) => (
+              <th key={head} data-number={number || undefined} style={{ width }}>
+                {head}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((row) => (
+            <tr key={rowKey(row)} aria-selected={isSelected?.(row)}>
+              {columns.map((column) => (
+                <Cell key={column.head} column={column} row={row} />
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      {rows.length === 0 && empty}
+    </div>
+  );
+}
+
+function Cell<Row>({ column, row }: { column: Column<Row>; row: Row }) {
+  const content = column.cell(row);
+  return (
+    <td
+      className={column.cut ? 'cut' : undefined}
+      style={{ maxWidth: column.cut }}
+      title={column.cut && typeof content === 'string' ? content : undefined}
+      data-number={column.number || undefined}
+    >
+      {content}
+    </td>
+  );
+}

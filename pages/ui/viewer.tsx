@@ -1,0 +1,70 @@
+import { ChevronLeft, ChevronRight, X } from 'lucide-react';
+import type { KeyboardEvent, ReactNode } from 'react';
+import { IconButton } from './button.tsx';
+import { Modal } from './modal.tsx';
+import s from './viewer.module.css';
+
+type ViewerProps = {
+  /** What it is, for its name and that of its close button. */
+  label?: string;
+  title: string;
+  /** Counted from 1. */
+  position?: number;
+  count?: number;
+  onMove?: (position: number) => void;
+  onClose: () => void;
+  /** The image or video. */
+  children: ReactNode;
+};
+
+/** One result as large as the window allows, with nothing else near it. Arrow keys move through several. */
+export function Viewer({
+  label = '生成结果预览',
+  title,
+  position = 1,
+  count = 1,
+  onMove,
+  onClose,
+  children,
+}: ViewerProps) {
+  const move = (by: number) => {
+    const next = position + by;
+    if (next >= 1 && next <= count) onMove?.(next);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'ArrowLeft') move(-1);
+    if (event.key === 'ArrowRight') move(1);
+  };
+  return (
+    <Modal label={label} light onClose={onClose} onKeyDown={onKeyDown} className={s.viewer}>
+      <header className={s.head}>
+        <p className="cut">
+          <b>{title}</b>
+          {count > 1 && ` · ${position} / ${count}`}
+        </p>
+        <IconButton icon={X} label={`关闭${label}`} onClick={onClose} />
+      </header>
+      {count > 1 && (
+        <IconButton
+          icon={ChevronLeft}
+          label="上一张"
+          kind="plain"
+          size="l"
+          aria-disabled={position <= 1}
+          onClick={() => move(-1)}
+        />
+      )}
+      <div className={s.stage}>{children}</div>
+      {count > 1 && (
+        <IconButton
+          icon={ChevronRight}
+          label="下一张"
+          kind="plain"
+          size="l"
+          aria-disabled={position >= count}
+          onClick={() => move(1)}
+        />
+      )}
+    </Modal>
+  );
+}

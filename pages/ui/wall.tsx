@@ -1,0 +1,82 @@
+import { type LucideIcon, X } from 'lucide-react';
+import type { CSSProperties, ReactNode } from 'react';
+import { Icon } from './icon.tsx';
+import { Spinner } from './spinner.tsx';
+import s from './wall.module.css';
+
+/** Cards of equal width, as many side by side as fit. `min` is their least width in pixels. */
+export function Wall({ min = 160, children }: { min?: number; children: ReactNode }) {
+  return (
+    <ul className={s.wall} style={{ '--min': `${min}px` } as CSSProperties}>
+      {children}
+    </ul>
+  );
+}
+
+type CardProps = {
+  /** A `Picture`, several in a `PictureGrid`, or a `CardStage` while there is none. */
+  picture: ReactNode;
+  /** A `Progress` on the lower edge of the picture. */
+  progress?: ReactNode;
+  title: string;
+  badge?: ReactNode;
+  /** Lines of facts, each in a `<p>`. */
+  children?: ReactNode;
+  /** Why it failed. */
+  error?: string | undefined;
+  /** Small quiet buttons that appear with pointer and keyboard. */
+  actions?: ReactNode;
+  /** Shows the actions always, under the text: the card needs the user. */
+  waiting?: boolean;
+  onClose?: (() => void) | undefined;
+  closeLabel?: string;
+};
+
+/** A result on the wall. The picture speaks; the words under it are small and in a fixed order. */
+export function Card(props: CardProps) {
+  const { picture, progress, title, badge, children, error, actions, waiting, onClose, closeLabel = '关闭' } = props;
+  return (
+    <li className={s.card}>
+      <div className={s.stage}>
+        {picture}
+        {onClose && (
+          <button type="button" className={s.close} aria-label={closeLabel} onClick={onClose}>
+            <Icon of={X} size={14} />
+          </button>
+        )}
+        {actions && !waiting && <div className={s.actions}>{actions}</div>}
+      </div>
+      {progress && <div className={s.progress}>{progress}</div>}
+      <div className={s.text}>
+        <div className={s.head}>
+          <b className="cut" title={title}>
+            {title}
+          </b>
+          {badge}
+        </div>
+        {children}
+        {error && (
+          <p className={s.error} title={error}>
+            {error}
+          </p>
+        )}
+      </div>
+      {actions && waiting && <div className={s.fixed}>{actions}</div>}
+    </li>
+  );
+}
+
+/** Stands where the picture will be: waiting, at work, or failed. */
+export function CardStage({ icon, failed, children }: { icon?: LucideIcon; failed?: boolean; children?: ReactNode }) {
+  return (
+    <div className={s.empty} data-failed={failed || undefined}>
+      {icon ? <Icon of={icon} size={24} /> : <Spinner size={20} />}
+      {children}
+    </div>
+  );
+}
+
+/** Four pictures of one task in the place of one. */
+export function PictureGrid({ children }: { children: ReactNode }) {
+  return <div className={s.grid}>{children}</div>;
+}
