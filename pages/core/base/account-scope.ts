@@ -65,7 +65,7 @@ export function taskAccountScope(task: { id: string; storageAccountScope?: strin
 /** Lays refreshed balances and permissions over the sign-in record, but only over that of the same account. */
 export function mergeSessionForScope<Session extends AccountRecord>(
   session: Session | null,
-  update: Partial<Session>,
+  update: AccountRecord,
   snapshot: AccountScopeSnapshot,
 ): Session | null {
   if (!session || !isAccountScopeCurrent(snapshot)) return session;

@@ -31,7 +31,7 @@ export function ticketIdOf(ticket: unknown): string {
 
 const cutNote = '\n\n[诊断内容过长，客户端已自动截断。]';
 
-/** The service refuses longer texts, so the end goes and a note says so. */
+/** The service refuses longer texts, so the end goes and a note says so. It counts UTF-16 code units, note included. */
 export function limitTicketContent(content: string, limit: number): string {
   const text = content.trim();
   return text.length <= limit ? text : text.slice(0, limit - cutNote.length) + cutNote;

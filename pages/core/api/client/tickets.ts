@@ -1,4 +1,5 @@
 import type { Fields } from '../../base/read-first.ts';
+import { limitTicketContent } from '../../base/ticket-fields.ts';
 import { withoutKeys } from '../../contracts/walk-request.ts';
 import { isContentTooLongText } from '../error-texts/cloud-failure.ts';
 import { path } from './path.ts';
@@ -6,7 +7,6 @@ import type { Body, Send } from './send.ts';
 
 const ticketContentMaxLength = 4500;
 const ticketContentRetryLength = 2600;
-const cutNote = '\n\n[诊断内容过长，客户端已自动截断。]';
 const retryNote = '\n\n[首次提交诊断内容超长，已用精简内容自动重试。]';
 
 export const ticketMethods = (send: Send) => ({
@@ -29,9 +29,7 @@ export const ticketMethods = (send: Send) => ({
 
 const isTicketTooLongError = (error: unknown) => error instanceof Error && isContentTooLongText(error.message);
 
-/** The limit counts UTF-16 code units of the trimmed content, the note included. */
 export function cutTicketContent(ticket: Fields, limit: number): Fields {
-  const content = typeof ticket.content === 'string' ? ticket.content.trim() : '';
-  if (content.length <= limit) return ticket;
-  return { ...ticket, content: content.slice(0, limit - cutNote.length) + cutNote };
+  const content = typeof ticket.content === 'string' ? ticket.content : '';
+  return content.trim().length <= limit ? ticket : { ...ticket, content: limitTicketContent(content, limit) };
 }
