@@ -1,3 +1,4 @@
+import { query } from './path.ts';
 import type { Body, Send } from './send.ts';
 
 export const accountMethods = (send: Send) => ({
@@ -8,6 +9,7 @@ export const accountMethods = (send: Send) => ({
   fetchAccountProfile: () => send.get('/account/me'),
   fetchQuota: () => send.get('/account/quota'),
   checkSession: () => send.get('/account/session/check'),
+  fetchAccountHistory: async (limit = 50, offset = 0) => send.get(`/account/history${query({ limit, offset })}`),
   listHistory: () => send.get('/account/history?limit=50&offset=0'),
   listSubaccounts: () => send.get('/account/subaccounts'),
   createSubaccount: (body: Body) => send.post('/account/subaccounts', body),

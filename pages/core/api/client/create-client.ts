@@ -10,6 +10,7 @@ import { ecommerceSetMethods } from './ecommerce-set.ts';
 import { generationV2Methods } from './generation-v2.ts';
 import { helpWriteMethods } from './help-write.ts';
 import { noticeMethods } from './notices.ts';
+import { poseMethods } from './pose.ts';
 import { rechargeMethods } from './recharge.ts';
 import { createSend } from './send.ts';
 import { subAccountMethods } from './sub-accounts.ts';
@@ -31,17 +32,20 @@ export interface ClientOptions {
 /** Every operation of the cloud service as one method, for one address and one sign-in. */
 export function createApiClient({ baseUrl = apiBaseUrl, accessToken = '', network }: ClientOptions = {}) {
   const send = createSend({ baseUrl, accessToken, network: () => network ?? pageNetwork() });
+  const account = accountMethods(send);
+  const generation = generationV2Methods(send);
   return {
     baseUrl: send.baseUrl,
     accessToken,
-    ...accountMethods(send),
+    ...account,
     ...subAccountMethods(send),
     ...applicationMethods(send),
     ...noticeMethods(send),
     ...ticketMethods(send),
     ...rechargeMethods(send),
     ...uploadMethods(send),
-    ...generationV2Methods(send),
+    ...generation,
+    ...poseMethods(send, { ...account, ...generation }),
     ...videoGenerationMethods(send),
     ...videoMethods(send),
     ...watermarkMethods(send),
