@@ -10,6 +10,7 @@ import { httpFetch } from './cloud/http-client.ts';
 import { registerCloud } from './cloud/register-cloud.ts';
 import { registerFoldersAndLinks } from './desktop/folders-and-links.ts';
 import type { Host } from './host.ts';
+import { registerImages } from './images/register-images.ts';
 import { createDeepLinks, protocolUrlFromArgv, registerProtocolClient } from './links/deep-links.ts';
 import { registerLocalPreviews } from './links/local-preview.ts';
 import type { Platform } from './platform/platform.ts';
@@ -26,6 +27,7 @@ const features: ((host: Host) => void | Promise<void>)[] = [
   registerFoldersAndLinks,
   registerRememberedLogin,
   registerCloud,
+  registerImages,
 ];
 
 /** Starts the host and resolves once the main window shows its page. A later launch only hands its link over and quits. */
