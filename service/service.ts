@@ -10,6 +10,7 @@ import { connectionTo, type ServiceConnection } from './connection.ts';
 import { Faults } from './faults.ts';
 import { accountRoutes } from './routes/account.ts';
 import { type AnnouncedVersion, applicationRoutes } from './routes/application.ts';
+import { generationV2Routes } from './routes/generation-v2.ts';
 import { mediaRoutes } from './routes/media.ts';
 import { noticeRoutes } from './routes/notices.ts';
 import { uploadRoutes } from './routes/uploads.ts';
@@ -50,6 +51,7 @@ export async function startService(
   applicationRoutes(app, context, () => version);
   uploadRoutes(app, context);
   noticeRoutes(app, context);
+  generationV2Routes(app, context);
   const media = mediaRoutes(
     context,
     options.samples ?? path.join(fileURLToPath(new URL('.', import.meta.url)), 'samples'),

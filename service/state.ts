@@ -12,6 +12,8 @@ export class ServiceState {
   readonly records: Records;
   readonly folder: string;
   readonly clock: Clock;
+  /** How long a generation takes. */
+  taskMs = 4000;
 
   private constructor(folder: string, clock: Clock) {
     this.folder = folder;

@@ -1,0 +1,66 @@
+import { type Ctx, refuse, type ServiceContext } from './app.ts';
+import type { GenerationTask, Hundredths } from './records.ts';
+import { resultName } from './routes/media.ts';
+
+export type TaskOrder = Pick<
+  GenerationTask,
+  'route' | 'clientRequestId' | 'model' | 'workspace' | 'businessMode' | 'body' | 'outputs'
+> & { points: Hundredths; wallet: 'image' | 'video' };
+
+/**
+ * Accepts a paid request: takes the points and starts the task. Every accepted request is charged, also one whose id is
+ * known already: a client that sends twice must show in the ledger.
+ */
+export function startTask({ state }: ServiceContext, c: Ctx, { wallet, ...order }: TaskOrder): GenerationTask {
+  const account = c.get('account');
+  const payer = state.account(account.billingId);
+  const reject = (status: number, detail: string): never => {
+    state.records.rejected.push(order.clientRequestId);
+    return refuse(status, detail);
+  };
+  if (order.points > payer[wallet]) reject(402, '点数不足，请充值后再试');
+  if (account.singleTaskLimit !== null && order.points > account.singleTaskLimit) reject(403, '超过单次任务点数上限');
+  if (account.dailyLimit !== null && state.used(account.id, 'today') + order.points > account.dailyLimit) {
+    reject(403, '超过今日点数上限');
+  }
+  if (account.totalLimit !== null && state.used(account.id, 'ever') + order.points > account.totalLimit) {
+    reject(403, '超过账号点数上限');
+  }
+  const { outcome = 'complete', delayMs = state.taskMs } = c.get('outcome') ?? {};
+  const now = state.clock.now();
+  const task: GenerationTask = {
+    id: state.id(order.route === 'v2' ? 'v2_' : 'task_'),
+    accountId: account.id,
+    createdAt: now,
+    readyAt: now + delayMs,
+    outcome,
+    ...order,
+  };
+  state.records.tasks.push(task);
+  state.charge(task, wallet);
+  state.save();
+  return task;
+}
+
+export type Progress = 'submitted' | 'running' | 'needs_review' | 'completed' | 'failed';
+
+/** How far a task is by now; a failed one gives its points back once. */
+export function progressOf({ state }: ServiceContext, task: GenerationTask): Progress {
+  const now = state.clock.now();
+  if (task.outcome === 'stuck') return 'running';
+  if (now < task.readyAt) {
+    if (task.outcome === 'review') return 'needs_review';
+    return now - task.createdAt < (task.readyAt - task.createdAt) / 4 ? 'submitted' : 'running';
+  }
+  if (task.outcome !== 'failed') return 'completed';
+  state.refund(task.id);
+  return 'failed';
+}
+
+/** The address of each result; an output that failed has none. */
+export function resultAddresses({ mediaAddress }: ServiceContext, task: GenerationTask): (string | undefined)[] {
+  return task.outputs.map((_, index) => {
+    const missing = task.outcome === 'no-results' || (task.outcome === 'partial' && index === task.outputs.length - 1);
+    return missing ? undefined : `${mediaAddress}/${resultName(task, index)}`;
+  });
+}

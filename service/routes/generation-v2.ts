@@ -1,0 +1,124 @@
+import {
+  buildGenerationV2Body,
+  type GenerationV2Body,
+} from '../../pages/core/contracts/generation-v2/request/canonical-body.ts';
+import { generationV2QueryPath } from '../../pages/core/contracts/generation-v2/task-reply.ts';
+import { record } from '../../pages/core/contracts/record.ts';
+import { bodyOf, type Routes, refuse, type ServiceContext } from '../app.ts';
+import { imageCapabilities, videoCapabilities } from '../capability-document.ts';
+import { progressOf, resultAddresses, startTask } from '../generation-tasks.ts';
+import { points } from '../points.ts';
+import type { GenerationTask } from '../records.ts';
+
+const pointsPerImage = 150;
+
+/** The newer route: one canonical body, one task, one answer that names everything it is about. */
+export function generationV2Routes(app: Routes, context: ServiceContext): void {
+  const { state } = context;
+
+  app.get('/client/generation-v2/capabilities', (c) => {
+    const contract = c.req.query('image_contract');
+    if (contract === undefined) return c.json(videoCapabilities());
+    return contract === 'gpt25_direct_submit_v1' ? c.json(imageCapabilities()) : refuse(422, '不支持的接口版本');
+  });
+
+  app.post('/client/generation-v2/submit', async (c) => {
+    const sent = await bodyOf(c);
+    const body = canonical(sent);
+    if (body.model !== 'image_gpt_2_5') refuse(422, '该模型暂未开放');
+    const task = startTask(context, c, {
+      route: 'v2',
+      clientRequestId: body.client_request_id ?? '',
+      model: body.model,
+      workspace: body.workspace,
+      businessMode: body.business_mode,
+      body,
+      outputs: outputsOf(body),
+      points: pointsPerImage * body.output_count,
+      wallet: 'image',
+    });
+    return c.json(reply(task));
+  });
+
+  const own = (accountId: number, found: (task: GenerationTask) => boolean) =>
+    state.records.tasks.find((task) => task.route === 'v2' && task.accountId === accountId && found(task));
+
+  app.get('/client/generation-v2/tasks/:id', (c) => {
+    const task = own(c.get('account').id, (one) => one.id === c.req.param('id'));
+    return task ? c.json(reply(task)) : refuse(404, '任务不存在');
+  });
+
+  app.get('/client/generation-v2/requests/:id', (c) => {
+    const id = c.req.param('id');
+    const task = own(c.get('account').id, (one) => one.clientRequestId === id);
+    const answer = { success: true, lookup_contract_version: 1, client_request_id: id, can_resubmit: false };
+    if (!task) {
+      const recovery = state.records.rejected.includes(id) ? 'rejected' : 'not_found';
+      return c.json({ ...answer, found: false, recovery_state: recovery, task_id: null, query_path: null });
+    }
+    return c.json({
+      ...answer,
+      found: true,
+      model_id: task.model,
+      generation_route: 'v2',
+      recovery_state: 'accepted',
+      task_id: task.id,
+      query_path: generationV2QueryPath(task.id),
+    });
+  });
+
+  const reply = (task: GenerationTask) => {
+    const status = progressOf(context, task);
+    const common = {
+      success: true,
+      model_id: task.model,
+      client_request_id: task.clientRequestId,
+      task_id: task.id,
+      query_path: generationV2QueryPath(task.id),
+      status,
+    };
+    if (status === 'failed') {
+      return { ...common, terminal: true, message: '内容安全审核未通过，请调整素材或描述后重试', data: { status: 3 } };
+    }
+    if (status !== 'completed') return { ...common, terminal: false, data: { status: status === 'submitted' ? 0 : 1 } };
+    const addresses = resultAddresses(context, task);
+    const urls = addresses.filter((address) => address !== undefined);
+    return {
+      ...common,
+      terminal: true,
+      output_count: task.outputs.length,
+      charged_points: points(task.points),
+      partial_success: urls.length > 0 && urls.length < addresses.length,
+      data: {
+        status: 2,
+        result_urls: urls,
+        ...(addresses.length > 1 && {
+          outputs: addresses.map((address, index) =>
+            address
+              ? { index, status: 'completed', result_url: address }
+              : { index, status: 'failed', error_code: 'OUTPUT_FAILED' },
+          ),
+        }),
+      },
+    };
+  };
+}
+
+/** The service takes a request only in the one form that both sides agreed on. */
+function canonical(sent: Record<string, unknown>): GenerationV2Body {
+  try {
+    const body = buildGenerationV2Body(sent, 'submit');
+    if (JSON.stringify(body) === JSON.stringify(sent)) return body;
+  } catch (error) {
+    return refuse(422, error instanceof Error ? error.message : '请求格式不正确', 'INVALID_REQUEST');
+  }
+  return refuse(422, '请求不是约定的格式', 'INVALID_REQUEST');
+}
+
+function outputsOf(body: GenerationV2Body): GenerationTask['outputs'] {
+  const [width = 1024, height = 1024] = String(body.aspectRatio).split('x').map(Number);
+  const params = record(body.params);
+  const rows = Number(params?.slice_rows ?? 1);
+  const cols = Number(params?.slice_cols ?? 1);
+  return Array.from({ length: body.output_count }, () => ({ width, height, rows, cols }));
+}
