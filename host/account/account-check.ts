@@ -1,4 +1,5 @@
 import { builtInServiceAddress } from '../../bridge/cloud.ts';
+import { fieldsOf } from '../bridge/read-arguments.ts';
 import type { HttpFetch } from '../cloud/http-client.ts';
 import { PlatformAccountSessionError } from './account-error.ts';
 
@@ -68,11 +69,8 @@ async function readLimited(reader: ByteReader, cancelled: AbortSignal): Promise<
 }
 
 function actorId(reply: Uint8Array): number {
-  const account = parseJson(reply);
-  if (typeof account === 'object' && account !== null && !Array.isArray(account) && 'actor_user_id' in account) {
-    const id = account.actor_user_id;
-    if (typeof id === 'number' && Number.isSafeInteger(id) && id > 0) return id;
-  }
+  const { actor_user_id: id } = fieldsOf(parseJson(reply));
+  if (typeof id === 'number' && Number.isSafeInteger(id) && id > 0) return id;
   throw new PlatformAccountSessionError('ACCOUNT_ME_INVALID_ACTOR');
 }
 
