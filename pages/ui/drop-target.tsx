@@ -1,5 +1,6 @@
 import { type LucideIcon, Plus, Upload } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
+import { classes } from './classes.ts';
 import s from './drop-target.module.css';
 import { Icon } from './icon.tsx';
 
@@ -15,22 +16,30 @@ type DropTargetProps = {
   onFiles: (files: File[]) => void;
   /** What a press does in place of the system's file dialog. */
   onPress?: () => void;
+  className?: string;
+  /** Shown in place of icon and texts. The title is still read aloud. */
+  children?: ReactNode;
 };
 
 /** Takes files by press, by keyboard and by dropping them on it. `accept` holds for the dialog only: check what was dropped. */
 export function DropTarget(props: DropTargetProps) {
   const { title, hint, tile, icon = tile ? Plus : Upload, accept, multiple = true, disabled, onFiles, onPress } = props;
+  const { className, children } = props;
   const [over, setOver] = useState(false);
   return (
     <label
-      className={s.target}
+      className={classes(s.target, className)}
       title={tile ? title : undefined}
       data-tile={tile || undefined}
       data-over={over || undefined}
     >
-      <Icon of={icon} />
-      {!tile && <b>{over ? '松开即可添加' : title}</b>}
-      {!tile && hint && !over && <span className="hint">{hint}</span>}
+      {children ?? (
+        <>
+          <Icon of={icon} />
+          {!tile && <b>{over ? '松开即可添加' : title}</b>}
+          {!tile && hint && !over && <span className="hint">{hint}</span>}
+        </>
+      )}
       {/* The real input lies invisibly over the whole target, so the browser itself brings press, keyboard and drop. */}
       <input
         type="file"
