@@ -15,8 +15,3 @@ export function checkForm(rules: readonly FormRule[]): VideoValidationResult {
   }
   return { valid: faults.size === 0, errorCodes: [...faults.keys()], messages: [...faults.values()] };
 }
-
-/** Stops a request that must not be sent; the message is the customer's text or a fixed code. */
-export function requireThat(condition: boolean, message: string): asserts condition {
-  if (!condition) throw new Error(message);
-}

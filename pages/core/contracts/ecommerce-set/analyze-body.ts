@@ -1,6 +1,6 @@
 import { type Fields, readFirstText } from '../../base/read-first.ts';
 import { recordOrEmpty, scalarText } from '../../base/reply-readers.ts';
-import { requireThat } from '../form-check.ts';
+import { refuseUnless } from '../refuse-unless.ts';
 import { stripForbiddenKeysKeepImageTokens } from '../request-rules/forbidden-keys.ts';
 import { ecommerceSetAssets, ecommerceSetMentions } from './assets.ts';
 import { assertConsecutiveItemIndexes, requireEcommerceSetCount } from './counts.ts';
@@ -16,7 +16,7 @@ export function buildEcommerceSetAnalyzeBody(request: Fields): Fields {
   const mentions = ecommerceSetMentions(notes.mentions, assets);
   const givenProfile = recordOrEmpty(request.analysis_profile);
   const profile = ecommerceSetAnalysisProfile(request.analysis_profile, assets);
-  requireThat(!profile || profile.image_count === imageCount, '套图分析配置数量与所选数量不一致');
+  refuseUnless(!profile || profile.image_count === imageCount, '套图分析配置数量与所选数量不一致');
 
   const givenTargets = request.target_items ?? givenProfile.target_items;
   const targetItems = ecommerceSetTargetItems(givenTargets);

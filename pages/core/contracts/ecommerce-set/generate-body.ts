@@ -1,5 +1,5 @@
 import { type Fields, readFirstText } from '../../base/read-first.ts';
-import { requireThat } from '../form-check.ts';
+import { refuseUnless } from '../refuse-unless.ts';
 import { stripForbiddenKeysKeepImageTokens } from '../request-rules/forbidden-keys.ts';
 import { ecommerceSetAssets } from './assets.ts';
 import { assertConsecutiveItemIndexes, requireEcommerceSetCount } from './counts.ts';
@@ -16,9 +16,9 @@ export function buildEcommerceSetGenerateBody(request: Fields): Fields {
   const items = ecommerceSetItems(request.items, manual);
   assertConsecutiveItemIndexes(items, imageCount);
   const contractVersion = request.item_contract_version ?? undefined;
-  requireThat(contractVersion === undefined || contractVersion === 2, '套图逐图合同版本不受支持');
+  refuseUnless(contractVersion === undefined || contractVersion === 2, '套图逐图合同版本不受支持');
   const assets = manual ? ecommerceSetAssets(request.assets) : [];
-  requireThat(!manual || assets.length === sizeOf(request.assets), '参考图片尚未上传完成，请稍后再生成');
+  refuseUnless(!manual || assets.length === sizeOf(request.assets), '参考图片尚未上传完成，请稍后再生成');
 
   return stripForbiddenKeysKeepImageTokens({
     mode: request.mode,

@@ -1,4 +1,4 @@
-import { requireThat } from '../form-check.ts';
+import { refuseUnless } from '../refuse-unless.ts';
 import { foldKey, isPlainRequestObject } from '../walk-request.ts';
 import { isCleanHttpAddress, isLocalMaterial } from '../web-address.ts';
 
@@ -17,8 +17,8 @@ function assertUploaded(value: unknown, isMaterial: boolean): void {
     for (const [key, entry] of Object.entries(value))
       assertUploaded(entry, isMaterial || materialKey.test(foldKey(key)));
   } else if (isMaterial && typeof value === 'string') {
-    requireThat(!isLocalMaterial(value), '视频素材必须先上传并使用服务端引用，不能提交本地路径或内联数据');
+    refuseUnless(!isLocalMaterial(value), '视频素材必须先上传并使用服务端引用，不能提交本地路径或内联数据');
     const isAddress = /^https?:/i.test(value.trim());
-    requireThat(!isAddress || isCleanHttpAddress(value), '视频素材地址不能包含凭证或非法字符');
+    refuseUnless(!isAddress || isCleanHttpAddress(value), '视频素材地址不能包含凭证或非法字符');
   }
 }

@@ -1,5 +1,5 @@
 import { type Fields, readFirstText } from '../../base/read-first.ts';
-import { requireThat } from '../form-check.ts';
+import { refuseUnless } from '../refuse-unless.ts';
 
 /** Names the model in every field that a server of any age reads, and the model as the page chose it. */
 export function withModelIdentity(parameters: Fields, modelId: string): Fields {
@@ -39,5 +39,5 @@ export function legacyImageModelId(value: unknown): string {
 
 export function refuseGpt25OnLegacyRoute(request: Fields): void {
   const ids = [request.model, request.model_id].map((id) => String(id).trim().toLowerCase());
-  requireThat(!ids.includes('image_gpt_2_5'), 'Ombrix3.5 必须使用已验证的专用图片生成接口');
+  refuseUnless(!ids.includes('image_gpt_2_5'), 'Ombrix3.5 必须使用已验证的专用图片生成接口');
 }

@@ -40,3 +40,12 @@ export function firstNonEmpty(source: unknown, keys: readonly string[], fallback
 export function readNumber(value: unknown): number {
   return typeof value === 'number' || typeof value === 'string' ? Number(value) : Number.NaN;
 }
+
+export function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
+/** A text without white space at its ends; '' for anything that is no text. */
+export function trimmedText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}

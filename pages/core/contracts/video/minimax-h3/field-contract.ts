@@ -9,7 +9,7 @@ import {
   firstField,
   type NamedField,
 } from '../capability/field-schemas.ts';
-import { firstDefined } from '../capability/read-record.ts';
+import { firstDefined, isFiniteNumber } from '../capability/read-record.ts';
 import { type H3MaterialContract, h3MaterialContractOf, schemaType } from './material-contract.ts';
 
 export const h3Resolutions: readonly string[] = ['768P', '2K'];
@@ -100,10 +100,6 @@ function offeredChoices<Choice>(
 
 function isText(value: unknown): value is string {
   return typeof value === 'string';
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return Number.isFinite(value);
 }
 
 function textOrNull(value: unknown): string | null {

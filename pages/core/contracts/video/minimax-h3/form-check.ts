@@ -1,5 +1,6 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { checkForm, type FormRule, type VideoValidationResult } from '../../form-check.ts';
+import { trimmedText } from '../capability/read-record.ts';
 import { type H3CapabilityView, isH3Enabled, isOnV2Route, parseMiniMaxH3Capability } from './capability.ts';
 import { h3Durations, h3Ratios, h3Resolutions, hasH3Defaults } from './field-contract.ts';
 import { type H3Material, type H3MaterialMode, h3MaterialRules, type MaterialCheckOptions } from './materials.ts';
@@ -22,7 +23,7 @@ export function validateH3Form(
   const hasMaterial = (role: string) => draft.materials.some((material) => material.role === role);
   return checkForm([
     ...capabilityRules(capability, view),
-    [typeof draft.prompt !== 'string' || draft.prompt.trim() === '', 'prompt_required', '请输入提示词'],
+    [trimmedText(draft.prompt) === '', 'prompt_required', '请输入提示词'],
     [!h3Durations.includes(draft.duration), 'duration_invalid', '时长必须是 4 到 15 秒的整数'],
     [!h3Resolutions.includes(draft.resolution), 'resolution_invalid', '分辨率仅支持 768P 或 2K'],
     [!h3Ratios.includes(draft.ratio), 'ratio_invalid', '画面比例不受支持'],

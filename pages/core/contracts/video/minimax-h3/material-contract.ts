@@ -2,7 +2,7 @@ import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { record } from '../../record.ts';
 import { sameMembers } from '../../same-members.ts';
 import { choiceValues, fieldSchemas } from '../capability/field-schemas.ts';
-import { firstDefined } from '../capability/read-record.ts';
+import { firstDefined, isFiniteNumber } from '../capability/read-record.ts';
 
 /** One list of materials with their roles, or a field for each frame and one for the images. */
 export type H3MaterialContract = 'image_refs' | 'role_fields';
@@ -119,7 +119,7 @@ function collectedMaxima(
 
 function numbersUnder(source: unknown, keys: readonly string[]): number[] {
   const fields = record(source);
-  return keys.map((key) => fields?.[key]).filter((value): value is number => Number.isFinite(value));
+  return keys.map((key) => fields?.[key]).filter(isFiniteNumber);
 }
 
 /** No number at all says nothing. */

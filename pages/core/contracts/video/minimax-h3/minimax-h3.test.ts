@@ -1,4 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import type { Fields } from '../../../base/read-first.ts';
+import capabilities from '../../generation-v2/capabilities/capabilities.fixture.json';
 import { parseMiniMaxH3Capability } from './capability.ts';
 import { videoEstimateText } from './estimate.ts';
 import { type H3Draft, validateH3Form } from './form-check.ts';
@@ -6,48 +8,16 @@ import { type H3Material, isSafeMaterialReference, validateH3Materials } from '.
 import { applyVideoModeSwitch, planVideoModeSwitch } from './mode-switch.ts';
 import { buildMiniMaxH3Request, type H3RequestInput } from './request-body.ts';
 
-const references = (...roles: string[]) => ({
-  type: 'array<object>',
-  default: [],
-  items: {
-    type: 'object',
-    properties: { role: { type: 'string', enum: roles }, asset_id: { type: 'string' }, url: { type: 'string' } },
-  },
-});
+interface DocumentEntry {
+  field_schema: Fields;
+  enum_options: { duration: number[]; resolution: string[]; ratio: string[] };
+  limits: Fields;
+}
 
-/** An entry of the verified route's document, as the video page marks it. */
+/** The entry of the verified route's document, as the video page marks it. */
 const verified = {
+  ...(capabilities.models.find(({ model }) => model === 'video_minimax_h3') as unknown as DocumentEntry),
   generationRoute: 'v2',
-  model: 'video_minimax_h3',
-  category: 'video_generation',
-  available: true,
-  disabled_reason: null,
-  supports_video_input: true,
-  supports_audio_input: true,
-  field_schema: {
-    prompt: { type: 'string' },
-    duration: { type: 'integer', default: 5, minimum: 4, maximum: 15 },
-    resolution: { type: 'enum', default: '2K' },
-    ratio: { type: 'enum', default: 'adaptive' },
-    image_refs: references('first_frame', 'last_frame', 'reference_image'),
-    video_refs: references('reference_video'),
-    audio_refs: references('reference_audio'),
-  },
-  enum_options: {
-    duration: [4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15],
-    resolution: ['768P', '2K'],
-    ratio: ['adaptive', '21:9', '16:9', '4:3', '1:1', '3:4', '9:16'],
-  },
-  limits: {
-    max_first_frame: 1,
-    max_last_frame: 1,
-    max_reference_images: 9,
-    max_reference_videos: 3,
-    max_reference_audios: 3,
-    max_video_count: 3,
-    max_audio_count: 3,
-    points_per_second: '1.00',
-  },
 };
 
 /** The older route lists its fields, and has one for each frame. */
@@ -138,7 +108,7 @@ describe('the capability', () => {
   });
 
   test('with a broken list of materials never falls back to single fields', () => {
-    const both = [...older.field_schema, { name: 'image_refs', ...verified.field_schema.image_refs }];
+    const both = [...older.field_schema, { name: 'image_refs', ...(verified.field_schema.image_refs as Fields) }];
     expect(parseMiniMaxH3Capability({ ...older, field_schema: both })?.materialContract).toBe('image_refs');
     const view = parseMiniMaxH3Capability({ ...older, field_schema: both, max_reference_images: 8 });
     expect(view).toMatchObject({ materialContract: null, disabledReason: 'MiniMax H3 参数配置不可用' });

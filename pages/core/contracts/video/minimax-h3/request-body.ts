@@ -1,5 +1,6 @@
 import { type BusinessMode, serverBusinessMode } from '../../../base/business-mode.ts';
-import { requireThat } from '../../form-check.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
+import { trimmedText } from '../capability/read-record.ts';
 import { isOnV2Route, minimaxH3ModelId, parseMiniMaxH3Capability } from './capability.ts';
 import { type H3Draft, validateH3Form } from './form-check.ts';
 import { h3ImageRoles } from './material-contract.ts';
@@ -40,14 +41,14 @@ export interface H3RequestBody {
 export function buildMiniMaxH3Request(input: H3RequestInput): H3RequestBody {
   const { capability, businessMode, draft } = input;
   const onV2Route = input.generationRoute === 'v2';
-  requireThat(onV2Route === isOnV2Route(capability), 'generation_route_mismatch');
-  requireThat(businessMode === 'domestic' || businessMode === 'crossBorder', 'business_mode_invalid');
-  const requestId = typeof input.clientRequestId === 'string' ? input.clientRequestId.trim() : '';
-  requireThat(requestId !== '', 'client_request_id_required');
-  requireThat(requestId.length <= 120, 'client_request_id_invalid');
+  refuseUnless(onV2Route === isOnV2Route(capability), 'generation_route_mismatch');
+  refuseUnless(businessMode === 'domestic' || businessMode === 'crossBorder', 'business_mode_invalid');
+  const requestId = trimmedText(input.clientRequestId);
+  refuseUnless(requestId !== '', 'client_request_id_required');
+  refuseUnless(requestId.length <= 120, 'client_request_id_invalid');
   const { errorCodes } = validateH3Form(capability, draft);
-  requireThat(errorCodes.length === 0, errorCodes.join(','));
-  requireThat(!onV2Route || !draft.materials.some(({ image_id }) => image_id), 'material_reference_invalid');
+  refuseUnless(errorCodes.length === 0, errorCodes.join(','));
+  refuseUnless(!onV2Route || !draft.materials.some(({ image_id }) => image_id), 'material_reference_invalid');
   return {
     ...(onV2Route ? { model: minimaxH3ModelId } : { model_id: minimaxH3ModelId }),
     workspace: 'video',

@@ -2,6 +2,7 @@ import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { checkForm, type FormRule, type VideoValidationResult } from '../../form-check.ts';
 import { safeHttpsUrl } from '../../web-address.ts';
 import { isCapabilityUsable } from '../capability/availability.ts';
+import { isFiniteNumber } from '../capability/read-record.ts';
 import { isAssetIdText } from '../material-reference.ts';
 import { type MotionTransferCapabilityView, mostReferenceImages, parseMotionTransferCapability } from './capability.ts';
 import { isWithinSpec } from './numeric-fields.ts';
@@ -107,13 +108,13 @@ function namesUploadedImage({ asset_id, url }: Fields): boolean {
 }
 
 function isDuration(value: unknown): value is number {
-  return Number.isFinite(value) && Number(value) > 0;
+  return isFiniteNumber(value) && value > 0;
 }
 
 /** The second at which an image starts to apply; null when that can't be. */
 function startSecond(reference: unknown, duration: unknown): number | null {
   const start = isRecord(reference) ? reference.start_time_seconds : undefined;
-  if (typeof start !== 'number' || !Number.isFinite(start) || start < 0) return null;
+  if (!isFiniteNumber(start) || start < 0) return null;
   return isDuration(duration) && start >= duration ? null : start;
 }
 

@@ -1,7 +1,8 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
-import { requireThat } from '../../form-check.ts';
+import { refuseUnless } from '../../refuse-unless.ts';
 import { safeHttpsUrl } from '../../web-address.ts';
 import { isCapabilityUsable } from '../capability/availability.ts';
+import { isFiniteNumber, trimmedText } from '../capability/read-record.ts';
 import { isAssetIdText } from '../material-reference.ts';
 import {
   type MotionQualityMode,
@@ -43,25 +44,25 @@ interface MotionReferenceBody {
 /** Builds the body to submit, or throws the code of the first fault. The request has the keys of the body. */
 export function buildMotionTransferRequest(request: unknown, capability: unknown): MotionTransferBody {
   const view = requireCapability(capability);
-  requireThat(isRecord(request), 'request_invalid');
-  requireThat(isMotionTransferModelId(request.model), 'model_invalid');
-  requireThat(request.model === view.model, 'capability_model_mismatch');
+  refuseUnless(isRecord(request), 'request_invalid');
+  refuseUnless(isMotionTransferModelId(request.model), 'model_invalid');
+  refuseUnless(request.model === view.model, 'capability_model_mismatch');
   const businessMode = request.business_mode;
-  requireThat(businessMode === 'domestic' || businessMode === 'crossBorder', 'business_mode_invalid');
-  const requestId = typeof request.client_request_id === 'string' ? request.client_request_id.trim() : '';
-  requireThat(requestId !== '', 'client_request_id_required');
+  refuseUnless(businessMode === 'domestic' || businessMode === 'crossBorder', 'business_mode_invalid');
+  const requestId = trimmedText(request.client_request_id);
+  refuseUnless(requestId !== '', 'client_request_id_required');
   const videoUrl = safeHttpsUrl(request.video_url);
-  requireThat(videoUrl !== undefined, 'video_url_invalid');
-  requireThat(request.image_url !== undefined, 'image_url_required');
+  refuseUnless(videoUrl !== undefined, 'video_url_invalid');
+  refuseUnless(request.image_url !== undefined, 'image_url_required');
   const imageUrl = safeHttpsUrl(request.image_url);
-  requireThat(imageUrl !== undefined, 'image_url_invalid');
+  refuseUnless(imageUrl !== undefined, 'image_url_invalid');
   const { duration } = request;
-  requireThat(isFiniteNumber(duration) && duration > 0, 'duration_invalid');
+  refuseUnless(isFiniteNumber(duration) && duration > 0, 'duration_invalid');
   const resolution = view.options.resolutions.find((option) => option === request.resolution);
-  requireThat(resolution !== undefined, 'resolution_invalid');
+  refuseUnless(resolution !== undefined, 'resolution_invalid');
   const references = referenceBodies(request.reference_images, duration, view.maxReferenceImages);
-  requireThat(references[0]?.url === imageUrl, 'image_url_mismatch');
-  requireThat(
+  refuseUnless(references[0]?.url === imageUrl, 'image_url_mismatch');
+  refuseUnless(
     !view.strictStartTimesIncreasing || areIncreasing(references),
     'reference_image_start_time_not_increasing',
   );
@@ -83,15 +84,15 @@ export function buildMotionTransferRequest(request: unknown, capability: unknown
 
 function requireCapability(capability: unknown): MotionTransferCapabilityView {
   const view = parseMotionTransferCapability(capability);
-  requireThat(view !== null, 'capability_missing');
-  requireThat((capability as Fields).enabled === true, 'capability_disabled');
-  requireThat(isCapabilityUsable(capability), 'capability_unavailable');
-  requireThat(view.contractValid, 'capability_contract_invalid');
+  refuseUnless(view !== null, 'capability_missing');
+  refuseUnless((capability as Fields).enabled === true, 'capability_disabled');
+  refuseUnless(isCapabilityUsable(capability), 'capability_unavailable');
+  refuseUnless(view.contractValid, 'capability_contract_invalid');
   return view;
 }
 
 function referenceBodies(references: unknown, duration: number, maximum: number): MotionReferenceBody[] {
-  requireThat(
+  refuseUnless(
     Array.isArray(references) && references.length >= 1 && references.length <= maximum,
     'reference_image_count_invalid',
   );
@@ -99,15 +100,15 @@ function referenceBodies(references: unknown, duration: number, maximum: number)
 }
 
 function referenceBody(reference: unknown, duration: number, isFirst: boolean): MotionReferenceBody {
-  requireThat(isRecord(reference), 'reference_image_invalid');
+  refuseUnless(isRecord(reference), 'reference_image_invalid');
   const { asset_id: assetId, start_time_seconds: start } = reference;
-  requireThat(!isFirst || reference.url !== undefined, 'reference_image_first_url_required');
-  requireThat(assetId !== undefined || reference.url !== undefined, 'reference_image_invalid');
-  requireThat(assetId === undefined || isAssetIdText(assetId), 'reference_image_asset_id_invalid');
+  refuseUnless(!isFirst || reference.url !== undefined, 'reference_image_first_url_required');
+  refuseUnless(assetId !== undefined || reference.url !== undefined, 'reference_image_invalid');
+  refuseUnless(assetId === undefined || isAssetIdText(assetId), 'reference_image_asset_id_invalid');
   const url = safeHttpsUrl(reference.url);
-  requireThat(reference.url === undefined || url !== undefined, 'reference_image_url_invalid');
-  requireThat(isFiniteNumber(start) && start >= 0 && start < duration, 'reference_image_start_time_invalid');
-  requireThat(!isFirst || start === 0, 'reference_image_first_start_time_invalid');
+  refuseUnless(reference.url === undefined || url !== undefined, 'reference_image_url_invalid');
+  refuseUnless(isFiniteNumber(start) && start >= 0 && start < duration, 'reference_image_start_time_invalid');
+  refuseUnless(!isFirst || start === 0, 'reference_image_first_start_time_invalid');
   return { ...(assetId && { asset_id: assetId }), ...(url && { url }), start_time_seconds: start };
 }
 
@@ -122,17 +123,17 @@ function paramsBody(
   resolution: MotionResolution,
   view: MotionTransferCapabilityView,
 ): MotionTransferBody['params'] {
-  requireThat(isRecord(params), 'params_invalid');
+  refuseUnless(isRecord(params), 'params_invalid');
   const { frame_rate, jitter_strength, pose_strength } = params;
-  requireThat(isFiniteNumber(frame_rate), 'frame_rate_invalid');
-  requireThat(isFiniteNumber(jitter_strength), 'jitter_strength_invalid');
-  requireThat(isFiniteNumber(pose_strength), 'pose_strength_invalid');
-  requireThat(isWithinSpec(frame_rate, view.numeric.frame_rate), 'frame_rate_invalid');
-  requireThat(isWithinSpec(jitter_strength, view.numeric.jitter_strength), 'jitter_strength_invalid');
-  requireThat(isWithinSpec(pose_strength, view.numeric.pose_strength), 'pose_strength_invalid');
-  requireThat(params.output_resolution === resolution, 'output_resolution_invalid');
+  refuseUnless(isFiniteNumber(frame_rate), 'frame_rate_invalid');
+  refuseUnless(isFiniteNumber(jitter_strength), 'jitter_strength_invalid');
+  refuseUnless(isFiniteNumber(pose_strength), 'pose_strength_invalid');
+  refuseUnless(isWithinSpec(frame_rate, view.numeric.frame_rate), 'frame_rate_invalid');
+  refuseUnless(isWithinSpec(jitter_strength, view.numeric.jitter_strength), 'jitter_strength_invalid');
+  refuseUnless(isWithinSpec(pose_strength, view.numeric.pose_strength), 'pose_strength_invalid');
+  refuseUnless(params.output_resolution === resolution, 'output_resolution_invalid');
   const qualityMode = view.options.qualityModes.find((option) => option === params.quality_mode);
-  requireThat(qualityMode !== undefined, 'quality_mode_invalid');
+  refuseUnless(qualityMode !== undefined, 'quality_mode_invalid');
   return {
     frame_rate,
     output_resolution: resolution,
@@ -142,8 +143,4 @@ function paramsBody(
     capability_driven: true,
     feature: 'motion_transfer',
   };
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return Number.isFinite(value);
 }
