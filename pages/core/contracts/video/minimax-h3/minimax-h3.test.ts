@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { Fields } from '../../../base/read-first.ts';
 import capabilities from '../../generation-v2/capabilities/capabilities.fixture.json';
+import { buildGenerationV2Body } from '../../generation-v2/request/canonical-body.ts';
 import { parseMiniMaxH3Capability } from './capability.ts';
 import { videoEstimateText } from './estimate.ts';
 import { type H3Draft, validateH3Form } from './form-check.ts';
@@ -261,6 +262,12 @@ describe('the request', () => {
     ],
   ])('%s', (_case, input, materials, body) => {
     expect(JSON.stringify(buildMiniMaxH3Request({ ...input, draft: { ...draft, materials } }))).toBe(body);
+  });
+
+  test('is taken by the verified route as it is', () => {
+    const materials = [uploaded('reference_video'), uploaded('reference_image')];
+    const body = buildMiniMaxH3Request({ ...v2Request, draft: { ...draft, materials } });
+    expect(buildGenerationV2Body({ ...body }, 'quote')).toEqual(body);
   });
 
   test('with frames on the older route', () => {

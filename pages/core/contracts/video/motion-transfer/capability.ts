@@ -14,9 +14,12 @@ import { motionTransferModelIdOf } from './model-list.ts';
 import { defaultKeys, hasOnlyTypes, type NumericFieldSpec, numericFieldSpec } from './numeric-fields.ts';
 import { demandsIncreasingStartTimes } from './strict-start-times.ts';
 
-const contractVersion = 'motion_transfer_v9';
-const submitEndpoint = '/client/generation/video-runninghub-motion/submit';
-const queryEndpoint = '/client/generation/video-runninghub-motion/tasks/{task_id}';
+/** What the service states about the contract that this program knows. */
+export const motionTransferContract = {
+  contract_version: 'motion_transfer_v9',
+  submit_endpoint: '/client/generation/video-runninghub-motion/submit',
+  query_endpoint: '/client/generation/video-runninghub-motion/tasks/{task_id}',
+};
 
 export const motionResolutions = ['480P', '720P'] as const;
 export const motionQualityModes = ['fast', 'quality'] as const;
@@ -65,9 +68,7 @@ export function parseMotionTransferCapability(capability: unknown): MotionTransf
     Object.values(numeric).every((spec) => spec !== null) &&
     maxReferenceImages !== null &&
     strictStartTimesIncreasing &&
-    capability.contract_version === contractVersion &&
-    capability.submit_endpoint === submitEndpoint &&
-    capability.query_endpoint === queryEndpoint &&
+    Object.entries(motionTransferContract).every(([key, value]) => capability[key] === value) &&
     hasKnownPrice(capability);
   const disabledReason = disabledReasonOf(capability, contractValid);
 
