@@ -1,0 +1,33 @@
+import { request } from 'node:https';
+import { Readable } from 'node:stream';
+import type { Service } from '../../service/service.ts';
+
+/** The page's own HTTP client, which finds the service under its real names. */
+export function serviceFetch(service: Service): typeof fetch {
+  return async (input, init) => {
+    const sent = new Request(input, init);
+    const url = new URL(sent.url);
+    const body = Buffer.from(await sent.arrayBuffer());
+    return new Promise((resolve, reject) => {
+      const message = request(
+        {
+          host: '127.0.0.1',
+          port: service.port,
+          servername: url.hostname,
+          path: url.pathname + url.search,
+          method: sent.method,
+          headers: { ...Object.fromEntries(sent.headers), host: url.host, 'content-length': body.length },
+          rejectUnauthorized: false,
+          agent: false,
+        },
+        (reply) => {
+          const { statusCode: status = 0, headers } = reply;
+          const type = headers['content-type'] ?? '';
+          resolve(new Response(Readable.toWeb(reply) as ReadableStream, { status, headers: { 'content-type': type } }));
+        },
+      );
+      message.on('error', () => reject(new TypeError('fetch failed')));
+      message.end(body);
+    });
+  };
+}
