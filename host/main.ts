@@ -5,6 +5,7 @@ import {
 } from './account/account-bridge.ts';
 import { createPlatformAccountSession } from './account/account-session.ts';
 import { registerRememberedLogin } from './account/remembered-login.ts';
+import { registerAssets } from './assets/register-assets.ts';
 import { createBridgeServer } from './bridge/serve.ts';
 import { httpFetch } from './cloud/http-client.ts';
 import { registerCloud } from './cloud/register-cloud.ts';
@@ -28,6 +29,7 @@ const features: ((host: Host) => void | Promise<void>)[] = [
   registerRememberedLogin,
   registerCloud,
   registerImages,
+  registerAssets,
 ];
 
 /** Starts the host and resolves once the main window shows its page. A later launch only hands its link over and quits. */

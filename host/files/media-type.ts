@@ -64,3 +64,7 @@ function extensionFromAddress(asset: string): string {
   if (URL.canParse(asset)) return /\.([a-z0-9]{2,5})$/i.exec(new URL(asset).pathname)?.[1]?.toLowerCase() ?? 'bin';
   return path.extname(asset).slice(1).toLowerCase() || 'bin';
 }
+
+/** Whether the bytes begin like an MP4 or QuickTime file, or like a Matroska or WebM file. */
+export const hasSupportedVideoSignature = (bytes: Uint8Array): boolean =>
+  ascii(bytes, 4, 8) === 'ftyp' || beginsWith(bytes, 0x1a, 0x45, 0xdf, 0xa3);

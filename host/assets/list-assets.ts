@@ -1,0 +1,35 @@
+import type { LocalAssetItem, StoredLocalAsset } from '../../bridge/assets.ts';
+import { fieldsOf, listOf, trimmedText } from '../bridge/read-arguments.ts';
+import { localPreviewUrl } from '../links/local-preview.ts';
+import { normalizeLocalAssetType } from './asset-types.ts';
+
+/** The entries that fit the filter: favourites first, then the newest. */
+export function filterLocalAssets(items: StoredLocalAsset[], filter: unknown): StoredLocalAsset[] {
+  const { query, types, kind, favoriteOnly } = fieldsOf(filter);
+  const wantedText = trimmedText(query).toLowerCase();
+  const wantedTypes = Array.isArray(types) ? new Set(types.map((type) => normalizeLocalAssetType(type))) : undefined;
+  const wantedKind = kind === 'all' ? '' : kind;
+  return items
+    .filter(
+      (item) =>
+        (!wantedTypes || wantedTypes.has(item.type)) &&
+        (!wantedKind || item.kind === wantedKind) &&
+        (!favoriteOnly || item.favorite) &&
+        (!wantedText || searchText(item).includes(wantedText)),
+    )
+    .sort((a, b) => Number(Boolean(b.favorite)) - Number(Boolean(a.favorite)) || compare(changedAt(b), changedAt(a)));
+}
+
+const changedAt = (item: StoredLocalAsset) => item.updatedAt || item.createdAt || '';
+const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
+
+const searchText = ({ name, originalFileName, type, kind, source, tags }: StoredLocalAsset) =>
+  [name, originalFileName, type, kind, source, ...listOf(tags)].join(' ').toLowerCase();
+
+/** The entry as pages receive it. An image is its own thumbnail. */
+export function localAssetToRenderer(item: StoredLocalAsset): LocalAssetItem {
+  const { filePath, thumbnailPath } = item;
+  const previewUrl = filePath ? localPreviewUrl(filePath) : '';
+  const hasOwnThumbnail = thumbnailPath && thumbnailPath !== filePath;
+  return { ...item, previewUrl, thumbnailUrl: hasOwnThumbnail ? localPreviewUrl(thumbnailPath) : previewUrl };
+}

@@ -1,0 +1,80 @@
+import { assetOperations, type ImportAssetsReply, type PublicMediaReply } from '../../bridge/assets.ts';
+import type { Host } from '../host.ts';
+import { maskedError } from '../text/error-text.ts';
+import { localAssetRoot, openAssetLibrary } from './asset-library.ts';
+import { deleteLocalAsset, readLocalAssetFile, updateLocalAsset } from './change-assets.ts';
+import { importLocalAssets } from './import-assets.ts';
+import { filterLocalAssets, localAssetToRenderer } from './list-assets.ts';
+import { readCanvasPublicMedia } from './read-public-media.ts';
+
+export function registerAssets({ platform, serve, isTrusted }: Pick<Host, 'platform' | 'serve' | 'isTrusted'>): void {
+  const root = localAssetRoot(platform);
+  const library = openAssetLibrary(root);
+
+  serve(assetOperations.localAssetsRoot, () => root);
+
+  serve(assetOperations.listLocalAssets, async (_caller, filter) => {
+    const entries = await library.index.read().catch(() => []);
+    return { ok: true, items: filterLocalAssets(entries, filter).map(localAssetToRenderer), root };
+  });
+
+  const importFailure = (error: string): ImportAssetsReply => ({
+    ok: false,
+    canceled: false,
+    items: [],
+    errors: [error],
+    root,
+  });
+  serve(
+    assetOperations.importLocalAssets,
+    (_caller, request) =>
+      importLocalAssets(library, request, { platform }).catch((error) =>
+        importFailure(maskedError(error, '导入资产失败')),
+      ),
+    () => importFailure('媒体导入来源不受信任'),
+  );
+
+  serve(assetOperations.updateLocalAsset, (_caller, change) =>
+    updateLocalAsset(library, change).then(
+      (entry) => ({ ok: true as const, item: localAssetToRenderer(entry) }),
+      (error) => ({ ok: false as const, error: maskedError(error, '更新资产失败') }),
+    ),
+  );
+
+  serve(assetOperations.deleteLocalAsset, (_caller, id) =>
+    deleteLocalAsset(library, id).then(
+      (deleted) => ({ ok: true, deleted }),
+      (error) => ({ ok: false, deleted: false, error: maskedError(error, '删除资产失败') }),
+    ),
+  );
+
+  serve(assetOperations.readLocalAssetFile, (_caller, id) =>
+    readLocalAssetFile(library, id).then(
+      (file) => ({ ok: true, ...file }),
+      (error) => ({
+        ok: false,
+        id: typeof id === 'string' ? id : '',
+        name: '',
+        mimeType: '',
+        bytes: new Uint8Array(),
+        error: maskedError(error, '读取资产失败'),
+      }),
+    ),
+  );
+
+  const mediaFailure = (error: string): PublicMediaReply => ({
+    ok: false,
+    name: '',
+    mimeType: '',
+    bytes: new Uint8Array(),
+    error,
+  });
+  serve(assetOperations.readPublicMediaFile, async (caller, request) => {
+    try {
+      const media = await readCanvasPublicMedia(request);
+      return isTrusted(caller) ? { ok: true, ...media } : mediaFailure('媒体读取已取消');
+    } catch (error) {
+      return mediaFailure(isTrusted(caller) ? maskedError(error, '读取公开媒体失败') : '媒体读取已取消');
+    }
+  });
+}

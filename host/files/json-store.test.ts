@@ -1,0 +1,63 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { jsonStore } from './json-store.ts';
+
+let folder: string;
+let file: string;
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'json-'));
+  file = path.join(folder, 'deeper', 'list.json');
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+const open = () =>
+  jsonStore<number[]>(
+    file,
+    (value) => (Array.isArray(value) ? value : undefined),
+    () => [],
+  );
+const add = (store: ReturnType<typeof open>, number: number) =>
+  store.change(async (list, save) => {
+    await new Promise((rest) => setTimeout(rest, 5));
+    list.push(number);
+    await save();
+    return list.length;
+  });
+
+test('changes follow one another, also after one that fails', async () => {
+  const store = open();
+  const failed = store.change(async () => {
+    throw new Error('on purpose');
+  });
+  const counts = [add(store, 1), add(store, 2), add(store, 3)];
+  await expect(failed).rejects.toThrow('on purpose');
+  expect(await Promise.all(counts)).toEqual([1, 2, 3]);
+  expect(await readFile(file, 'utf8')).toBe('[\n  1,\n  2,\n  3\n]');
+  expect(await readdir(path.dirname(file))).toEqual(['list.json']);
+});
+
+test.each(['[1, 2', '{"a":1}', ''])('a damaged file is set aside before the first write: %j', async (damaged) => {
+  await mkdir(path.dirname(file));
+  await writeFile(file, damaged);
+  const store = open();
+  expect(await store.read()).toEqual([]);
+  expect(await store.change(async (list) => list.length)).toBe(0);
+  expect(await readFile(file, 'utf8')).toBe(damaged);
+
+  await add(store, 1);
+  await add(store, 2);
+  const [kept = '', ...others] = (await readdir(path.dirname(file))).filter((name) => name.includes('damaged'));
+  expect(others).toEqual([]);
+  expect(await readFile(path.join(path.dirname(file), kept), 'utf8')).toBe(damaged);
+  expect(await store.read()).toEqual([1, 2]);
+});
+
+test('a file that cannot be read is never replaced', async () => {
+  await mkdir(file, { recursive: true }); // reading a folder fails for every user
+  const store = open();
+  await expect(store.read()).rejects.toThrow('EISDIR');
+  await expect(add(store, 1)).rejects.toThrow('EISDIR');
+  expect(await readdir(path.dirname(file))).toEqual(['list.json']);
+});

@@ -1,0 +1,76 @@
+import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import path from 'node:path';
+
+export interface JsonStore<Value> {
+  /** What the file holds; the empty value when it is missing or damaged. Fails when it exists but can't be read. */
+  read(): Promise<Value>;
+  /**
+   * Changes follow one another, each on what the one before has left. The work changes the value and saves it when it
+   * wants to. A file that can't be read is never replaced: the change fails before its work begins.
+   */
+  change<Result>(work: (value: Value, save: () => Promise<void>) => Promise<Result>): Promise<Result>;
+}
+
+/** One JSON file that is read and replaced as a whole. `accept` answers undefined for a value that isn't of this store. */
+export function jsonStore<Value>(
+  file: string,
+  accept: (value: unknown) => Value | undefined,
+  empty: () => Value,
+): JsonStore<Value> {
+  let lastChange: Promise<unknown> = Promise.resolve();
+
+  async function load(): Promise<{ value: Value; damaged: boolean }> {
+    let text: string;
+    try {
+      text = await readFile(file, 'utf8');
+    } catch (error) {
+      if ((error as { code?: string }).code === 'ENOENT') return { value: empty(), damaged: false };
+      throw error;
+    }
+    const value = accept(parsed(text));
+    return value === undefined ? { value: empty(), damaged: true } : { value, damaged: false };
+  }
+
+  return {
+    read: async () => (await load()).value,
+    change(work) {
+      const change = lastChange.then(async () => {
+        const stored = await load();
+        return work(stored.value, async () => {
+          if (stored.damaged) await rename(file, `${file}.damaged-${Date.now()}`);
+          stored.damaged = false;
+          await replaceJson(file, stored.value);
+        });
+      });
+      lastChange = change.catch(() => {});
+      return change;
+    },
+  };
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** A reader sees the old file or the new one, also after a power cut. */
+async function replaceJson(file: string, value: unknown): Promise<void> {
+  await mkdir(path.dirname(file), { recursive: true });
+  const temporary = `${file}.${process.pid}.${Date.now()}.tmp`;
+  try {
+    const handle = await open(temporary, 'w');
+    try {
+      await handle.writeFile(JSON.stringify(value, null, 2));
+      await handle.sync();
+    } finally {
+      await handle.close();
+    }
+    await rename(temporary, file);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
