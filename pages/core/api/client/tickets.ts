@@ -29,7 +29,7 @@ export const ticketMethods = (send: Send) => ({
 
 const isTicketTooLongError = (error: unknown) => error instanceof Error && isContentTooLongText(error.message);
 
-export function cutTicketContent(ticket: Fields, limit: number): Fields {
+function cutTicketContent(ticket: Fields, limit: number): Fields {
   const content = typeof ticket.content === 'string' ? ticket.content : '';
   return content.trim().length <= limit ? ticket : { ...ticket, content: limitTicketContent(content, limit) };
 }

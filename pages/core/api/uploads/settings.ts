@@ -59,8 +59,8 @@ export async function cachedUploadConfig(
   given?: unknown,
 ): Promise<UploadConfig> {
   const stored = cache.get(client);
-  if (given === undefined && stored && Date.now() < stored.expiresAt) return stored.config;
-  const config = normalizeUploadConfig(given ?? (await fetchedSettings(client)));
+  if (!given && stored && Date.now() < stored.expiresAt) return stored.config;
+  const config = normalizeUploadConfig(given || (await fetchedSettings(client)));
   cache.set(client, { config, expiresAt: Date.now() + uploadConfigCacheMs });
   return config;
 }

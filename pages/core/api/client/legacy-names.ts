@@ -1,0 +1,15 @@
+const workspaceNames = new Map([
+  ['product', 'product_main'],
+  ['white', 'white_bg'],
+  ['buyer_show', 'poster'],
+]);
+
+/** The workspace as the older generation route writes it. */
+export function workspaceWireName(workspace: string): string {
+  return workspaceNames.get(workspace) ?? workspace;
+}
+
+/** Neither a path segment with a meaning of its own, nor a reservation, nor a task of the verified route. */
+export function isLegacyTaskId(value: unknown): value is string {
+  return typeof value === 'string' && /^(?!_reserve_|v2_)\w[\w.:-]{0,119}$/i.test(value);
+}
