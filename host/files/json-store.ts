@@ -1,5 +1,6 @@
-import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readFile, rename } from 'node:fs/promises';
 import path from 'node:path';
+import { replaceFile } from './replace-file.ts';
 
 export interface JsonStore<Value> {
   /** What the file holds; the empty value when it is missing or damaged. Fails when it exists but can't be read. */
@@ -56,21 +57,15 @@ function parsed(text: string): unknown {
   }
 }
 
-/** A reader sees the old file or the new one, also after a power cut. */
 async function replaceJson(file: string, value: unknown): Promise<void> {
   await mkdir(path.dirname(file), { recursive: true });
-  const temporary = `${file}.${process.pid}.${Date.now()}.tmp`;
-  try {
+  await replaceFile(file, async (temporary) => {
     const handle = await open(temporary, 'w');
     try {
       await handle.writeFile(JSON.stringify(value, null, 2));
-      await handle.sync();
+      await handle.sync(); // or a power cut may leave an empty file under the name
     } finally {
       await handle.close();
     }
-    await rename(temporary, file);
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
-    throw error;
-  }
+  });
 }

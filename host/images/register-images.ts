@@ -1,6 +1,7 @@
 import { folderOperations } from '../../bridge/desktop.ts';
 import { imageOperations } from '../../bridge/images.ts';
 import type { Host } from '../host.ts';
+import { showMediaContextMenu } from './media-menu.ts';
 import { cacheGeneratedAsset, defaultCacheRoot } from './result-cache.ts';
 import { saveGeneratedImages } from './save-results.ts';
 import { sliceGeneratedImage } from './slice-collage.ts';
@@ -13,4 +14,5 @@ export function registerImages({ platform, serve }: Host): void {
   );
   serve(imageOperations.cacheGeneratedAsset, (_caller, request) => cacheGeneratedAsset(cacheRoot, request));
   serve(imageOperations.saveGeneratedImages, (_caller, request) => saveGeneratedImages(platform, request));
+  serve(imageOperations.showMediaContextMenu, (_caller, request) => showMediaContextMenu(request, { platform }));
 }
