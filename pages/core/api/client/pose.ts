@@ -31,6 +31,12 @@ import { type Body, limitedTo, type Send, whole } from './send.ts';
 type OtherCalls = Pick<ReturnType<typeof accountMethods>, 'fetchAccountHistory'> &
   Pick<ReturnType<typeof generationV2Methods>, 'queryTask'>;
 
+interface PoseDepthRequest {
+  clientRequestId: string;
+  referenceAssetId: string;
+  depthAssetId: string;
+}
+
 const mannequin = { ...limitedTo(120), headers: { 'X-Pose-Mannequin-Contract': '2' } };
 const isMissing = (error: unknown) => error instanceof ApiRequestError && error.status === 404;
 
@@ -74,7 +80,7 @@ export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: Othe
     },
     getPoseAssetAccess: async (assetId: string) => send.get(path`/client/pose/assets/${assetId}/access`),
 
-    confirmPoseDepth: async ({ clientRequestId, referenceAssetId, depthAssetId }: Record<string, string>) =>
+    confirmPoseDepth: async ({ clientRequestId, referenceAssetId, depthAssetId }: PoseDepthRequest) =>
       send.post('/client/pose/depth/confirm', { clientRequestId, referenceAssetId, depthAssetId }),
     preparePoseMannequin: (body: Body) => send.post('/client/pose/mannequin/prepare', body, mannequin),
     getPoseMannequinPreparation: async (id: string) => send.get(path`/client/pose/mannequin/preparations/${id}`),
