@@ -1,5 +1,8 @@
+/** What most of the program needs of a page store; tests hand in one that is full or damaged. */
+export type TextStore = Pick<Storage, 'getItem' | 'setItem'>;
+
 /** What a store holds under the key; null when that is missing or can't be read. */
-export function readStoredJson(store: Storage, key: string): unknown {
+export function readStoredJson(store: TextStore, key: string): unknown {
   try {
     return JSON.parse(store.getItem(key) ?? 'null');
   } catch {
@@ -8,7 +11,7 @@ export function readStoredJson(store: Storage, key: string): unknown {
 }
 
 /** False: the store is full. For what may be lost, such as drafts; what was paid for needs more than this. */
-export function writeStoredJson(store: Storage, key: string, value: unknown): boolean {
+export function writeStoredJson(store: TextStore, key: string, value: unknown): boolean {
   try {
     store.setItem(key, JSON.stringify(value));
     return true;

@@ -16,6 +16,8 @@ export const accountRunKeys = {
   templateUnlocked: 'plrn.template.unlocked.v1',
   formDrafts: 'plrn.form.drafts.v1',
   batchDrafts: 'plrn.batch.drafts.v1',
+  /** Followed by the id of a task. */
+  resultImages: 'plrn.result.images.',
 };
 
 /** Belong to the computer, whoever is signed in. */

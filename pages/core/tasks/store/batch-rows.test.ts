@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import {
+  batchCompletionNoticeKey,
+  batchRowsFinished,
+  batchRowsSummary,
+  isBatchCompletionAcked,
+  markBatchCompletionAcked,
+  storedBatchRowsFromTasks,
+} from './batch-rows.ts';
+import { memoryStorage } from './memory-storage.fixture.ts';
+
+const row = (id: string, fields: Partial<StoredGenerationTask> = {}): StoredGenerationTask => ({
+  id,
+  businessMode: 'domestic',
+  page: 'batch',
+  workspace: '主图批量',
+  status: '已完成',
+  ...fields,
+});
+
+test('the run that changed last is shown in the order of its rows', () => {
+  const tasks = [
+    row('x-1', { workspace: '详情批量' }),
+    row('batch-9-10', { title: '风衣', progress: 130, message: '已保存' }),
+    row('batch-8-1'),
+    row('batch-9-2', { taskId: 't2', progress: 40 }),
+    row('batch-9-1', { page: 'product' }),
+    row('batch-9-1', { businessMode: 'crossBorder' }),
+    row('batch-9-1', { status: undefined }),
+  ];
+  expect(storedBatchRowsFromTasks('domestic', '主图批量', tasks)).toEqual([
+    { id: 'batch-9-1', name: 'batch-9-1', status: '', progress: 0, ruleText: '' },
+    { id: 'batch-9-2', name: 't2', status: '已完成', progress: 40, ruleText: '' },
+    { id: 'batch-9-10', name: '风衣', status: '已完成', progress: 100, ruleText: '已保存' },
+  ]);
+  expect(storedBatchRowsFromTasks('domestic', '白底批量', tasks)).toEqual([]);
+});
+
+test.each([
+  [['已完成', '已完成'], true, '批量任务已全部完成，共 2 条'],
+  [['已完成', '部分完成', '已完成', '生成失败'], true, '批量任务完成 3 条，失败 1 条'],
+  [['已完成', '生成中'], false, '批量任务已全部完成，共 1 条'],
+  [[], false, '批量任务已全部完成，共 0 条'],
+])('rows %j: finished %j, "%s"', (statuses, finished, summary) => {
+  const rows = statuses.map((status) => ({ status }));
+  expect([batchRowsFinished(rows), batchRowsSummary(rows)]).toEqual([finished, summary]);
+});
+
+test('the notice of a run is closed once for all its rows', () => {
+  const storage = memoryStorage();
+  storage.texts.set('plrn.batch.completion.acked.v1:account:unclaimed-session', 'broken');
+  markBatchCompletionAcked(batchCompletionNoticeKey([{ id: '' }, { id: 'batch-9-2' }]), storage);
+  markBatchCompletionAcked(batchCompletionNoticeKey([]), storage);
+  expect(isBatchCompletionAcked('batch:batch-9', storage)).toBe(true);
+  expect(isBatchCompletionAcked('batch:batch-8', storage)).toBe(false);
+  expect(isBatchCompletionAcked('', storage)).toBe(false);
+});

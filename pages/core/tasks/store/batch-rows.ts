@@ -1,0 +1,97 @@
+import { accountScopedKey } from '../../base/account-scope.ts';
+import type { BusinessMode } from '../../base/business-mode.ts';
+import { readStoredJson, type TextStore, writeStoredJson } from '../../base/page-storage.ts';
+import { recordOrEmpty } from '../../base/reply-readers.ts';
+import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
+import { accountKeys } from '../../base/storage-keys.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { pageTasks } from './page-tasks.ts';
+import { isTaskRunning } from './task-records.ts';
+import { loadGenerationTasks } from './task-store.ts';
+
+/** The rows of a batch run as its page shows them again. The ids of one run differ in the number at their end. */
+export interface BatchRow {
+  id: string;
+  name: string;
+  status: string;
+  /** 0 to 100. */
+  progress: number;
+  ruleText: string;
+}
+
+export function batchStorageGroupId(id: string): string {
+  return id.replace(/-\d+$/, '');
+}
+
+export function batchStorageIndex(id: string): number {
+  return Number(/-(\d+)$/.exec(id)?.[1] ?? 0);
+}
+
+/** The tasks of the run that changed last, in the order of its rows. */
+export function storedBatchTasksFromLatestGroup(
+  businessMode: BusinessMode,
+  workspace: string,
+  tasks = loadGenerationTasks(),
+): StoredGenerationTask[] {
+  const batch = pageTasks('batch', businessMode, tasks).filter((task) => task.workspace === workspace);
+  const [latest] = batch;
+  if (!latest) return [];
+  return batch
+    .filter(({ id }) => batchStorageGroupId(id) === batchStorageGroupId(latest.id))
+    .sort((one, other) => batchStorageIndex(one.id) - batchStorageIndex(other.id));
+}
+
+export function storedBatchRowsFromTasks(
+  businessMode: BusinessMode,
+  workspace: string,
+  tasks = loadGenerationTasks(),
+): BatchRow[] {
+  return storedBatchTasksFromLatestGroup(businessMode, workspace, tasks).map((task) => ({
+    id: task.id,
+    name: task.title || task.taskId || task.id,
+    status: task.status ?? '',
+    progress: Math.min(Math.max(Number(task.progress) || 0, 0), 100),
+    ruleText: task.message ?? '',
+  }));
+}
+
+type RowStatus = Pick<BatchRow, 'status'>;
+
+export function batchRowsFinished(rows: readonly RowStatus[]): boolean {
+  return rows.length > 0 && !batchRowsRunning(rows);
+}
+
+export function batchRowsRunning(rows: readonly RowStatus[]): boolean {
+  return rows.some(isTaskRunning);
+}
+
+export function batchRowsSummary(rows: readonly RowStatus[]): string {
+  const done = rows.filter(({ status }) => isTaskDone(status)).length;
+  const failed = rows.filter(({ status }) => isTaskFailed(status)).length;
+  return failed > 0 ? `批量任务完成 ${done} 条，失败 ${failed} 条` : `批量任务已全部完成，共 ${done} 条`;
+}
+
+export function batchRowsGroupKey(rows: readonly Pick<BatchRow, 'id'>[]): string {
+  return batchStorageGroupId(rows.find(({ id }) => id)?.id ?? '');
+}
+
+/** Names the notice that a run has ended. */
+export function batchCompletionNoticeKey(rows: readonly Pick<BatchRow, 'id'>[]): string {
+  const group = batchRowsGroupKey(rows);
+  return group && `batch:${group}`;
+}
+
+/** When the seller closed each notice. */
+export function readBatchCompletionAcks(storage: TextStore = localStorage): Record<string, unknown> {
+  return recordOrEmpty(readStoredJson(storage, accountScopedKey(accountKeys.batchCompletionsAcked)));
+}
+
+export function isBatchCompletionAcked(key: string, storage?: TextStore): boolean {
+  return key !== '' && key in readBatchCompletionAcks(storage);
+}
+
+export function markBatchCompletionAcked(key: string, storage: TextStore = localStorage): void {
+  if (!key) return;
+  const acks = { ...readBatchCompletionAcks(storage), [key]: new Date().toISOString() };
+  writeStoredJson(storage, accountScopedKey(accountKeys.batchCompletionsAcked), acks);
+}

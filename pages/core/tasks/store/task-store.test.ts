@@ -1,0 +1,162 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { beginAccountScope } from '../../base/account-scope.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { memoryStorage } from './memory-storage.fixture.ts';
+import { createTaskStore } from './task-store.ts';
+
+const now = Date.parse('2025-03-10T12:00:00.000Z');
+const hoursAgo = (hours: number) => new Date(now - hours * 3_600_000).toISOString();
+const keyOf = (account: number) => `plrn.generation.tasks.v2:account:actor-${account}`;
+const signIn = (account: number) => beginAccountScope({ actor_user_id: account });
+
+let storage = memoryStorage();
+let events: string[] = [];
+const store = createTaskStore({
+  get storage() {
+    return storage;
+  },
+  now: () => now,
+  announce: (event) => events.push(event),
+});
+
+const makeTask = (id: string, fields: Partial<StoredGenerationTask> = {}): StoredGenerationTask => ({
+  id,
+  businessMode: 'domestic',
+  workspace: '商品套图',
+  createdAt: hoursAgo(2),
+  updatedAt: hoursAgo(1),
+  ...fields,
+});
+const storedIn = (account: number): StoredGenerationTask[] => JSON.parse(storage.texts.get(keyOf(account)) ?? '[]');
+const ids = (tasks: StoredGenerationTask[]) => tasks.map(({ id }) => id);
+
+beforeEach(() => {
+  storage = memoryStorage();
+  events = [];
+  signIn(7);
+});
+
+test('a new task keeps its own times; a known one is merged and dated', () => {
+  store.upsertGenerationTask(makeTask('a', { status: '生成中', title: '风衣', progress: 60 }));
+  expect(store.loadGenerationTasks()).toMatchObject([{ updatedAt: hoursAgo(1), storageAccountScope: 'actor-7' }]);
+
+  store.upsertGenerationTask({ id: 'a', businessMode: 'domestic', workspace: '商品套图', status: '已完成' });
+  const [task] = store.loadGenerationTasks();
+  expect(task).toMatchObject({ title: '风衣', status: '已完成', createdAt: hoursAgo(2), updatedAt: hoursAgo(0) });
+  expect(task?.runtimeLogs?.map(({ status }) => status)).toEqual(Array(5).fill('done'));
+
+  expect(store.patchGenerationTask('a', { title: undefined })).toBe(true);
+  expect(store.loadGenerationTasks()[0]).not.toHaveProperty('title');
+  expect(store.patchGenerationTask('unknown', { title: 'b' })).toBe(false);
+  expect(events).toEqual(Array(3).fill('plrn-task-store-change'));
+});
+
+test('records leave 48 hours after their creation, whatever happened since', () => {
+  const records = [
+    makeTask('old', { createdAt: hoursAgo(49), updatedAt: hoursAgo(0) }),
+    makeTask('undated', { createdAt: 'soon', updatedAt: undefined }),
+    makeTask('recent', { createdAt: hoursAgo(48) }),
+    { ...makeTask('nameless'), workspace: '' },
+    'damaged',
+  ];
+  storage.texts.set(keyOf(7), JSON.stringify(records));
+  expect(ids(store.loadGenerationTasks())).toEqual(['undated', 'recent']);
+  expect(ids(storedIn(7))).toEqual(['undated', 'recent']);
+  expect(events).toEqual([]);
+});
+
+test('an unreadable list counts as empty and is replaced by the next write', () => {
+  storage.texts.set(keyOf(7), '[{"id":');
+  expect(store.loadGenerationTasks()).toEqual([]);
+  store.upsertGenerationTask(makeTask('a'));
+  expect(ids(storedIn(7))).toEqual(['a']);
+});
+
+test('120 records stay: settled ones leave before those still to be followed or saved, the oldest first', () => {
+  const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString();
+  const records = [
+    makeTask('running', { status: '生成中', updatedAt: minutesAgo(500) }),
+    makeTask('unsaved', { status: '保存失败', updatedAt: minutesAgo(499) }),
+    makeTask('failed', { status: '生成失败', updatedAt: minutesAgo(498) }),
+    ...Array.from({ length: 120 }, (_, index) =>
+      makeTask(`done-${index}`, { status: '已完成', updatedAt: minutesAgo(index) }),
+    ),
+  ];
+  store.writeGenerationTasks(records);
+  const kept = ids(store.loadGenerationTasks());
+  expect(kept).toHaveLength(120);
+  expect(kept.slice(-3)).toEqual(['done-117', 'unsaved', 'running']);
+
+  store.writeGenerationTasks(records.map((task) => ({ ...task, status: '生成中' })));
+  expect(ids(store.loadGenerationTasks()).slice(-1)).toEqual(['done-119']);
+});
+
+test('only addresses are kept of result images', () => {
+  const address = `https://cdn.example/${'x'.repeat(8192)}`;
+  const kept = ['plrn-local://preview/a', 'file:///D:/a.png', 'D:\\a.png', '\\\\nas\\a.png', 'HTTP://cdn.example/a'];
+  store.upsertGenerationTask(makeTask('a', { resultImages: ['data:image/png;base64,AA', ...kept, 'blob:x', address] }));
+  store.upsertGenerationTask(makeTask('b', { resultImages: ['data:image/png;base64,AA'] }));
+  store.upsertGenerationTask(makeTask('c', { resultImages: Array(13).fill('https://cdn.example/a') }));
+  const images = Object.fromEntries(store.loadGenerationTasks().map((task) => [task.id, task.resultImages]));
+  expect(images).toEqual({ a: kept, b: undefined, c: Array(12).fill('https://cdn.example/a') });
+});
+
+describe('a full page store', () => {
+  const payload = { prompt: 'x'.repeat(4000) };
+  const bulky = makeTask('a', { regenerateRequest: { submitMethod: 'generation', payload } });
+
+  test('first costs the requests that were kept for repeating', () => {
+    storage.room = 3000;
+    expect(store.upsertGenerationTask(bulky)).toBe(true);
+    expect(storedIn(7)[0]).toMatchObject({ id: 'a' });
+    expect(storedIn(7)[0]).not.toHaveProperty('regenerateRequest');
+    expect(events).toEqual(['plrn-task-store-change']);
+  });
+
+  test('then refuses the change, says so and leaves the list as it was', () => {
+    store.upsertGenerationTask(makeTask('b'));
+    const before = storage.texts.get(keyOf(7));
+    storage.room = 0;
+    expect(store.upsertGenerationTask(bulky)).toBe(false);
+    expect(storage.texts.get(keyOf(7))).toBe(before);
+    expect(events).toEqual(['plrn-task-store-change', 'plrn-task-store-full']);
+  });
+});
+
+describe('two accounts', () => {
+  test('one record of another account stops the whole write', () => {
+    store.upsertGenerationTask(makeTask('mine'));
+    const read = store.loadGenerationTasks();
+    signIn(8);
+    expect(store.writeGenerationTasks([makeTask('new'), ...read])).toBe(false);
+    expect(store.upsertGenerationTask(makeTask('mine-2', { status: '已完成' }))).toBe(false);
+    expect(store.patchGenerationTask('mine', { status: '已完成' })).toBe(false);
+    expect([storedIn(8), ids(storedIn(7)), events.length]).toEqual([[], ['mine'], 1]);
+  });
+
+  const saving = makeTask('set-1', { ownerKey: '7', details: { 自动保存: '保存中' }, createdAt: hoursAgo(47) });
+  const saved = { status: '已完成', resultImages: ['D:\\1.png', 'blob:x'], details: { 自动保存: '成功' } };
+
+  test('a save that ends after the account changed is written into the list of its own account', () => {
+    const account = signIn(7);
+    store.upsertGenerationTask(saving);
+    signIn(8);
+    store.upsertGenerationTask(makeTask('other'));
+    const others = storage.texts.get(keyOf(8));
+    events = [];
+
+    expect(store.patchGenerationTaskAfterSave('set-1', '8', account, saved)).toBe(false);
+    expect(store.patchGenerationTaskAfterSave('set-1', '7', account, saved)).toBe(true);
+    expect(storedIn(7)).toMatchObject([{ ...saved, resultImages: ['D:\\1.png'], updatedAt: hoursAgo(0) }]);
+    expect([storage.texts.get(keyOf(8)), events]).toEqual([others, []]);
+    // It is no longer being saved.
+    expect(store.patchGenerationTaskAfterSave('set-1', '7', account, saved)).toBe(false);
+  });
+
+  test('a save that ends in its own account is announced as every change', () => {
+    const account = signIn(7);
+    store.upsertGenerationTask(saving);
+    expect(store.patchGenerationTaskAfterSave('set-1', '7', account, saved)).toBe(true);
+    expect(events).toEqual(Array(2).fill('plrn-task-store-change'));
+  });
+});

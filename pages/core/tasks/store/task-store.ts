@@ -1,0 +1,148 @@
+import {
+  type AccountScopeSnapshot,
+  accountScopedKey,
+  currentAccountScope,
+  isAccountScopeCurrent,
+  registeredTaskScope,
+  rememberTaskScope,
+  taskAccountScope,
+} from '../../base/account-scope.ts';
+import { readStoredJson, type TextStore, writeStoredJson } from '../../base/page-storage.ts';
+import { isRecord } from '../../base/read-first.ts';
+import { accountKeys } from '../../base/storage-keys.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { runtimeLogsForStoredTask } from '../stored-run-steps.ts';
+import { isGenerationTaskFresh, keptGenerationTasks, withStorableImages } from './task-records.ts';
+
+/** Window events without details: whoever shows tasks reads the list again. */
+export const taskStoreChangeEvent = 'plrn-task-store-change';
+/** A change could not be stored, even in its short form. The list is as it was before. */
+export const taskStoreFullEvent = 'plrn-task-store-full';
+
+export interface TaskStoreParts {
+  storage: TextStore;
+  now: () => number;
+  announce: (event: string) => void;
+}
+
+type TaskChanges = Partial<StoredGenerationTask>;
+
+/**
+ * The generation work of the signed-in account. Every operation reads, changes and writes the whole list in one turn,
+ * so nobody may keep a copy over a wait. The writing operations tell whether the list was stored.
+ */
+export function createTaskStore(parts: TaskStoreParts) {
+  const tasksKey = (account?: AccountScopeSnapshot) => accountScopedKey(accountKeys.generationTasks, account);
+
+  function loadGenerationTasks(): StoredGenerationTask[] {
+    const stored = storedTasks(readStoredJson(parts.storage, tasksKey()));
+    const fresh = stored.filter((task) => isGenerationTaskFresh(task, parts.now()));
+    rememberOwners(fresh);
+    if (fresh.length < stored.length) writeStoredJson(parts.storage, tasksKey(), fresh);
+    return fresh;
+  }
+
+  /** One record of another account stops the whole write: the list was read before the account changed. */
+  function writeGenerationTasks(tasks: readonly StoredGenerationTask[]): boolean {
+    const { accountScope } = currentAccountScope();
+    if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
+    const kept = keptGenerationTasks(tasks, parts.now()).map((task) => ({
+      ...withStorableImages(task),
+      storageAccountScope: accountScope,
+    }));
+    const store = (list: StoredGenerationTask[]) => writeStoredJson(parts.storage, tasksKey(), list);
+    const isStored = store(kept) || store(kept.map((task) => ({ ...task, regenerateRequest: undefined })));
+    if (isStored) rememberOwners(kept);
+    parts.announce(isStored ? taskStoreChangeEvent : taskStoreFullEvent);
+    return isStored;
+  }
+
+  const changed = (task: StoredGenerationTask, changes: TaskChanges): StoredGenerationTask =>
+    withRunSteps({ ...task, ...changes, updatedAt: new Date(parts.now()).toISOString() });
+
+  const writeChanged = (tasks: StoredGenerationTask[], id: string, changes: TaskChanges) =>
+    writeGenerationTasks(tasks.map((task) => (task.id === id ? changed(task, changes) : task)));
+
+  /** A new task keeps its own times. A known one keeps every field that the given record doesn't name. */
+  function upsertGenerationTask(task: StoredGenerationTask): boolean {
+    const { accountScope } = currentAccountScope();
+    if (taskAccountScope(task) !== accountScope) return false;
+    rememberTaskScope(task.id, accountScope);
+    const tasks = loadGenerationTasks();
+    const isKnown = tasks.some(({ id }) => id === task.id);
+    return isKnown ? writeChanged(tasks, task.id, task) : writeGenerationTasks([withRunSteps(task), ...tasks]);
+  }
+
+  /** A field given as undefined is removed. */
+  function patchGenerationTask(id: string, changes: TaskChanges): boolean {
+    const owner = registeredTaskScope(id);
+    if (owner && owner !== currentAccountScope().accountScope) return false;
+    const tasks = loadGenerationTasks();
+    return tasks.some((task) => task.id === id) && writeChanged(tasks, id, changes);
+  }
+
+  /** Ends an automatic save, also after another account has signed in: the record is then finished in its own list. */
+  function patchGenerationTaskAfterSave(
+    id: string,
+    ownerKey: string,
+    account: AccountScopeSnapshot,
+    changes: TaskChanges,
+  ): boolean {
+    const { accountScope } = account;
+    if (accountScope !== `actor-${ownerKey}`) return false;
+    const list = readStoredJson(parts.storage, tasksKey(account));
+    const task = storedTasks(list).find(
+      (stored) =>
+        stored.id === id &&
+        stored.ownerKey === ownerKey &&
+        stored.storageAccountScope === accountScope &&
+        stored.details?.自动保存 === '保存中',
+    );
+    if (!task || !Array.isArray(list)) return false;
+    if (isAccountScopeCurrent(account)) return patchGenerationTask(id, changes);
+    const finished = withStorableImages(changed(task, changes));
+    const finishedList = list.map((entry) => (entry === task ? finished : entry));
+    return writeStoredJson(parts.storage, tasksKey(account), finishedList);
+  }
+
+  return {
+    loadGenerationTasks,
+    writeGenerationTasks,
+    upsertGenerationTask,
+    patchGenerationTask,
+    patchGenerationTaskAfterSave,
+  };
+}
+
+export type TaskStore = ReturnType<typeof createTaskStore>;
+
+function storedTasks(list: unknown): StoredGenerationTask[] {
+  const isFilled = (value: unknown) => typeof value === 'string' && value !== '';
+  const isTask = (entry: unknown): entry is StoredGenerationTask =>
+    isRecord(entry) && isFilled(entry.id) && isFilled(entry.businessMode) && isFilled(entry.workspace);
+  return Array.isArray(list) ? list.filter(isTask) : [];
+}
+
+function rememberOwners(tasks: readonly StoredGenerationTask[]): void {
+  for (const { id, taskId, storageAccountScope } of tasks) {
+    rememberTaskScope(id, storageAccountScope || undefined);
+    if (taskId) rememberTaskScope(taskId, storageAccountScope || undefined);
+  }
+}
+
+const withRunSteps = (task: StoredGenerationTask) => ({ ...task, runtimeLogs: runtimeLogsForStoredTask(task) });
+
+/** The store of this page. */
+export const {
+  loadGenerationTasks,
+  writeGenerationTasks,
+  upsertGenerationTask,
+  patchGenerationTask,
+  patchGenerationTaskAfterSave,
+} = createTaskStore({
+  get storage() {
+    return localStorage;
+  },
+  now: Date.now,
+  announce: (event) => window.dispatchEvent(new Event(event)),
+});
