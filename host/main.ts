@@ -18,6 +18,7 @@ import type { Platform } from './platform/platform.ts';
 import { configureDevUserData } from './start/development-profile.ts';
 import { evaluateIsolatedQaStartup, runOptionalHostIntegrations } from './start/isolated-acceptance.ts';
 import { readSettings } from './start/settings.ts';
+import { registerUpdate } from './update/download-update.ts';
 import { createMainClient } from './window/main-client.ts';
 import { createWindow, registerWindowControls } from './window/main-window.ts';
 
@@ -30,6 +31,7 @@ const features: ((host: Host) => void | Promise<void>)[] = [
   registerCloud,
   registerImages,
   registerAssets,
+  registerUpdate,
 ];
 
 /** Starts the host and resolves once the main window shows its page. A later launch only hands its link over and quits. */

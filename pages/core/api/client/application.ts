@@ -1,4 +1,5 @@
-import { recordOrEmpty, recordText } from '../../base/reply-readers.ts';
+import { recordOrEmpty } from '../../base/reply-readers.ts';
+import { withUpdateSha256 } from '../../base/update-digest.ts';
 import { query } from './path.ts';
 import { type Send, whole } from './send.ts';
 
@@ -7,12 +8,7 @@ export const applicationMethods = (send: Send) => ({
     const reply = await send.get(
       `/client/app/version${query({ appName: 'dwen', platform: 'windows', currentVersion })}`,
     );
-    return { ...recordOrEmpty(reply), sha256: checksum(recordText(reply, ['sha256'])) };
+    return withUpdateSha256(recordOrEmpty(reply));
   },
   fetchFeaturePermissions: () => send.get('/client/feature-permissions', whole),
 });
-
-/** In lower case; '' for anything but a whole SHA-256, so that no update is checked against half of one. */
-function checksum(text: string): string {
-  return /^[\da-f]{64}$/i.test(text) ? text.toLowerCase() : '';
-}
