@@ -3,7 +3,7 @@ import path from 'node:path';
 import { projectFolder, runTool } from './tools.mjs';
 
 /** Each folder with settings of its own, and the bridge with those of the project. */
-const typedFolders = ['.', ...readdirSync(projectFolder)].filter((folder) =>
+const typedFolders = ['.', ...readdirSync(projectFolder), 'host/platform/chromium/page'].filter((folder) =>
   existsSync(path.join(projectFolder, folder, 'tsconfig.json')),
 );
 

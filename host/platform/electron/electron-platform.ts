@@ -1,0 +1,95 @@
+import path from 'node:path';
+import {
+  app,
+  BrowserWindow,
+  ipcMain,
+  Menu,
+  type MenuItemConstructorOptions,
+  protocol,
+  safeStorage,
+  session,
+  shell,
+} from 'electron';
+import { localSchemes, type MenuItem, type Platform } from '../platform.ts';
+import { dialogs } from './dialogs.ts';
+import { frameName, pageOf } from './electron-page.ts';
+import { openMainWindow } from './electron-window.ts';
+import { openHiddenPage } from './hidden-page.ts';
+
+/** The desktop of the packaged program. To be called at once when the program loads: schemes are declared before Electron is ready. */
+export function electronPlatform(preload: string): Platform {
+  protocol.registerSchemesAsPrivileged(
+    localSchemes.map(({ scheme, fetch }) => ({
+      scheme,
+      privileges: { standard: true, secure: true, stream: true, supportFetchAPI: fetch, corsEnabled: fetch },
+    })),
+  );
+  // Page storage holds the records of paid requests, and would otherwise lie in memory for many seconds.
+  app.commandLine.appendSwitch('enable-aggressive-domstorage-flushing');
+  app.on('window-all-closed', () => app.quit());
+
+  return {
+    packaged: app.isPackaged,
+    name: app.getName(),
+    version: app.getVersion(),
+    appFolder: app.getAppPath(),
+    resourcesFolder: process.resourcesPath,
+    folder: (name) => app.getPath(name),
+    useDataFolders(userData, sessionData, diskCache) {
+      app.setPath('userData', userData);
+      app.setPath('sessionData', sessionData);
+      app.commandLine.appendSwitch('disk-cache-dir', diskCache);
+    },
+    lock: async () => app.requestSingleInstanceLock(),
+    ready: () => app.whenReady(),
+    onLaunch(listener) {
+      app.on('second-instance', (_event, argv) => listener(argv));
+      app.on('open-url', (_event, address) => listener([address]));
+    },
+    onActivate(listener) {
+      app.on('activate', () => {
+        if (BrowserWindow.getAllWindows().length === 0) listener();
+      });
+    },
+    onQuit: (listener) => void app.on('before-quit', listener),
+    quit: () => app.quit(),
+    registerLinkScheme(scheme) {
+      const script = process.defaultApp ? process.argv[1] : undefined;
+      if (process.platform === 'win32' && script) {
+        app.setAsDefaultProtocolClient(scheme, process.execPath, [path.resolve(script)]);
+      } else {
+        app.setAsDefaultProtocolClient(scheme);
+      }
+    },
+
+    serve: (scheme, handler) => protocol.handle(scheme, handler),
+    answer: (channel, handler) =>
+      ipcMain.handle(channel, ({ sender, senderFrame }, ...args) =>
+        handler({ page: pageOf(sender), frame: frameName(senderFrame) }, ...args),
+      ),
+    openMainWindow: (options) => openMainWindow(options, preload),
+    openHiddenPage,
+    flushPageStorage: async () => session.defaultSession.flushStorageData(),
+
+    ...dialogs,
+    popupMenu: (items) => Menu.buildFromTemplate(items.map(menuItem)).popup(),
+    addMenu(label, items) {
+      const menu = Menu.getApplicationMenu() ?? new Menu();
+      for (const item of Menu.buildFromTemplate([{ label, submenu: items.map(menuItem) }]).items) menu.append(item);
+      Menu.setApplicationMenu(menu);
+    },
+
+    openExternal: (address) => shell.openExternal(address, { activate: true }),
+    openPath: (target) => shell.openPath(target),
+    secrets: {
+      // Without a keyring Linux encrypts with a key that is built into the program and protects nothing.
+      available: () =>
+        safeStorage.isEncryptionAvailable() &&
+        (process.platform !== 'linux' || safeStorage.getSelectedStorageBackend() !== 'basic_text'),
+      encrypt: (text) => safeStorage.encryptString(text),
+      decrypt: (bytes) => safeStorage.decryptString(Buffer.from(bytes)),
+    },
+  };
+}
+
+const menuItem = ({ enabled = true, ...item }: MenuItem): MenuItemConstructorOptions => ({ ...item, enabled });

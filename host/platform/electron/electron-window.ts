@@ -1,0 +1,51 @@
+import { BrowserWindow, type Session } from 'electron';
+import { type MainWindow, mayOpenWindow, type WindowOptions } from '../platform.ts';
+import { pageOf } from './electron-page.ts';
+
+const granted = ['clipboard-sanitized-write', 'fullscreen'];
+
+export function openMainWindow(options: WindowOptions, preload: string): MainWindow {
+  const window = new BrowserWindow({
+    ...options,
+    frame: false,
+    transparent: true,
+    backgroundColor: '#00000000',
+    hasShadow: true,
+    autoHideMenuBar: true,
+    webPreferences: { preload, contextIsolation: true, sandbox: true, nodeIntegration: false, webviewTag: false },
+  });
+  const { webContents } = window;
+  grantOnly(webContents.session, granted);
+  webContents.setWindowOpenHandler(({ url, features }) =>
+    // Without "noopener" the new page could reach the bridge through the one that opened it.
+    mayOpenWindow(url) && features.includes('noopener')
+      ? { action: 'allow', overrideBrowserWindowOptions: { webPreferences: { preload: undefined } } }
+      : { action: 'deny' },
+  );
+  window.on('page-title-updated', (event) => event.preventDefault());
+
+  return {
+    page: pageOf(webContents),
+    load: (address) => window.loadURL(address),
+    reload: () => webContents.reloadIgnoringCache(),
+    resize({ minWidth, minHeight, width, height }) {
+      window.unmaximize();
+      window.setMinimumSize(minWidth, minHeight);
+      window.setSize(width, height, true);
+      window.center();
+    },
+    minimize: () => window.minimize(),
+    toggleMaximize: () => (window.isMaximized() ? window.unmaximize() : window.maximize()),
+    reveal() {
+      if (window.isMinimized()) window.restore();
+      window.focus();
+    },
+    close: () => window.close(),
+    onClosed: (listener) => void window.on('closed', listener),
+  };
+}
+
+export function grantOnly(session: Session, permissions: string[]): void {
+  session.setPermissionRequestHandler((_contents, permission, answer) => answer(permissions.includes(permission)));
+  session.setPermissionCheckHandler((_contents, permission) => permissions.includes(permission));
+}

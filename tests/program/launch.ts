@@ -1,0 +1,137 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { chromium, type Page } from 'playwright';
+import { afterAll } from 'vitest';
+import type { ServiceConnection } from '../../service/connection.ts';
+import { Seller } from './seller.ts';
+
+export interface LaunchOptions {
+  /** Holds the program's data and the seller's own folders. Given again, the program finds what it left there. */
+  home?: string;
+  /** The stand-in of the cloud service (see `startService`); without one the program has no network. */
+  service?: { connection: ServiceConnection };
+  environment?: NodeJS.ProcessEnv;
+  /** Arguments, such as a link of the program's own scheme. */
+  args?: string[];
+  /** The built program. */
+  entry?: string;
+}
+
+export interface RunningProgram {
+  /** The page of the main window. */
+  readonly page: Page;
+  readonly seller: Seller;
+  readonly home: string;
+  readonly process: ChildProcess;
+  /** A later launch with these arguments; resolves once it has ended. */
+  launchAgain(...args: string[]): Promise<void>;
+  /** Closes the window as its user would; resolves to the exit code. */
+  closeWindow(): Promise<number>;
+  /** Host and browser end at once, without a chance to save anything. */
+  crash(): Promise<void>;
+}
+
+const root = path.join(import.meta.dirname, '../..');
+const noNetwork = ['--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1'];
+const startLimit = 30_000;
+
+const running = new Set<ChildProcess>();
+const homes: string[] = [];
+
+// Nothing that a test file starts outlives it.
+afterAll(async () => {
+  await Promise.all([...running].map(kill));
+  for (const home of homes) rmSync(home, { recursive: true, force: true, maxRetries: 3 });
+});
+
+/** Starts the built program without a screen and resolves once its window shows a page. */
+export async function launchProgram(options: LaunchOptions = {}): Promise<RunningProgram> {
+  const { service, args = [], entry = path.join(root, 'dist/host/chromium.js') } = options;
+  const home = options.home ?? newHome();
+  const portFile = path.join(home, 'app-data/Pelorin-dev/session/DevToolsActivePort');
+  rmSync(portFile, { force: true });
+
+  const routing = service && pathToFileURL(path.join(root, 'dist/service/route-connections.js')).href;
+  const command = [...(routing ? ['--import', routing] : []), entry];
+  const browserFlags = [...(service?.connection.browserFlags ?? noNetwork), '--remote-debugging-port=0'];
+  const env = {
+    ...process.env,
+    PLRN_HOME: home,
+    PLRN_HEADLESS: '1',
+    PLRN_BROWSER_FLAGS: JSON.stringify(browserFlags),
+    ...service?.connection.environment,
+    ...options.environment,
+  };
+  const seller = new Seller();
+  // A group of its own can be killed as one, browser included.
+  const program = spawn(process.execPath, [...command, ...args], {
+    env,
+    detached: true,
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  });
+  running.add(program);
+  program.once('exit', () => running.delete(program));
+  seller.sitDownAt(program);
+
+  const page = await openPage(program, portFile);
+  return {
+    page,
+    seller,
+    home,
+    process: program,
+    async launchAgain(...later) {
+      await once(spawn(process.execPath, [...command, ...later], { env, stdio: 'inherit' }), 'exit');
+    },
+    async closeWindow() {
+      const ended = once(program, 'exit');
+      await page.close();
+      const [code] = await ended;
+      return code;
+    },
+    crash: () => kill(program),
+  };
+}
+
+function newHome(): string {
+  const home = mkdtempSync(path.join(os.tmpdir(), 'plrn-seller-'));
+  homes.push(home);
+  return home;
+}
+
+/** Joins the running browser beside the program's own connection. */
+async function openPage(program: ChildProcess, portFile: string): Promise<Page> {
+  const limit = Date.now() + startLimit;
+  while (Date.now() < limit && program.exitCode === null) {
+    const [port, address] = readIfThere(portFile).split('\n');
+    if (port && address) {
+      const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`);
+      const page = browser.contexts()[0]?.pages()[0];
+      // The window opens empty.
+      await page?.waitForURL((url) => url.protocol !== 'data:');
+      if (page) return page;
+    }
+    await pause(20);
+  }
+  throw new Error(`The program showed no window (exit code ${program.exitCode}).`);
+}
+
+function readIfThere(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+async function kill(program: ChildProcess): Promise<void> {
+  if (program.exitCode !== null || program.signalCode !== null || !program.pid) return;
+  const ended = once(program, 'exit');
+  if (process.platform === 'win32') execFileSync('taskkill', ['/pid', String(program.pid), '/t', '/f']);
+  else process.kill(-program.pid, 'SIGKILL');
+  await ended;
+}
