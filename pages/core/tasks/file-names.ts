@@ -2,10 +2,15 @@ export function fileBaseName(fileName: string): string {
   return fileName.replace(/\.[^.]*$/, '') || 'material';
 }
 
+/** Replaces what Windows refuses in the name of a file or folder. */
+export function withoutForbiddenCharacters(text: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what has to go
+  return text.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_');
+}
+
 /** Windows can't open a folder whose name ends in a point or a blank. */
 export function safeFolderName(text: string, fallback = '未命名'): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what has to go
-  const allowed = (text || fallback).replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_').trim();
+  const allowed = withoutForbiddenCharacters(text || fallback).trim();
   const name = [...allowed].slice(0, 80).join('');
   return name.replace(/[.\s]+$/, '') || fallback;
 }

@@ -1,6 +1,7 @@
 import { payloadHasResultUrls } from '../base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
 import { taskProgressFromResponse, taskStatusFromResponse } from '../base/task-replies.ts';
+import { imageTaskPollTimeoutMs } from './poll-task.ts';
 import { publicTaskFailureMessage } from './public-texts.ts';
 
 export type TaskMediaKind = 'image' | 'video';
@@ -29,7 +30,13 @@ export const videoBusyMessages = [
 const pollMs = 3_000;
 
 const kinds = {
-  image: { from: 72, to: 94, spanMs: 1_200_000, busy: generationBusyMessages, done: '生成完成，正在准备本地预览' },
+  image: {
+    from: 72,
+    to: 94,
+    spanMs: imageTaskPollTimeoutMs,
+    busy: generationBusyMessages,
+    done: '生成完成，正在准备本地预览',
+  },
   video: { from: 35, to: 92, spanMs: 2_400_000, busy: videoBusyMessages, done: '视频生成完成，正在准备本地预览' },
 };
 

@@ -1,0 +1,48 @@
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { withoutForbiddenCharacters } from '../file-names.ts';
+
+/** Folders and names of results whose pages arrange them themselves. */
+
+export interface SaveLayout {
+  /** Below the output folder. */
+  subDirs: string[];
+  /** One for each image. */
+  imageNumbers?: number[];
+}
+
+const isCount = (value: number) => Number.isSafeInteger(value) && value > 0;
+
+/** All images of an e-commerce set share a folder and are named by their place in the set. */
+export function ecommerceSetSaveLayout(task: StoredGenerationTask, imageCount: number): SaveLayout {
+  if (task.page !== 'ecommerce_set_designer') return { subDirs: [] };
+  const { id, generationBatchId, generationResultIndexes = [], details } = task;
+  const folder = `商品套图_${withoutForbiddenCharacters(generationBatchId || id)}`;
+
+  const place = Number(/^\s*(\d+)\s*\//.exec(details?.结果序号 ?? '')?.[1]);
+  const isMember = Boolean(generationBatchId) && generationBatchId !== id;
+  if (imageCount === 1 && isMember && isCount(place)) return { subDirs: [folder], imageNumbers: [place] };
+
+  const imageNumbers = Array.from({ length: imageCount }, (_, position) => {
+    const number = Number(generationResultIndexes[position] ?? Number.NaN) + 1;
+    return isCount(number) ? number : position + 1;
+  });
+  return { subDirs: [folder], imageNumbers };
+}
+
+/** Pictures of a changed pose are named after the garment they show; undefined for any other task. */
+export function poseGarmentImageBaseNames(task: StoredGenerationTask, imageCount: number): string[] | undefined {
+  const { poseGarmentName = '', poseGarmentOutputNumber } = task.details ?? {};
+  if (task.page !== 'pose_generation' || !poseGarmentName.trim()) return undefined;
+  const fileName = poseGarmentName.split(/[\\/]/).at(-1) ?? '';
+  const garment = fileName
+    .replace(/\.[^.]*$/, '')
+    .trim()
+    .slice(0, 70)
+    .replace(/[\ud800-\udbff]$/, '');
+  const given = Number(poseGarmentOutputNumber);
+  const first = isCount(given) ? given : 1;
+  return Array.from(
+    { length: imageCount },
+    (_, position) => `${garment || '服装'}_${String(first + position).padStart(2, '0')}`,
+  );
+}

@@ -1,0 +1,127 @@
+import type { DesktopBridge } from '../../../../bridge/desktop-bridge.ts';
+import { customerMessage } from '../../api/error-texts/customer-message.ts';
+import { desktopBridge } from '../../base/desktop.ts';
+import { recordOrEmpty } from '../../base/reply-readers.ts';
+import type { ResultImages } from '../slicing/result-images.ts';
+
+export interface ResultsToSave {
+  images: ResultImages;
+  outputDir: string;
+  baseName: string;
+  subDirs?: readonly string[];
+  /** One for each image, all different. Names win over numbers, numbers over the base name. */
+  imageNumbers?: readonly number[];
+  imageBaseNames?: readonly string[];
+}
+
+/** Lists by position: '' stands where an image was not saved. */
+export interface SavedResults {
+  savedPaths: string[];
+  failures: string[];
+  savedCount: number;
+  expectedCount: number;
+  complete: boolean;
+  /** '' when complete. */
+  failureMessage: string;
+}
+
+export interface SaveOutcome extends SavedResults {
+  processingNotice?: string;
+  /** For each image the address of its saved file, else its own: it can be saved again without generating it again. */
+  previewImages: string[];
+}
+
+type SaveBridge = Partial<Pick<DesktopBridge, 'saveGeneratedImages' | 'fileUrls'>>;
+
+const textsOf = (list: unknown) => (Array.isArray(list) ? list : []).map((entry) => String(entry ?? ''));
+
+/** Reads the host's reply; older hosts answer with the list of paths alone. */
+export function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number): SavedResults {
+  const fields = recordOrEmpty(reply);
+  const savedPaths = textsOf(Array.isArray(reply) ? reply : fields.savedPaths);
+  const savedCount = typeof fields.savedCount === 'number' ? fields.savedCount : savedPaths.filter(Boolean).length;
+  const expectedCount = typeof fields.expectedCount === 'number' ? fields.expectedCount : imageCount;
+  const partialSave = savedCount < expectedCount ? partialSaveText(savedCount, expectedCount) : '';
+  const failures = (Array.isArray(reply) ? [partialSave] : textsOf(fields.failures)).filter(Boolean);
+  const complete = expectedCount > 0 && savedCount >= expectedCount && failures.length === 0;
+  return {
+    savedPaths,
+    failures,
+    savedCount,
+    expectedCount,
+    complete,
+    failureMessage: failures[0] ?? partialSave,
+  };
+}
+
+const partialSaveText = (saved: number, expected: number) => `本地保存部分失败：已保存 ${saved}/${expected}`;
+
+/** Saves the results into the seller's folder. Fails only when none was saved. */
+export async function saveResultImages(
+  { images, outputDir, baseName, subDirs = [], imageNumbers, imageBaseNames }: ResultsToSave,
+  bridge: SaveBridge | undefined = desktopBridge(),
+): Promise<SavedResults> {
+  if (images.length === 0) {
+    return { savedPaths: [], failures: [], savedCount: 0, expectedCount: 0, complete: true, failureMessage: '' };
+  }
+  if (!bridge?.saveGeneratedImages) throw new Error('本地保存模块不可用，请重启软件后重试');
+  const reply = await bridge.saveGeneratedImages({
+    images: [...images],
+    outputDir,
+    baseName,
+    subDirs: [...subDirs],
+    ...(imageNumbers && { imageNumbers: [...imageNumbers] }),
+    ...(imageBaseNames && { imageBaseNames: [...imageBaseNames] }),
+  });
+  const saved = normalizeSaveGeneratedImagesResponse(reply, images.length);
+  if (saved.savedCount === 0) throw new Error(saved.failureMessage || '本地保存失败，请检查输出目录后重新保存');
+  return saved;
+}
+
+/** Saves the results and tells what a page shows afterwards. Never fails: a failed save is an outcome. */
+export async function saveResultsForPreview(
+  results: ResultsToSave,
+  bridge: SaveBridge | undefined = desktopBridge(),
+): Promise<SaveOutcome> {
+  const { images } = results;
+  const notice = images.processingNotice ? { processingNotice: images.processingNotice } : {};
+  try {
+    const saved = await saveResultImages(results, bridge);
+    const previews = saved.savedCount > 0 ? await localPreviewUrls(saved.savedPaths, bridge) : [];
+    return { ...saved, ...notice, previewImages: images.map((image, position) => previews[position] || image) };
+  } catch (error) {
+    const failureMessage = customerMessage(error);
+    return {
+      savedPaths: [],
+      failures: [failureMessage],
+      savedCount: 0,
+      expectedCount: images.length,
+      complete: false,
+      failureMessage,
+      ...notice,
+      previewImages: [...images],
+    };
+  }
+}
+
+/** Preview addresses of saved files, by position; '' where there is none. */
+export async function localPreviewUrls(
+  paths: readonly string[],
+  bridge: SaveBridge | undefined = desktopBridge(),
+): Promise<string[]> {
+  if (paths.length === 0 || !bridge?.fileUrls) return [];
+  const saved = paths.filter(Boolean);
+  const addresses = saved.length > 0 ? await bridge.fileUrls(saved).catch(() => []) : [];
+  const addressOf = new Map(saved.map((path, position) => [path, addresses[position]]));
+  return paths.map((path) => addressOf.get(path) ?? '');
+}
+
+export function saveOutcomeMessage(
+  { complete, savedCount, expectedCount, failureMessage, processingNotice }: Omit<SaveOutcome, 'previewImages'>,
+  unit = '个结果',
+): string {
+  let line = failureMessage || '本地保存失败';
+  if (savedCount > 0) line = partialSaveText(savedCount, expectedCount);
+  if (complete) line = `已自动保存 ${savedCount} ${unit}`;
+  return processingNotice ? `${line}；${processingNotice}` : line;
+}
