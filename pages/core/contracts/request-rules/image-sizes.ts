@@ -15,8 +15,8 @@ const ratioSizes = new Map<string, Record<Tier, string>>([
 
 /** The sides of a computed mother image are multiples of 16 within these limits. */
 const sideStep = 16;
-const collageMaxSide = 3840;
-const collageMaxPixels = 3840 * 2160;
+export const gptImageMaxEdge = 3840;
+export const gptImageMaxPixels = 3840 * 2160;
 
 /** The size that the older route makes of a ratio and a tier text such as "2K" or "高清 4K". */
 export function legacySizeForRatio(ratio: string, tierText = '4K'): string {
@@ -26,17 +26,31 @@ export function legacySizeForRatio(ratio: string, tierText = '4K'): string {
   return tier.includes('2K') ? sizes['2K'] : sizes['4K'];
 }
 
+export interface GridUnit {
+  width: number;
+  height: number;
+}
+
+/** The smallest mother image for a grid of tiles of one ratio; undefined when there is none. */
+export function gridUnit(columns: number, rows: number, tileRatio: string): GridUnit | undefined {
+  const [width = 0, height = 0] = tileRatio.split(':').map(Number);
+  const isGrid = [columns, rows, width, height].every((number) => Number.isFinite(number) && number > 0);
+  return isGrid ? { width: columns * width * sideStep, height: rows * height * sideStep } : undefined;
+}
+
+export function enlargedGrid({ width, height }: GridUnit, scale: number): string {
+  return scale < 1 ? '' : `${width * scale}x${height * scale}`;
+}
+
 /** The largest mother image for a grid of tiles of one ratio; '' when there is none. */
 export function collageGridSize(columns: number, rows: number, tileRatio: string): string {
-  const [width = 0, height = 0] = tileRatio.split(':').map(Number);
-  const unitWidth = columns * width * sideStep;
-  const unitHeight = rows * height * sideStep;
-  if (![columns, rows, width, height].every((number) => Number.isFinite(number) && number > 0)) return '';
+  const unit = gridUnit(columns, rows, tileRatio);
+  if (!unit) return '';
   const scale = Math.min(
-    Math.floor(collageMaxSide / Math.max(unitWidth, unitHeight)),
-    Math.floor(Math.sqrt(collageMaxPixels / (unitWidth * unitHeight))),
+    Math.floor(gptImageMaxEdge / Math.max(unit.width, unit.height)),
+    Math.floor(Math.sqrt(gptImageMaxPixels / (unit.width * unit.height))),
   );
-  return scale < 1 ? '' : `${unitWidth * scale}x${unitHeight * scale}`;
+  return enlargedGrid(unit, scale);
 }
 
 /** Sets of four main images have sizes of their own, smaller than the limits allow. */
