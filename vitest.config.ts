@@ -35,6 +35,8 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
+            // The smallest window of the program; a taller frame would not fit into the browser's own.
+            viewport: { width: 1100, height: 720 },
             screenshotFailures: false,
             provider: playwright({ launchOptions: { executablePath: browser, args: browserFlags } }),
             instances: [{ browser: 'chromium' }],

@@ -22,11 +22,8 @@ export function Dialog({ title, note, size = 'm', actions, aside, children, ...m
   return (
     <Modal {...modal} label={title} className={s.dialog} data-size={size}>
       <header className={s.head}>
-        <div>
-          <h2>{title}</h2>
-          {note && <p>{note}</p>}
-        </div>
-        <IconButton icon={X} label="关闭" size="s" disabled={modal.locked} onClick={modal.onClose} />
+        <h2>{title}</h2>
+        {note && <p>{note}</p>}
       </header>
       {children && <div className={s.body}>{children}</div>}
       {(actions || aside) && (
@@ -35,6 +32,8 @@ export function Dialog({ title, note, size = 'm', actions, aside, children, ...m
           {actions}
         </footer>
       )}
+      {/* Last in the order of the keyboard, so that the focus starts in the content. */}
+      <IconButton className={s.close} icon={X} label="关闭" size="s" disabled={modal.locked} onClick={modal.onClose} />
     </Modal>
   );
 }

@@ -1,0 +1,133 @@
+import { type ReactNode, useState } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { Button, Dialog, Layer, Menu, TextField, useConfirm, useDialogOpen } from './index.ts';
+
+let root: Root | undefined;
+
+function show(content: ReactNode) {
+  root ??= createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(content);
+}
+
+afterEach(() => {
+  root?.unmount();
+  root = undefined;
+});
+
+const focused = () => document.activeElement?.textContent || document.activeElement?.getAttribute('aria-label');
+
+/** A page with a form dialog that asks before it deletes. */
+function Page() {
+  const [open, setOpen] = useState(false);
+  const [name, setName] = useState('');
+  const [answer, setAnswer] = useState('');
+  const confirm = useConfirm();
+  const remove = async () =>
+    setAnswer((await confirm({ title: '确定要删除吗？', action: '确认删除', danger: true })) ? '已删除' : '保留');
+  return (
+    <>
+      <Button onClick={() => setOpen(true)}>编辑</Button>
+      <Menu
+        trigger={<Button>更多</Button>}
+        items={[
+          { label: '复制', run: () => setAnswer('已复制') },
+          { label: '改名', run: () => setOpen(true) },
+        ]}
+      />
+      <output>{answer}</output>
+      {open && (
+        <Dialog title="编辑名称" onClose={() => setOpen(false)} actions={<Button onClick={remove}>删除</Button>}>
+          <TextField aria-label="名称" value={name} onChange={setName} />
+        </Dialog>
+      )}
+    </>
+  );
+}
+
+test('a dialog takes the focus, keeps it and gives it back', async () => {
+  show(
+    <Layer>
+      <Page />
+    </Layer>,
+  );
+  await page.getByRole('button', { name: '编辑' }).click();
+  await expect.poll(focused).toBe('名称');
+  await userEvent.keyboard('{Tab}{Tab}{Tab}');
+  await expect.poll(focused).toBe('名称');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(focused).toBe('编辑');
+  expect(page.getByRole('dialog').elements()).toHaveLength(0);
+});
+
+test('Escape answers the question on top and leaves the dialog below it open', async () => {
+  show(
+    <Layer>
+      <Page />
+    </Layer>,
+  );
+  await page.getByRole('button', { name: '编辑' }).click();
+  await page.getByRole('button', { name: '删除' }).click();
+  await expect.poll(focused).toBe('取消');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText('保留')).toBeInTheDocument();
+  await expect.element(page.getByRole('dialog', { name: '编辑名称' })).toBeVisible();
+  await expect.poll(focused).toBe('删除');
+  await userEvent.keyboard('{Enter}{Tab}{Enter}');
+  await expect.element(page.getByText('已删除')).toBeInTheDocument();
+});
+
+test('a menu is run by the keyboard, and a dialog that it opens returns to its button', async () => {
+  show(
+    <Layer>
+      <Page />
+    </Layer>,
+  );
+  await page.getByRole('button', { name: '更多' }).click();
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.element(page.getByText('已复制')).toBeInTheDocument();
+  await expect.poll(focused).toBe('更多');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('menu')).toBeVisible();
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.poll(focused).toBe('名称');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(focused).toBe('更多');
+});
+
+function TopBar() {
+  return <nav inert={useDialogOpen()}>充值</nav>;
+}
+
+test('a hidden tab keeps its dialog with the text in it and leaves screen and keyboard to the others', async () => {
+  const tabs = (current: 'a' | 'b') => (
+    <Layer>
+      <TopBar />
+      <Layer active={current === 'a'}>
+        <Page />
+      </Layer>
+      <Layer active={current === 'b'}>
+        <input aria-label="别的页面" />
+        <Button>下一个</Button>
+      </Layer>
+    </Layer>
+  );
+  const topBar = () => document.querySelector('nav')?.inert;
+  show(tabs('a'));
+  await page.getByRole('button', { name: '编辑' }).click();
+  await page.getByRole('textbox', { name: '名称' }).fill('甲');
+  await expect.poll(topBar).toBe(true);
+
+  show(tabs('b'));
+  await page.getByLabelText('别的页面').click();
+  await userEvent.keyboard('{Escape}{Tab}');
+  await expect.poll(focused).toBe('下一个');
+  expect(topBar()).toBe(false);
+  expect(document.querySelector('[role="dialog"]')?.checkVisibility()).toBe(false);
+
+  show(tabs('a'));
+  await expect.element(page.getByRole('textbox', { name: '名称' })).toHaveValue('甲');
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  await expect.poll(focused).toBe('名称');
+});
