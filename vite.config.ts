@@ -13,5 +13,9 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome140',
     chunkSizeWarningLimit: 1600,
+    rolldownOptions: {
+      // Lets each page load only the shared controls that it uses, although all come from one index.
+      treeshake: { moduleSideEffects: [{ test: /\/pages\/ui\/.*\.tsx$/, sideEffects: false }] },
+    },
   },
 });

@@ -14,11 +14,22 @@ export type DialogProps = Pick<ModalProps, 'onClose' | 'locked' | 'light' | 'foc
   actions?: ReactNode;
   /** The safe way out, on the left. */
   aside?: ReactNode;
+  /** Names the cross in its corner; null leaves it out. */
+  closeLabel?: string | null;
   children?: ReactNode;
 };
 
 /** A choice that must be made now, or a short form. Render it to open it. */
-export function Dialog({ title, note, size = 'm', actions, aside, children, ...modal }: DialogProps) {
+export function Dialog({
+  title,
+  note,
+  size = 'm',
+  actions,
+  aside,
+  closeLabel = '关闭',
+  children,
+  ...modal
+}: DialogProps) {
   return (
     <Modal {...modal} label={title} className={s.dialog} data-size={size}>
       <header className={s.head}>
@@ -33,7 +44,16 @@ export function Dialog({ title, note, size = 'm', actions, aside, children, ...m
         </footer>
       )}
       {/* Last in the order of the keyboard, so that the focus starts in the content. */}
-      <IconButton className={s.close} icon={X} label="关闭" size="s" disabled={modal.locked} onClick={modal.onClose} />
+      {closeLabel && (
+        <IconButton
+          className={s.close}
+          icon={X}
+          label={closeLabel}
+          size="s"
+          disabled={modal.locked}
+          onClick={modal.onClose}
+        />
+      )}
     </Modal>
   );
 }

@@ -1,7 +1,7 @@
 import { ContextMenu as BaseContext } from '@base-ui/react/context-menu';
 import { Menu as Base } from '@base-ui/react/menu';
 import type { LucideIcon } from 'lucide-react';
-import type { ReactElement } from 'react';
+import { type FocusEvent, type ReactElement, type ReactNode, useState } from 'react';
 import { useGround } from './ground.ts';
 import { Icon } from './icon.tsx';
 import s from './menu.module.css';
@@ -11,7 +11,7 @@ export type MenuAction = {
   run: () => void;
   icon?: LucideIcon;
   /** Muted, at the right end: a shortcut or the present value. */
-  note?: string;
+  note?: ReactNode;
   danger?: boolean;
   disabled?: boolean;
 };
@@ -24,14 +24,23 @@ export function Menu({
   trigger,
   items,
   align = 'start',
+  eager = false,
 }: {
   trigger: ReactElement;
   items: MenuItems;
   align?: 'start' | 'end';
+  /** Opens as soon as the pointer or the keyboard reaches its button. */
+  eager?: boolean;
 }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const openOnArrival = ({ target, relatedTarget }: FocusEvent) => {
+    // A closing menu gives the focus back: from inside it, or from nowhere.
+    const comesFromOutside = relatedTarget instanceof Element && !relatedTarget.closest('[role="menu"]');
+    if (comesFromOutside && target.matches(':focus-visible')) setIsOpen(true);
+  };
   return (
-    <Base.Root modal={false}>
-      <Base.Trigger render={trigger} />
+    <Base.Root modal={false} open={isOpen} onOpenChange={setIsOpen}>
+      <Base.Trigger render={trigger} openOnHover={eager} delay={0} onFocus={eager ? openOnArrival : undefined} />
       <Base.Portal container={useGround().element}>
         <Base.Positioner className={s.positioner} sideOffset={4} align={align}>
           <MenuList items={items} />

@@ -5,10 +5,18 @@ import { useGround } from './ground.ts';
 import s from './menu.module.css';
 
 /** A small panel at a button, for what is more than a list of actions. */
-export function Popover(props: { trigger: ReactElement; label: string; align?: 'start' | 'end'; children: ReactNode }) {
-  const { trigger, label, align = 'start', children } = props;
+export function Popover(props: {
+  trigger: ReactElement;
+  label: string;
+  align?: 'start' | 'end';
+  /** Left out, it opens and closes by itself. */
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  children: ReactNode;
+}) {
+  const { trigger, label, align = 'start', open, onOpenChange, children } = props;
   return (
-    <Base.Root>
+    <Base.Root open={open} onOpenChange={onOpenChange}>
       <Base.Trigger render={trigger} />
       <Base.Portal container={useGround().element}>
         <Base.Positioner className={s.positioner} sideOffset={4} align={align}>
