@@ -21,9 +21,13 @@ export function parseWebAddress(value: unknown, rules: AddressRules = {}): URL |
   return rules.fragment === false && url.hash ? undefined : url;
 }
 
-/** A blank of any kind or an ASCII control character. */
+/** An ASCII control character; line breaks and tabs are some. */
+export function hasControl(text: string): boolean {
+  return Array.from(text).some((character) => character < ' ' || character === '\u007f');
+}
+
 export function hasBlankOrControl(text: string): boolean {
-  return /\s/.test(text) || Array.from(text).some((character) => character < ' ' || character === '\u007f');
+  return /\s/.test(text) || hasControl(text);
 }
 
 /** The address of an uploaded material or a result of the 3.5 model, unchanged; throws the customer's text. */

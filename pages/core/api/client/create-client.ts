@@ -9,6 +9,7 @@ import { digitalHumanMethods } from './digital-human.ts';
 import { ecommerceSetMethods } from './ecommerce-set.ts';
 import { generationV2Methods } from './generation-v2.ts';
 import { helpWriteMethods } from './help-write.ts';
+import { legacyGenerationMethods } from './legacy-generation.ts';
 import { noticeMethods } from './notices.ts';
 import { poseMethods } from './pose.ts';
 import { rechargeMethods } from './recharge.ts';
@@ -45,6 +46,7 @@ export function createApiClient({ baseUrl = apiBaseUrl, accessToken = '', networ
     ...rechargeMethods(send),
     ...uploadMethods(send),
     ...generation,
+    ...legacyGenerationMethods(send, account),
     ...poseMethods(send, { ...account, ...generation }),
     ...videoGenerationMethods(send),
     ...videoMethods(send),

@@ -14,6 +14,7 @@ import { assertGenerationV2Quote } from '../../contracts/generation-v2/quote.ts'
 import { buildGenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { assertGenerationV2Task, generationV2QueryPath } from '../../contracts/generation-v2/task-reply.ts';
 import { normalizeTaskResponse } from '../transport/task-reply.ts';
+import { legacyTaskPath } from './legacy-names.ts';
 import { path, query } from './path.ts';
 import { type Body, limitedTo, type OnBody, type Send, whole } from './send.ts';
 
@@ -56,7 +57,7 @@ export const generationV2Methods = (send: Send) => {
     queryTask: async (taskId: string, route?: string, model?: string): Promise<unknown> =>
       route === 'v2'
         ? queryGenerationV2Task(taskId, model)
-        : normalizeTaskResponse(await send.get(path`/client/generation/tasks/${taskId}`, whole), 'query'),
+        : normalizeTaskResponse(await send.get(legacyTaskPath(taskId), whole), 'query'),
   };
 };
 

@@ -1,0 +1,66 @@
+import type { Fields } from '../../base/read-first.ts';
+import { recordOrEmpty } from '../../base/reply-readers.ts';
+import { tryRoutes } from '../../base/try-routes.ts';
+import { detailCollageSubmission } from '../legacy-generation/detail-collage.ts';
+import { legacySubmission } from '../legacy-generation/dispatch.ts';
+import { fastProductMainSubmission } from '../legacy-generation/fast-product-main.ts';
+import { legacyQuoteBody, parseLegacyQuoteReply, quoteOfRefusal } from '../legacy-generation/quote.ts';
+import type { LegacySubmission } from '../legacy-generation/submission.ts';
+import { gptWhiteBackgroundSubmission } from '../legacy-generation/white-background.ts';
+import { findOriginalGenerationInHistory } from '../request-lookup/history-scan.ts';
+import { assertLookupRequest, lookupAnswer, lookupResultOfScan } from '../request-lookup/lookup.ts';
+import { refusal } from '../transport/reply-envelope.ts';
+import { assertNoUpstreamFailure, normalizeTaskResponse } from '../transport/task-reply.ts';
+import type { accountMethods } from './account.ts';
+import { path } from './path.ts';
+import { limitedTo, type OnBody, type Send, whole } from './send.ts';
+
+/** The older generation route: images of all models but the 3.5 one, videos, and the search for a lost request. */
+export const legacyGenerationMethods = (
+  send: Send,
+  { fetchAccountHistory }: Pick<ReturnType<typeof accountMethods>, 'fetchAccountHistory'>,
+) => {
+  const submit = async ({ route, body, wholeReply, announced }: LegacySubmission, onBody?: OnBody) => {
+    const options = { ...(wholeReply && whole), onBody: announced ? onBody : undefined };
+    const reply = await send.post(`/client/generation/${route}`, body, options);
+    if (!wholeReply) return assertNoUpstreamFailure(reply);
+    if (recordOrEmpty(reply).allowed === false) throw refusal(reply);
+    return assertNoUpstreamFailure(normalizeTaskResponse(reply));
+  };
+  const findInHistory = async (clientRequestId: string, actorUserId: number) =>
+    findOriginalGenerationInHistory(fetchAccountHistory, clientRequestId, actorUserId);
+
+  return {
+    /** A refusal is an answer too: it says why the request would not be taken. */
+    quoteGeneration: async (request: Fields, signal?: AbortSignal) => {
+      const options = { ...whole, ...limitedTo(12), ...(signal && { signal }) };
+      try {
+        return parseLegacyQuoteReply(await send.post('/client/generation/quote', legacyQuoteBody(request), options));
+      } catch (error) {
+        const refused = quoteOfRefusal(error);
+        if (refused) return refused;
+        throw error;
+      }
+    },
+
+    submitGeneration: async (request: Fields, onBody?: OnBody) => submit(legacySubmission(request), onBody),
+    submitDetailGeneration: async (request: Fields) => submit(detailCollageSubmission(request)),
+    submitProductMainFast: async (request: Fields) => submit(fastProductMainSubmission(request)),
+    submitWhiteBgGpt: async (request: Fields) => submit(gptWhiteBackgroundSubmission(request)),
+
+    findOriginalGenerationInHistory: findInHistory,
+
+    /** What became of a request whose reply was lost. Where the service has no route for it, its history answers. */
+    lookupOriginalGenerationRequest: async (clientRequestId: string, actorUserId: number, modelId: string) => {
+      assertLookupRequest(clientRequestId, actorUserId, modelId);
+      const askService = async () =>
+        lookupAnswer(
+          await send.get(path`/client/generation/requests/${clientRequestId}`, whole),
+          clientRequestId,
+          modelId,
+        );
+      const searchHistory = async () => lookupResultOfScan(await findInHistory(clientRequestId, actorUserId), modelId);
+      return tryRoutes([askService, searchHistory], (ask) => ask());
+    },
+  };
+};
