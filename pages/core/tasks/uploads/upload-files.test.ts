@@ -1,0 +1,122 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../base/request-errors.ts';
+import { collapseRetryPhrases, uploadErrorDetail } from './upload-error-text.ts';
+import { uploadedUrlFromResponse, uploadFiles } from './upload-files.ts';
+
+const minute = 60_000;
+
+let time = Date.now();
+
+beforeEach(() => {
+  // The settings of one test must not serve the next.
+  time += 10 * minute;
+  vi.useFakeTimers({ toFake: ['Date'], now: time });
+  return () => vi.useRealTimers();
+});
+
+/** A service that stores every file under its name and refuses the kinds that it doesn't know. */
+function serviceWith(config: unknown, knownKinds = ['image']) {
+  const kinds: unknown[] = [];
+  return {
+    kinds,
+    fetchUploadConfig: vi.fn(async () => {
+      if (config instanceof Error) throw config;
+      return config;
+    }),
+    prepareUpload: vi.fn(async ({ kind, fileName }: { kind?: unknown; fileName?: unknown }) => {
+      kinds.push(kind);
+      if (!knownKinds.includes(String(kind))) throw new ApiRequestError(400, {}, 'unsupported kind');
+      return { uploadUrl: 'https://storage.example/put', objectKey: fileName };
+    }),
+    uploadToOss: vi.fn(async () => {}),
+    completeUpload: async ({ objectKey }: { objectKey?: unknown }) => ({
+      url: `https://cdn.example/${objectKey}`,
+      asset_id: `id-${objectKey}`,
+    }),
+    uploadViaServer: async () => ({}),
+    uploadRechargeProof: vi.fn(async (file: Blob) => ({
+      data: { file_url: 'https://cdn.example/p', assetId: file.size },
+    })),
+  };
+}
+
+const fileOf = (name: string, type = 'image/png', size = 3) => new File([new Uint8Array(size)], name, { type });
+
+test('files become addresses in their order; settings are read once a minute', async () => {
+  const service = serviceWith({});
+  const files = ['b.png', 'a.JPG'].map((name) => fileOf(name));
+  expect(await uploadFiles(service, files)).toEqual(['https://cdn.example/b.png', 'https://cdn.example/a.JPG']);
+  expect(await uploadFiles(service, [fileOf('c.png')], 'scene', { includeAssetIds: true })).toEqual([
+    { url: 'https://cdn.example/c.png', assetId: 'id-c.png' },
+  ]);
+  expect(service.kinds).toEqual(['product', 'image', 'product', 'image', 'scene', 'product', 'image']);
+  expect(service.fetchUploadConfig).toHaveBeenCalledOnce();
+  vi.setSystemTime(Date.now() + minute);
+  await uploadFiles(service, files);
+  expect(service.fetchUploadConfig).toHaveBeenCalledTimes(2);
+});
+
+const onlyPng = { data: { allowed_extensions: ['.PNG'], max_bytes: 1000 } };
+
+test.each<[string, unknown, File, string, string]>([
+  ['a type that the service leaves out', onlyPng, fileOf('a.jpg'), 'product', 'refused'],
+  ['a video beside listed pictures', onlyPng, fileOf('a.mp4', '', 2000), 'video_reference', 'taken'],
+  ['a video of any role', onlyPng, fileOf('a.webm', 'video/webm', 2000), 'product', 'taken'],
+  ['a text where only pictures are listed', onlyPng, fileOf('a.txt'), 'video_reference', 'refused'],
+  ['a name without extension', {}, fileOf('scan'), 'product', 'refused'],
+  ['a document by default', {}, fileOf('a.pdf'), 'ticket_attachment', 'taken'],
+  ['any default type without settings', new Error('HTTP 500'), fileOf('a.heic'), 'product', 'taken'],
+])('%s', async (_name, config, file, role, outcome) => {
+  const uploading = uploadFiles(serviceWith(config), [file], role);
+  if (outcome === 'taken') return expect(await uploading).toHaveLength(1);
+  await expect(uploading).rejects.toThrow('文件格式不支持，请更换服务端允许的文件后重试');
+});
+
+test('a document above the limit is refused, an expired sign-in passed on', async () => {
+  const large = fileOf('a.pdf', 'application/pdf', 6 * 1024 ** 2);
+  const tooLarge = '素材文件过大，请压缩到 5MB 以内后重试';
+  await expect(uploadFiles(serviceWith({ maxBytes: 5.5 * 1024 ** 2 }), [large])).rejects.toThrow(tooLarge);
+  vi.setSystemTime(Date.now() + minute);
+  const expired = new ApiRequestError(401, {}, '登录状态已失效，请重新登录后重试');
+  await expect(uploadFiles(serviceWith(expired), [large])).rejects.toBe(expired);
+});
+
+test('a payment proof is sent as it is', async () => {
+  const service = serviceWith(onlyPng);
+  const proof = fileOf('scan', '', 5000);
+  expect(await uploadFiles(service, [proof], 'recharge_proof', { includeAssetIds: true })).toEqual([
+    { url: 'https://cdn.example/p', assetId: '5000' },
+  ]);
+  expect(service.uploadRechargeProof).toHaveBeenCalledWith(proof);
+  expect(service.fetchUploadConfig).not.toHaveBeenCalled();
+  service.uploadRechargeProof.mockResolvedValue({ data: { file_url: '', assetId: 1 } });
+  await expect(uploadFiles(service, [proof], 'recharge_proof')).rejects.toThrow(
+    '付款凭证上传未返回素材地址，请稍后重试',
+  );
+});
+
+test.each([
+  [{ url: ' ', data: { file_url: 'b ' } }, { url: 'c' }, 'b '],
+  [{ assetUrl: 'a', data: { url: 'b' } }, undefined, 'a'],
+  [null, { public_url: 'c' }, 'c'],
+  [{}, undefined, ''],
+])('the address in %j, else in %j, is "%s"', (reply, otherwise, address) => {
+  expect(uploadedUrlFromResponse(reply, otherwise)).toBe(address);
+});
+
+const network = '素材上传网络异常，已尝试备用上传通道';
+
+test.each([
+  ['Error: HTTP 413 Payload Too Large', '素材文件过大，请压缩后重新上传'],
+  ['素材直传失败（HTTP403）', '素材上传签名校验失败，请重新提交'],
+  ['网络连接失败，请检查网络后重试', network],
+  ['NetworkError when attempting', network],
+  ['文件格式不支持，请稍后重试，请稍后重试。', '文件格式不支持，请稍后重试'],
+  ['读取失败'.repeat(40), '读取失败'.repeat(30)],
+])('an upload that failed with "%s" shows "%s"', (message, line) => {
+  expect(uploadErrorDetail(new Error(message))).toBe(line);
+});
+
+test('repeated requests to retry become one', () => {
+  expect(collapseRetryPhrases('请稍后重试。请稍后重试, 请稍后重试；请稍后重试。')).toBe('请稍后重试；请稍后重试。');
+});

@@ -1,0 +1,104 @@
+import type { ApiClient } from '../../api/client/create-client.ts';
+import { uploadMaterialFile } from '../../api/uploads/upload-material.ts';
+import { replyText, responseRecord, stringFromResponse } from '../../base/reply-readers.ts';
+import { fileRulesOf, pageUploadConfig } from './page-upload-config.ts';
+import { prepareUploadFile } from './shrink-image.ts';
+
+export interface UploadedFile {
+  url: string;
+  assetId?: string;
+}
+
+type UploadClient = Parameters<typeof uploadMaterialFile>[0] & Pick<ApiClient, 'uploadRechargeProof'>;
+
+/** What the files are for: "product", "reference", "scene", "model", "ticket_attachment" and the like. */
+type UploadRole = string;
+
+/** Brings files to the service, one after another, and gives their public addresses in the same order. */
+export async function uploadFiles(
+  client: UploadClient,
+  files: readonly File[],
+  role?: UploadRole,
+  options?: { includeAssetIds?: false },
+): Promise<string[]>;
+export async function uploadFiles(
+  client: UploadClient,
+  files: readonly File[],
+  role: UploadRole,
+  options: { includeAssetIds: true },
+): Promise<UploadedFile[]>;
+export async function uploadFiles(
+  client: UploadClient,
+  files: readonly File[],
+  role: UploadRole = 'product',
+  { includeAssetIds = false } = {},
+): Promise<string[] | UploadedFile[]> {
+  if (files.length === 0) return [];
+  const upload = role === 'recharge_proof' ? proofUpload(client) : await materialUpload(client, role);
+  const uploaded: UploadedFile[] = [];
+  for (const file of files) uploaded.push(await upload(file));
+  return includeAssetIds ? uploaded : uploaded.map(({ url }) => url);
+}
+
+type Upload = (file: File) => Promise<UploadedFile>;
+
+/** Payment proofs go as they are, of any type and size. */
+function proofUpload(client: UploadClient): Upload {
+  return async (file) => uploadedFile(await client.uploadRechargeProof(file), '付款凭证上传未返回素材地址，请稍后重试');
+}
+
+const videoExtensions = ['.mp4', '.mov', '.webm', '.m4v'];
+
+async function materialUpload(client: UploadClient, role: UploadRole): Promise<Upload> {
+  const config = await pageUploadConfig(client);
+  const { maxBytes, extensions } = fileRulesOf(config);
+  const options = { prepareKinds: prepareKindsOf(role), config };
+  return async (file) => {
+    const extension = `.${file.name.split('.').at(-1)?.toLowerCase()}`;
+    const hasVideoName = videoExtensions.includes(extension);
+    if (!extensions.includes(extension) && !hasVideoName) {
+      throw new Error('文件格式不支持，请更换服务端允许的文件后重试');
+    }
+    // Videos have limits of their own, which the upload itself knows.
+    const isVideo = hasVideoName || role.includes('video') || file.type.startsWith('video/');
+    const prepared = await prepareUploadFile(file, isVideo ? 0 : maxBytes);
+    const reply = await uploadMaterialFile(client, prepared, role, options);
+    return uploadedFile(reply, '素材上传完成后未返回素材地址，请稍后重试');
+  };
+}
+
+const kindsByRole = new Map([
+  ['video_reference', ['motion_reference', 'action_reference', 'video', 'reference']],
+  ['ticket_attachment', ['attachment', 'product']],
+  ['reference', ['reference_image', 'video_reference', 'video', 'product']],
+  ['scene', ['product']],
+  ['model', ['product']],
+]);
+
+/** The kinds under which the service may file an upload. It knows fewer of them than there are roles. */
+const prepareKindsOf = (role: UploadRole) => [role, ...(kindsByRole.get(role) ?? []), 'image'];
+
+function uploadedFile(reply: unknown, withoutAddress: string): UploadedFile {
+  const url = uploadedUrlFromResponse(reply);
+  if (!url) throw new Error(withoutAddress);
+  const assetId = replyText(reply, ['asset_id', 'assetId']);
+  return assetId ? { url, assetId } : { url };
+}
+
+const addressKeys = [
+  'url',
+  'file_url',
+  'fileUrl',
+  'oss_url',
+  'ossUrl',
+  'public_url',
+  'publicUrl',
+  'asset_url',
+  'assetUrl',
+];
+
+/** The address of an upload: in its reply, in the reply's `data`, else in the other record. */
+export function uploadedUrlFromResponse(reply: unknown, otherwise?: unknown): string {
+  const found = [reply, responseRecord(reply).data, otherwise].map((record) => stringFromResponse(record, addressKeys));
+  return found.find(Boolean) ?? '';
+}
