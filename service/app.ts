@@ -13,7 +13,7 @@ export type Env = {
     account: Account;
     session: Session;
     /** What a fault decided for the task that this request starts. */
-    outcome?: { outcome: Outcome; delayMs?: number };
+    outcome?: { outcome: Outcome; delayMs?: number; decideMs?: number };
   };
 };
 export type Routes = Hono<Env>;

@@ -21,8 +21,8 @@ export type Fault = {
   /** The connection breaks before anything is carried out. */
   | { kind: 'drop-request' }
   | { kind: 'error-after'; status: number }
-  /** What becomes of the generation task that the request starts. */
-  | { kind: 'outcome'; outcome: Outcome; delayMs?: number }
+  /** What becomes of the generation task that the request starts; a look-up says "accepting" for `decideMs`. */
+  | { kind: 'outcome'; outcome: Outcome; delayMs?: number; decideMs?: number }
 );
 
 interface Order {

@@ -15,7 +15,8 @@ export function startTask({ state }: ServiceContext, c: Ctx, { wallet, ...order 
   const account = c.get('account');
   const payer = state.account(account.billingId);
   const reject = (status: number, detail: string): never => {
-    state.records.rejected.push(order.clientRequestId);
+    state.records.rejected.push({ clientRequestId: order.clientRequestId, model: order.model });
+    state.save();
     return refuse(status, detail);
   };
   if (order.points > payer[wallet]) reject(402, '点数不足，请充值后再试');
@@ -26,12 +27,13 @@ export function startTask({ state }: ServiceContext, c: Ctx, { wallet, ...order 
   if (account.totalLimit !== null && state.used(account.id, 'ever') + order.points > account.totalLimit) {
     reject(403, '超过账号点数上限');
   }
-  const { outcome = 'complete', delayMs = state.taskMs } = c.get('outcome') ?? {};
+  const { outcome = 'complete', delayMs = state.taskMs, decideMs = 0 } = c.get('outcome') ?? {};
   const now = state.clock.now();
   const task: GenerationTask = {
     id: state.id(order.route === 'v2' ? 'v2_' : 'task_'),
     accountId: account.id,
     createdAt: now,
+    decidedAt: now + decideMs,
     readyAt: now + delayMs,
     outcome,
     ...order,

@@ -66,6 +66,8 @@ export interface GenerationTask {
   outputs: { width: number; height: number; rows: number; cols: number }[];
   points: Hundredths;
   createdAt: number;
+  /** Until then the service can't say whether it takes the request. */
+  decidedAt: number;
   readyAt: number;
   outcome: Outcome;
 }
@@ -114,5 +116,5 @@ export interface Records {
   tickets: Ticket[];
   templates: StoredTemplateRow[];
   /** Requests that the service knows to have refused: their look-up says "rejected". */
-  rejected: string[];
+  rejected: { clientRequestId: string; model: string }[];
 }

@@ -11,6 +11,7 @@ import { Faults } from './faults.ts';
 import { accountRoutes } from './routes/account.ts';
 import { type AnnouncedVersion, applicationRoutes } from './routes/application.ts';
 import { generationV2Routes } from './routes/generation-v2.ts';
+import { legacyGenerationRoutes } from './routes/legacy-generation.ts';
 import { mediaRoutes } from './routes/media.ts';
 import { noticeRoutes } from './routes/notices.ts';
 import { uploadRoutes } from './routes/uploads.ts';
@@ -52,6 +53,7 @@ export async function startService(
   uploadRoutes(app, context);
   noticeRoutes(app, context);
   generationV2Routes(app, context);
+  legacyGenerationRoutes(app, context);
   const media = mediaRoutes(
     context,
     options.samples ?? path.join(fileURLToPath(new URL('.', import.meta.url)), 'samples'),

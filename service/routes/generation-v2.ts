@@ -53,7 +53,7 @@ export function generationV2Routes(app: Routes, context: ServiceContext): void {
     const task = own(c.get('account').id, (one) => one.clientRequestId === id);
     const answer = { success: true, lookup_contract_version: 1, client_request_id: id, can_resubmit: false };
     if (!task) {
-      const recovery = state.records.rejected.includes(id) ? 'rejected' : 'not_found';
+      const recovery = state.records.rejected.some((one) => one.clientRequestId === id) ? 'rejected' : 'not_found';
       return c.json({ ...answer, found: false, recovery_state: recovery, task_id: null, query_path: null });
     }
     return c.json({

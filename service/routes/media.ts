@@ -45,9 +45,10 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
     }
     const name = path.basename(c.req.param('name'));
     const file = state.mediaFile(name);
+    const [, taskId, index] = /^(.+)-(\d+)\.png$/.exec(name) ?? [];
+    const task = state.records.tasks.find((one) => one.id === taskId);
+    if (task?.outcome === 'expired-results') return c.text('Request has expired', 403);
     if (!existsSync(file)) {
-      const [, taskId, index] = /^(.+)-(\d+)\.png$/.exec(name) ?? [];
-      const task = state.records.tasks.find((one) => one.id === taskId);
       if (!task) return c.text('Not Found', 404);
       if (!drawing.has(name)) drawing.set(name, draw(task, Number(index), file));
       await drawing.get(name);

@@ -1,0 +1,113 @@
+import { normalizeImageModel } from '../../pages/core/contracts/image-models/catalogue.ts';
+import { bodyOf, type Routes, refuse, type ServiceContext, text } from '../app.ts';
+import { progressOf, resultAddresses, startTask } from '../generation-tasks.ts';
+import { imagePrice, orderedPictures } from '../image-orders.ts';
+import { checkLegacyBody, type LegacyRoute } from '../legacy-bodies.ts';
+import { points } from '../points.ts';
+import type { GenerationTask } from '../records.ts';
+import { resultName } from './media.ts';
+
+const submitRoutes: LegacyRoute[] = ['submit', 'white-bg/submit', 'detail/submit', 'product-main-fast/submit'];
+
+/** The older route: images of all models but the 3.5 one, each kind with a body of its own. */
+export function legacyGenerationRoutes(app: Routes, context: ServiceContext): void {
+  const { state, mediaAddress } = context;
+
+  app.post('/client/generation/quote', async (c) => {
+    const body = await bodyOf(c);
+    const model = normalizeImageModel(body.model);
+    if (!text(body.client_request_id).startsWith('quote-')) refuse(422, '报价请求编号不正确');
+    const balance = state.account(c.get('account').billingId).image;
+    const price = model && imagePrice(model, body) * Math.max(1, Number(body.output_count) || 1);
+    const quote = { estimated_points: points(price || 0), billing_account_balance: points(balance) };
+    if (!price) return c.json({ allowed: false, ...quote, reason: '该模型暂不支持报价' }, 422);
+    if (price > balance) return c.json({ allowed: false, ...quote, reason: '点数不足，请充值后再试' }, 402);
+    return c.json({ allowed: true, ...quote });
+  });
+
+  for (const route of submitRoutes) {
+    app.post(`/client/generation/${route}`, async (c) => {
+      const body = await bodyOf(c);
+      const model = checkLegacyBody(route, body);
+      assertReadable(body.urls as string[]);
+      const outputs = orderedPictures(body);
+      const task = startTask(context, c, {
+        route: 'legacy',
+        clientRequestId: String(body.client_request_id),
+        model,
+        workspace: String(body.workspace),
+        businessMode: String(body.business_mode),
+        body,
+        outputs,
+        points: imagePrice(model, body) * outputs.length,
+        wallet: 'image',
+      });
+      return c.json({
+        code: 0,
+        allowed: true,
+        ...identityOf(task),
+        charged_points: points(task.points),
+        status: 'submitted',
+      });
+    });
+  }
+
+  /** A material that the service can't fetch would only fail after it was paid for. */
+  const assertReadable = (urls: string[]) => {
+    const { uploads, tasks } = state.records;
+    const isKnown = (name: string) =>
+      uploads.some((upload) => upload.path === name) ||
+      tasks.some((task) => task.outputs.some((_, index) => resultName(task, index) === name));
+    const own = urls.filter((url) => url.startsWith(`${mediaAddress}/`));
+    if (!own.every((url) => isKnown(url.slice(mediaAddress.length + 1)))) refuse(422, '素材地址无法读取，请重新上传');
+  };
+
+  app.get('/client/generation/tasks/:id', (c) => {
+    const task = ownTask(c.get('account').id, (one) => one.id === c.req.param('id'));
+    return task ? c.json({ code: 0, ...identityOf(task), data: stateOf(task) }) : refuse(404, '任务不存在');
+  });
+
+  app.get('/client/generation/requests/:id', (c) => {
+    const id = c.req.param('id');
+    const task = ownTask(c.get('account').id, (one) => one.clientRequestId === id);
+    const refused = state.records.rejected.find((one) => one.clientRequestId === id);
+    const isOpen = task !== undefined && state.clock.now() < task.decidedAt;
+    const decided = isOpen ? 'accepting' : 'accepted';
+    const recovery = task ? decided : refused ? 'rejected' : 'not_found';
+    return c.json({
+      success: true,
+      lookup_contract_version: 1,
+      found: recovery !== 'not_found',
+      client_request_id: id,
+      generation_route: 'legacy',
+      can_resubmit: false,
+      retry_after_seconds: recovery === 'accepting' || recovery === 'not_found' ? 3 : 0,
+      recovery_state: recovery,
+      model_id: task?.model ?? refused?.model ?? null,
+      task_id: recovery === 'accepted' ? task?.id : null,
+      query_path: recovery === 'accepted' ? `/client/generation/tasks/${task?.id}` : null,
+    });
+  });
+
+  const ownTask = (accountId: number, found: (task: GenerationTask) => boolean) =>
+    state.records.tasks.find((task) => task.route === 'legacy' && task.accountId === accountId && found(task));
+
+  const identityOf = (task: GenerationTask) => ({
+    task_id: task.id,
+    client_request_id: task.clientRequestId,
+    model_id: task.model,
+    query_path: `/client/generation/tasks/${task.id}`,
+  });
+
+  const stateOf = (task: GenerationTask) => {
+    const progress = progressOf(context, task);
+    const charged = { charged_points: points(task.points) };
+    if (progress === 'failed') {
+      return { status: 3, charged_points: 0, message: '内容安全审核未通过，请调整素材或描述后重试' };
+    }
+    if (progress === 'needs_review') return { status: 'needs_review', ...charged };
+    if (progress !== 'completed') return { status: progress === 'submitted' ? 0 : 1, ...charged };
+    const urls = resultAddresses(context, task).filter((address) => address !== undefined);
+    return { status: 2, result_urls: urls, ...charged };
+  };
+}
