@@ -11,8 +11,8 @@ const parts = [
   },
   {
     name: 'host',
-    sources: ['bridge', 'host', 'rolldown.config.mjs', 'package-lock.json'],
-    build: () => runTool('rolldown', ['--config', 'rolldown.config.mjs']),
+    sources: ['bridge', 'host', 'service', 'rolldown.config.mjs', 'package-lock.json'],
+    build: () => runTool('rolldown', ['--config', 'rolldown.config.mjs'], 'ignore'),
   },
 ];
 

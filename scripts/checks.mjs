@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { projectFolder, runTool } from './tools.mjs';
+import { projectFolder, runNode, runTool } from './tools.mjs';
 
 /** Each folder with settings of its own, and the bridge with those of the project. */
 const typedFolders = ['.', ...readdirSync(projectFolder), 'host/platform/chromium/page'].filter((folder) =>
@@ -17,7 +17,10 @@ export const types = {
 
 export const lint = {
   name: 'lint',
-  run: async () => ({ ok: (await runTool('biome', ['check'])) === 0 }),
+  run: async () => {
+    const codes = await Promise.all([runTool('biome', ['check']), runNode(['scripts/check-classes.mjs'])]);
+    return { ok: codes.every((code) => code === 0) };
+  },
 };
 
 export const unitTests = tests('unit tests', 'node');

@@ -13,11 +13,11 @@ const tools = {
 };
 
 /** Runs the command of an installed package and gives its exit code. The same on every system: no shell is involved. */
-export function runTool(name, args) {
-  return exitCode(spawn(process.execPath, [path.join('node_modules', tools[name]), ...args], here));
-}
+export const runTool = (name, args, output) => runNode([path.join('node_modules', tools[name]), ...args], output);
 
-const here = { cwd: projectFolder, stdio: 'inherit' };
+export function runNode(args, output = 'inherit') {
+  return exitCode(spawn(process.execPath, args, { cwd: projectFolder, stdio: ['inherit', output, 'inherit'] }));
+}
 
 export function exitCode(child) {
   return new Promise((resolve, reject) => {
