@@ -8,7 +8,7 @@ export type DialogProps = Pick<ModalProps, 'onClose' | 'locked' | 'light' | 'foc
   title: string;
   /** One line under the title. */
   note?: ReactNode;
-  /** 420, 480 or 560 wide; `full` takes the room there is, for pickers. */
+  /** 420, 500 or 560 wide; `full` takes the room there is, for pickers. */
   size?: 's' | 'm' | 'l' | 'full';
   /** The buttons at its end, the main one last. */
   actions?: ReactNode;

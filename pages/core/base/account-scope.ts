@@ -63,11 +63,11 @@ export function taskAccountScope(task: { id: string; storageAccountScope?: strin
 }
 
 /** Lays refreshed balances and permissions over the sign-in record, but only over that of the same account. */
-export function mergeSessionForScope<Session extends AccountRecord>(
-  session: Session | null,
+export function mergeSessionForScope<Session extends AccountRecord | null>(
+  session: Session,
   update: AccountRecord,
   snapshot: AccountScopeSnapshot,
-): Session | null {
+): Session {
   if (!session || !isAccountScopeCurrent(snapshot)) return session;
   const named = update.actor_user_id === undefined ? session : update;
   if (accountScopeOf(session) !== snapshot.accountScope || accountScopeOf(named) !== snapshot.accountScope) {

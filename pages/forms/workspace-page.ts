@@ -1,0 +1,49 @@
+import type { ApiClient } from '../core/api/client/create-client.ts';
+import type { BusinessMode } from '../core/base/business-mode.ts';
+import type { LoginSession } from '../core/base/login-session.ts';
+
+export type NavigateToPage = (page: string, businessMode?: BusinessMode) => void;
+
+export type WalletType = 'image' | 'video';
+
+/** What the shell offers to every page. A page names only what it uses. */
+export interface WorkspacePageProps {
+  title: string;
+  businessMode: BusinessMode;
+  apiClient: ApiClient;
+  /** Null: nobody is signed in. */
+  session: LoginSession | null;
+  /** Whether the page is the visible one. Hidden pages stay mounted and work on. */
+  active: boolean;
+  onNavigate: NavigateToPage;
+}
+
+/** A tool of the video tools, chosen elsewhere, and the video to load into it. */
+export interface VideoToolPreset {
+  tool: 'enhance_fast' | 'erase_standard';
+  source?: { url: string; name: string };
+}
+
+/** Applied once per id, and only while the account's generation is the current one. */
+export interface VideoToolsOpenRequest extends VideoToolPreset {
+  id: number;
+  accountGeneration: number;
+}
+
+/** What the director desk makes for the video page, which reports the id back once it has applied it. */
+export interface DirectorScript {
+  scriptText: string;
+  imageRefs: readonly unknown[];
+  settings: unknown;
+}
+
+export interface SmartScriptApplication extends DirectorScript {
+  id: number;
+}
+
+/** Pictures of a canvas on their way to the agent. */
+export interface CanvasAgentHandoff {
+  canvasId: string;
+  assets: readonly { id: string; name: string; url: string; kind: 'image'; role: 'reference' }[];
+  instruction?: string;
+}

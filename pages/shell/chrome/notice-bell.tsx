@@ -1,0 +1,71 @@
+import { Bell } from 'lucide-react';
+import { useState } from 'react';
+import { useStore } from 'zustand';
+import { noticeKindLabel, noticeTimeText } from '../../core/base/notice-texts.ts';
+import type { NavigateToPage } from '../../forms/workspace-page.ts';
+import { Button, Count, Empty, IconButton, Message, Notices as NoticeList, Popover } from '../../ui/index.ts';
+import type { Notices } from '../notices/notices.ts';
+import { shownNotices } from '../notices/shown-notices.ts';
+import s from './top-bar.module.css';
+
+/** The bell with its panel. */
+export function NoticeBell({ notices, onNavigate }: { notices: Notices; onNavigate: NavigateToPage }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const state = useStore(notices.state);
+  const { items, unreadCount } = shownNotices(state);
+
+  return (
+    <span className={s.marked}>
+      <Popover
+        label="公告中心"
+        align="end"
+        open={isOpen}
+        onOpenChange={(open) => {
+          setIsOpen(open);
+          if (open) void notices.loadNotifications();
+        }}
+        trigger={<IconButton icon={Bell} label="通知" size="s" />}
+      >
+        <NoticeList
+          title="公告中心"
+          note={unreadCount > 0 ? `${unreadCount} 条未读` : '暂无未读通知'}
+          actions={
+            <>
+              <Button kind="quiet" size="xs" onClick={notices.loadNotifications}>
+                刷新
+              </Button>
+              <Button kind="quiet" size="xs" disabled={unreadCount === 0} onClick={notices.markAllNotificationsRead}>
+                全部已读
+              </Button>
+            </>
+          }
+          notices={items.map((item) => ({
+            id: item.id,
+            title: item.title,
+            kind: noticeKindLabel(item.kind),
+            text: item.content || '无通知内容',
+            time: noticeTimeText(item.createdAt),
+            unread: !item.read,
+          }))}
+          onOpen={({ id }) => {
+            setIsOpen(false);
+            const item = items.find((one) => one.id === id);
+            if (item) notices.openNotification(item, onNavigate);
+          }}
+          empty={<NothingToRead loading={state.loading} error={state.error} />}
+        />
+      </Popover>
+      {unreadCount > 0 && <Count>{unreadCount > 9 ? '9+' : unreadCount}</Count>}
+    </span>
+  );
+}
+
+function NothingToRead({ loading, error }: { loading: boolean; error: string }) {
+  if (error) return <Message tone="warning">{error}</Message>;
+  if (loading) return <Message busy>正在读取通知...</Message>;
+  return (
+    <Empty icon={Bell} title="暂无公告通知">
+      系统公告、版本提醒和工单回复会显示在这里。
+    </Empty>
+  );
+}

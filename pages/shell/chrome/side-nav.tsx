@@ -1,0 +1,44 @@
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { NavigateToPage } from '../../forms/workspace-page.ts';
+import { Icon } from '../../ui/index.ts';
+import type { NavigationGroup } from '../navigation/navigation-tables.ts';
+import { pageIcon } from '../navigation/pages.ts';
+import s from './side-nav.module.css';
+
+interface SideNavProps {
+  groups: readonly NavigationGroup[];
+  activePage: string;
+  activeBusinessMode: BusinessMode;
+  onSelect: NavigateToPage;
+}
+
+export function SideNav({ groups, activePage, activeBusinessMode, onSelect }: SideNavProps) {
+  return (
+    <nav className={s.nav} aria-label="功能导航">
+      {groups.map(({ title, items }) => (
+        <section key={title}>
+          <h3>{title}</h3>
+          <ul>
+            {items.map(({ key, label, businessMode }) => (
+              <li key={key}>
+                <button
+                  type="button"
+                  title={label}
+                  aria-current={
+                    key === activePage && (businessMode ?? activeBusinessMode) === activeBusinessMode
+                      ? 'page'
+                      : undefined
+                  }
+                  onClick={() => onSelect(key, businessMode)}
+                >
+                  <Icon of={pageIcon(key, activeBusinessMode)} />
+                  <span className="cut">{label}</span>
+                </button>
+              </li>
+            ))}
+          </ul>
+        </section>
+      ))}
+    </nav>
+  );
+}

@@ -1,0 +1,151 @@
+import {
+  Accessibility,
+  Boxes,
+  Camera,
+  CaptionsOff,
+  Clapperboard,
+  Coins,
+  Eraser,
+  Film,
+  Flame,
+  FolderOpen,
+  Footprints,
+  Frame,
+  GalleryHorizontal,
+  GalleryVerticalEnd,
+  History,
+  ImagePlus,
+  Images,
+  LayoutDashboard,
+  LayoutTemplate,
+  LifeBuoy,
+  Link,
+  ListChecks,
+  type LucideIcon,
+  MessageCircle,
+  Mic,
+  NotebookPen,
+  Package,
+  PersonStanding,
+  Replace,
+  Scaling,
+  ScanEye,
+  Scissors,
+  Shirt,
+  Square,
+  SquareDashed,
+  SwatchBook,
+  Users,
+  Video,
+  Wallet,
+} from 'lucide-react';
+import { type ComponentType, lazy } from 'react';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { FixedInputs, PageInputs } from './page-inputs.ts';
+
+type PageComponent = ComponentType<PageInputs & FixedInputs>;
+
+interface PageEntry {
+  title: string;
+  /** In place of the title in cross-border mode. */
+  crossTitle?: string;
+  /** Its heading is its own: the title only stands for it until it shows. */
+  hasOwnHeading?: boolean;
+  icon?: LucideIcon;
+  crossIcon?: LucideIcon;
+  /** The page's component, loaded when it is first opened. Absent: the page can't be used yet. */
+  load?: () => Promise<PageComponent>;
+  inputs?: Partial<FixedInputs>;
+}
+
+/**
+ * All pages of the workspace. To build one, give its line a `load`:
+ * `load: async () => (await import('../../image/white-page.tsx')).WhitePage`
+ */
+const pages: Record<string, PageEntry> = {
+  dashboard: { title: '工作台', icon: LayoutDashboard },
+  canvas: { title: '创作画布', icon: Frame },
+  ai_agent_workflow: { title: 'Ombrix Agent', icon: MessageCircle, hasOwnHeading: true },
+  ai_director: { title: 'Ombrix编导台', icon: Clapperboard, hasOwnHeading: true },
+  multi_image: { title: '图片生成', icon: ImagePlus },
+  pose_generation: { title: '姿势参考生图', icon: Accessibility },
+  ecommerce_set_designer: { title: '商品套图', icon: GalleryVerticalEnd },
+  white: { title: '白底图', icon: SquareDashed },
+  sku_image: { title: 'SKU 图片生成', icon: Boxes },
+  buyer_show: { title: '买家秀生成', icon: Camera },
+  pose_studio: { title: '模特换姿', icon: PersonStanding },
+  outfit_batch: { title: '批量换装', icon: Shirt },
+  video: { title: '视频生成', crossTitle: '跨境视频', icon: Video },
+  motion_transfer: {
+    title: '动作迁移',
+    icon: Footprints,
+    inputs: { mode: 'motionTransfer', entry: 'motion_transfer' },
+  },
+  video_upscale: { title: '视频高清', icon: Scaling, hasOwnHeading: true, inputs: { entry: 'upscale' } },
+  video_subtitle_erase: { title: '字幕擦除', icon: CaptionsOff, hasOwnHeading: true },
+  video_tools: { title: '视频处理', icon: Scissors, hasOwnHeading: true },
+  video_replace_person: { title: '视频换人', icon: Replace, inputs: { entry: 'replace_person' } },
+  digital_human: { title: '数字人口播', icon: Mic },
+  watermark_remove: { title: '视频去水印', icon: Eraser, crossIcon: Link },
+  hidden_watermark_remove: { title: '暗水印去除', icon: ScanEye },
+  xiaohongshu_note: { title: '小红书笔记生成', icon: NotebookPen },
+  douyin_post: { title: '抖音图文生成', icon: GalleryHorizontal, inputs: { kind: 'douyin' } },
+  product_package: { title: '一键商品素材包', icon: Package },
+  buyer_show_batch: { title: '买家秀批量', icon: Images },
+  dou_shop_collector: { title: '抖店榜单采集器', icon: Flame },
+  asset_library: { title: '资产库', icon: FolderOpen },
+  style_library: { title: '风格库', icon: SwatchBook },
+  templates: { title: '模板库', crossTitle: '跨境模板', icon: LayoutTemplate },
+  task_center: { title: '统一任务队列', icon: ListChecks },
+  history: { title: '历史结果', crossTitle: '跨境历史', icon: History },
+  account: { title: '账号中心', icon: Users },
+  points: { title: '账号点数', icon: Coins },
+  recharge: { title: '充值中心', icon: Wallet },
+  tickets: { title: '工单中心', icon: LifeBuoy },
+  videoBatch: { title: '视频批量', crossTitle: '跨境视频批量', icon: Film, inputs: { fixedTaskType: 'video' } },
+  product: { title: '四图生成', crossTitle: '跨境主图' },
+  product_main_ai: { title: '四图 AI 智能匹配' },
+  detail: { title: '详情页图片', crossTitle: '跨境详情页' },
+  poster: { title: '图片生成', crossTitle: '跨境图片生成' },
+  content_agent: { title: '文案脚本' },
+  hot_clone: { title: '一键复刻爆款' },
+  video_replace_face: { title: '视频换人' },
+  video_replace_product: { title: '视频换人' },
+  batch: { title: '批量任务', crossTitle: '跨境批量' },
+  usage: { title: '最近的消耗日志' },
+  guide: { title: '使用指南' },
+  version: { title: '版本记录 / 回退' },
+  settings: { title: '设置' },
+};
+
+const loaded = new Map<string, PageComponent>();
+
+/** Undefined: the page can't be used yet. */
+export function pageComponent(page: string): PageComponent | undefined {
+  const load = pages[page]?.load;
+  const known = loaded.get(page);
+  if (known || !load) return known;
+  const component = lazy(async () => ({ default: await load() }));
+  loaded.set(page, component);
+  return component;
+}
+
+export function fixedInputs(page: string): FixedInputs {
+  return { mode: 'general', entry: 'general', kind: 'xiaohongshu', fixedTaskType: undefined, ...pages[page]?.inputs };
+}
+
+/** What the page is called to the user. */
+export function pageName(page: string, mode: BusinessMode): string {
+  const { title = page, crossTitle = title } = pages[page] ?? {};
+  return mode === 'crossBorder' ? crossTitle : title;
+}
+
+/** The title that a page is given; pages with a heading of their own get their id. */
+export function getPageTitle(page: string, mode: BusinessMode): string {
+  return pages[page]?.hasOwnHeading ? page : pageName(page, mode);
+}
+
+export function pageIcon(page: string, mode: BusinessMode): LucideIcon {
+  const { icon = Square, crossIcon = icon } = pages[page] ?? {};
+  return mode === 'crossBorder' ? crossIcon : icon;
+}

@@ -1,0 +1,57 @@
+import { memo, useMemo } from 'react';
+import { useStore } from 'zustand';
+import type { VideoToolPreset, WalletType } from '../../forms/workspace-page.ts';
+import { Layer } from '../../ui/index.ts';
+import type { WorkSession } from '../session/work-session.ts';
+import { type RouteTab, routeTabKey } from './navigation-state.ts';
+import { getPageTitle } from './pages.ts';
+import { WorkspacePageRouter } from './workspace-page-router.tsx';
+
+/** Every page opened since the sign-in. Only one shows; the others stay mounted, so that their work goes on. */
+export function RouteTabs({ work }: { work: WorkSession }) {
+  const tabs = useStore(work.navigation, (navigation) => navigation.tabs);
+  return tabs.map((tab) => <TabPage key={tab.key} tab={tab} work={work} />);
+}
+
+const TabPage = memo(function TabPage({ tab, work }: { tab: RouteTab; work: WorkSession }) {
+  const { key, businessMode, page } = tab;
+  const active = useStore(work.navigation, (place) => routeTabKey(place.businessMode, place.page) === key);
+  const session = useStore(work.session, ({ record }) => (record.access_token ? record : null));
+  const { wallet } = useStore(work.rechargeWallet);
+  const openRequest = useStore(work.handOffs.state, ({ videoTools }) => videoTools[businessMode]);
+  const smartScriptApplication = useStore(work.handOffs.state, ({ scripts }) => scripts[key]);
+  const callbacks = useMemo(() => callbacksFor(tab, work), [tab, work]);
+
+  return (
+    <Layer active={active}>
+      <WorkspacePageRouter
+        page={page}
+        title={getPageTitle(page, businessMode)}
+        businessMode={businessMode}
+        apiClient={work.api}
+        session={session}
+        active={active}
+        walletType={wallet}
+        openRequest={openRequest}
+        smartScriptApplication={smartScriptApplication}
+        {...callbacks}
+      />
+    </Layer>
+  );
+});
+
+/** They never change, so that a page can rely on them. */
+function callbacksFor({ key, businessMode, page }: RouteTab, work: WorkSession) {
+  return {
+    onNavigate: work.navigateToPage,
+    onTaskSettled: () => void work.balance.refreshAccountQuota(),
+    onReturn: page === 'guide' ? work.returnFromGuide : () => work.returnFromDirector(businessMode),
+    onWalletTypeChange: (wallet: WalletType) => work.rechargeWallet.setState({ wallet }),
+    onOpenRechargeWallet: work.openRechargeWallet,
+    onOpenVideoTools: (preset: VideoToolPreset) => work.openVideoTools(businessMode, preset),
+    onOpenAgent: work.openAgent,
+    onApply: (scriptText: string, imageRefs: readonly unknown[], settings: unknown) =>
+      work.applyDirectorScript(businessMode, { scriptText, imageRefs, settings }),
+    onSmartScriptApplied: (id: number) => work.handOffs.clearAppliedScript(key, id),
+  };
+}

@@ -1,0 +1,36 @@
+import { Hourglass } from 'lucide-react';
+import { Suspense } from 'react';
+import { Empty, Message, OverviewPage } from '../../ui/index.ts';
+import type { PageInputs } from './page-inputs.ts';
+import { fixedInputs, pageComponent, pageName } from './pages.ts';
+
+/** The page of that id. Its code is loaded when it is first opened. */
+export function WorkspacePageRouter({ page, ...inputs }: PageInputs & { page: string }) {
+  const Page = pageComponent(page);
+  const name = pageName(page, inputs.businessMode);
+  if (!Page) return <UnavailablePage title={name} />;
+  return (
+    <Suspense fallback={<PageLoadingPlaceholder title={name} />}>
+      <Page {...inputs} {...fixedInputs(page)} />
+    </Suspense>
+  );
+}
+
+/** Stands for a page that can't be used yet. */
+export function UnavailablePage({ title, reason = '该功能待开放' }: { title: string; reason?: string }) {
+  return (
+    <OverviewPage title={title}>
+      <Empty icon={Hourglass} title={reason}>
+        暂时无法使用，当前不会提交任务或产生扣点。
+      </Empty>
+    </OverviewPage>
+  );
+}
+
+function PageLoadingPlaceholder({ title }: { title: string }) {
+  return (
+    <OverviewPage title={title}>
+      <Message busy bare>{`正在加载${title && ` ${title}`}...`}</Message>
+    </OverviewPage>
+  );
+}

@@ -1,0 +1,108 @@
+import { createStore } from 'zustand/vanilla';
+import { openExternalLink } from '../../core/base/external-links.ts';
+import type { NavigateToPage } from '../../forms/workspace-page.ts';
+import type { Epoch } from '../session/epoch.ts';
+import {
+  type NotificationItem,
+  notificationUnreadCount,
+  parseNotifications,
+  ticketUnreadCount,
+} from './parse-notices.ts';
+
+export interface NoticeState {
+  items: readonly NotificationItem[];
+  unreadCount: number;
+  loading: boolean;
+  error: string;
+  /** An answer to a ticket waits to be read. */
+  ticketReply: boolean;
+}
+
+const noItems = { items: [], unreadCount: 0, error: '' };
+const everyMinute = 60_000;
+
+/** The notice that stands for an unread ticket reply; the service knows nothing of it. */
+export const ticketReplyId = 'ticket-reply';
+
+export type Notices = ReturnType<typeof createNotices>;
+
+export function createNotices(epoch: Epoch) {
+  const state = createStore<NoticeState>(() => ({ ...noItems, loading: false, ticketReply: false }));
+  const { api } = epoch;
+  const show = (reply: unknown) => {
+    const items = parseNotifications(reply);
+    state.setState({ items, unreadCount: notificationUnreadCount(reply, items), error: '' });
+  };
+  // Marks on this side stay whatever becomes of these; the next load shows what the service knows.
+  const markTicketsRead = () => api.markTicketNoticesRead().catch(() => {});
+
+  function ticketsSeen(): void {
+    if (!epoch.isCurrent()) return;
+    state.setState({ ticketReply: false });
+    void markTicketsRead();
+  }
+
+  return {
+    state,
+    ticketsSeen,
+
+    follow: () =>
+      epoch.follow(
+        everyMinute,
+        { ask: api.fetchNotifications, answered: show, failed: () => state.setState(noItems) },
+        { atOnce: true },
+      ),
+
+    /** On the tickets page itself a reply counts as read at once. */
+    followTickets(page: string): () => void {
+      const isOnTickets = page === 'tickets';
+      if (isOnTickets) ticketsSeen();
+      return epoch.follow(
+        everyMinute,
+        {
+          ask: api.fetchTicketNoticeState,
+          answered(reply) {
+            const count = ticketUnreadCount(reply);
+            state.setState({ ticketReply: !isOnTickets && count > 0 });
+            if (isOnTickets && count > 0) void markTicketsRead();
+          },
+          failed: () => state.setState({ ticketReply: false }),
+        },
+        { atOnce: true },
+      );
+    },
+
+    async loadNotifications(): Promise<void> {
+      if (!epoch.isCurrent()) return;
+      state.setState({ loading: true });
+      await epoch.ask({
+        ask: api.fetchNotifications,
+        answered: show,
+        failed: () => state.setState({ ...noItems, error: '暂时无法读取通知，请稍后重试' }),
+      });
+      state.setState({ loading: false });
+    },
+
+    openNotification(item: NotificationItem, navigateToPage: NavigateToPage): void {
+      if (!item.read && item.id !== ticketReplyId) {
+        state.setState(({ items, unreadCount }) => ({
+          items: items.map((one) => (one.id === item.id ? { ...one, read: true } : one)),
+          unreadCount: Math.max(0, unreadCount - 1),
+        }));
+        api.markNotificationsRead([item.id]).catch(() => {});
+      }
+      if (item.kind === 'ticket') navigateToPage('tickets');
+      else if (item.actionPage) navigateToPage(item.actionPage);
+      else if (item.actionUrl) openExternalLink(item.actionUrl).catch(() => {});
+    },
+
+    async markAllNotificationsRead(): Promise<void> {
+      state.setState(({ items }) => ({
+        items: items.map((item) => ({ ...item, read: true })),
+        unreadCount: 0,
+        ticketReply: false,
+      }));
+      await Promise.allSettled([api.markNotificationsRead(), markTicketsRead()]);
+    },
+  };
+}

@@ -1,0 +1,82 @@
+import { createStore } from 'zustand/vanilla';
+import {
+  type AccountScopeSnapshot,
+  beginAccountScope,
+  currentAccountScope,
+  isAccountScopeCurrent,
+} from '../../core/base/account-scope.ts';
+import { desktopBridge } from '../../core/base/desktop.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import { setTemplateLibraryUnlocked } from '../../forms/templates/template-lock.ts';
+import type { AuthMessage } from '../sign-in/auth-sheet.tsx';
+import type { SignInView } from '../sign-in/auth-shell.tsx';
+import { clearRememberedLogin } from '../sign-in/remembered-login.ts';
+import { createWorkSession, type WorkSession } from './work-session.ts';
+
+interface ClientState {
+  /** Null: the workspace shows. */
+  view: SignInView | null;
+  prefillPhone: string;
+  message: AuthMessage | undefined;
+  /** Null: nobody is signed in. */
+  work: WorkSession | null;
+}
+
+/** Who is signed in, and what the window shows of that. Nothing of it is stored: every start begins signed out. */
+export function createClientSession() {
+  const state = createStore<ClientState>(() => ({
+    view: 'login',
+    prefillPhone: '',
+    message: undefined,
+    work: null,
+  }));
+
+  /** The one place where the account changes; without a record nobody is signed in any more. */
+  function enterWorkspaceSession(record: LoginSession | null): void {
+    // The mark belongs to the account that leaves, so it goes before the next one comes.
+    if (currentAccountScope().accountScope) setTemplateLibraryUnlocked(false);
+    const scope = beginAccountScope(record);
+    bindAccountInHost(record, scope);
+    state.setState({ work: record && createWorkSession(record, scope, endSession) });
+  }
+
+  /** Signs out on this computer; the service is not told. */
+  function endSession(reason: string): void {
+    enterWorkspaceSession(null);
+    state.setState({ view: 'login', message: reason ? { tone: 'danger', text: reason } : undefined });
+  }
+
+  return {
+    state,
+    endSession,
+
+    signIn(record: LoginSession): void {
+      enterWorkspaceSession(record);
+      state.setState({ view: null, message: undefined });
+    },
+
+    switchView(view: SignInView, text: string): void {
+      state.setState({ view, prefillPhone: text, message: undefined });
+    },
+
+    /** The service's web page has made an account. Whoever is signed in stays so until the next sign-in. */
+    registered({ phone }: { phone: string }): void {
+      state.setState({ view: 'login', prefillPhone: phone, message: { tone: 'success', text: '注册成功，请登录' } });
+    },
+
+    /** The service's web page has set a new password. */
+    passwordChanged({ scene, phone }: { scene: string; phone: string }): void {
+      enterWorkspaceSession(null);
+      clearRememberedLogin();
+      const done = scene === 'change_password' ? '密码已修改' : '密码已重置';
+      state.setState({ view: 'login', prefillPhone: phone, message: { tone: 'success', text: `${done}，请重新登录` } });
+    },
+  };
+}
+
+/** The host checks the token itself; nothing here waits for it. */
+function bindAccountInHost(record: LoginSession | null, scope: AccountScopeSnapshot): void {
+  const accounts = desktopBridge()?.platformAccountSession;
+  const bound = record && isAccountScopeCurrent(scope) ? accounts?.bind(record.access_token) : accounts?.clear();
+  bound?.catch(() => {});
+}

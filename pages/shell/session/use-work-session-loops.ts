@@ -1,0 +1,32 @@
+import { useEffect } from 'react';
+import { useStore } from 'zustand';
+import { quotaChangedEventName } from '../../core/api/transport/quota-event.ts';
+import { desktopBridge } from '../../core/base/desktop.ts';
+import { useLegacyTaskRecovery } from '../../core/tasks/restore/legacy-recovery.ts';
+import { syncTemplatesFromCloud } from '../../forms/templates/template-sync.ts';
+import type { WorkSession } from './work-session.ts';
+
+/** What goes on beside the pages while somebody is signed in. All of it stops with the sign-in. */
+export function useWorkSessionLoops(work: WorkSession): void {
+  const { api, notices, balance, navigateToPage } = work;
+  const record = useStore(work.session, (session) => session.record);
+  const page = useStore(work.navigation, (navigation) => navigation.page);
+  const checkSeconds = record.next_check_after_seconds;
+
+  // Starts afresh when the service names another pace.
+  useEffect(() => work.followSessionCheck(checkSeconds), [work, checkSeconds]);
+  useEffect(() => notices.follow(), [notices]);
+  useEffect(() => notices.followTickets(page), [notices, page]);
+  useLegacyTaskRecovery(api, record);
+
+  useEffect(() => {
+    window.addEventListener(quotaChangedEventName, balance.refreshAccountQuota);
+    return () => window.removeEventListener(quotaChangedEventName, balance.refreshAccountQuota);
+  }, [balance]);
+
+  useEffect(() => desktopBridge()?.onNavigatePage?.(({ page }) => navigateToPage(page)), [navigateToPage]);
+
+  useEffect(() => {
+    if (work.isCurrent()) syncTemplatesFromCloud(work.api).catch(() => {});
+  }, [work]);
+}

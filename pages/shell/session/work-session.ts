@@ -1,0 +1,112 @@
+import { createStore } from 'zustand/vanilla';
+import { createApiClient } from '../../core/api/client/create-client.ts';
+import {
+  type AccountScopeSnapshot,
+  isAccountScopeCurrent,
+  mergeSessionForScope,
+} from '../../core/base/account-scope.ts';
+import { agentHandoffKey } from '../../core/base/agent-conversation-key.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import type {
+  CanvasAgentHandoff,
+  DirectorScript,
+  NavigateToPage,
+  VideoToolPreset,
+  WalletType,
+} from '../../forms/workspace-page.ts';
+import { changeBusinessMode, firstPage, leaveGuide, openPage, routeTabKey } from '../navigation/navigation-state.ts';
+import { createNotices } from '../notices/notices.ts';
+import { createBalanceRefresh } from './balance-refresh.ts';
+import { createEpoch } from './epoch.ts';
+import { createHandOffs } from './hand-offs.ts';
+
+/** Which wallet the recharge page shows. It outlives the sign-in. */
+const rechargeWallet = createStore<{ wallet: WalletType }>(() => ({ wallet: 'image' }));
+
+export type WorkSession = ReturnType<typeof createWorkSession>;
+
+/**
+ * Everything that belongs to one sign-in: the record, its balances and notices, the open pages and what they leave for
+ * each other. The next sign-in gets a new one, so nothing has to be put back.
+ */
+export function createWorkSession(
+  record: LoginSession,
+  scope: AccountScopeSnapshot,
+  endSession: (message: string) => void,
+  api = createApiClient({ accessToken: record.access_token }),
+) {
+  const session = createStore<{ record: LoginSession }>(() => ({ record }));
+  const epoch = createEpoch(api, scope, endSession);
+
+  /** Refreshed balances and permissions; the account and its token stay. */
+  function takeAccountReply(reply: unknown): void {
+    session.setState(({ record }) => ({ record: mergeSessionForScope(record, recordOrEmpty(reply), scope) }));
+  }
+
+  const notices = createNotices(epoch);
+  const handOffs = createHandOffs(scope.generation);
+  const navigation = createStore(() => firstPage);
+
+  const navigateToPage: NavigateToPage = (page, businessMode) => {
+    if (page === 'video_subtitle_erase') {
+      const mode = businessMode ?? navigation.getState().businessMode;
+      handOffs.leaveForVideoTools(mode, { tool: 'erase_standard' });
+    }
+    navigation.setState((state) => openPage(state, page, businessMode));
+    if (page === 'tickets') notices.ticketsSeen();
+  };
+
+  const isCurrent = () => isAccountScopeCurrent(scope);
+
+  return {
+    scope,
+    api,
+    isCurrent: epoch.isCurrent,
+    session,
+    navigation,
+    handOffs,
+    notices,
+    rechargeWallet,
+    balance: createBalanceRefresh(epoch, takeAccountReply),
+
+    followSessionCheck: (seconds: unknown) =>
+      epoch.follow(sessionCheckPause(seconds), { ask: api.checkSession, answered: takeAccountReply }),
+
+    navigateToPage,
+    changeBusinessMode: (mode: BusinessMode) => navigation.setState((state) => changeBusinessMode(state, mode)),
+    returnFromGuide: () => navigation.setState(leaveGuide),
+
+    openRechargeWallet(wallet: WalletType): void {
+      rechargeWallet.setState({ wallet });
+      navigateToPage('recharge');
+    },
+
+    openVideoTools(businessMode: BusinessMode, preset: VideoToolPreset): void {
+      handOffs.leaveForVideoTools(businessMode, preset);
+      navigateToPage('video_tools', businessMode);
+    },
+
+    /** Throws when nobody is signed in; the canvas says so. */
+    openAgent(handoff: CanvasAgentHandoff): void {
+      sessionStorage.setItem(agentHandoffKey(scope.accountScope), JSON.stringify(handoff));
+      navigateToPage('ai_agent_workflow');
+    },
+
+    applyDirectorScript(businessMode: BusinessMode, script: DirectorScript): void {
+      if (!isCurrent()) return;
+      handOffs.leaveScript(routeTabKey(businessMode, 'video'), script);
+      navigateToPage('video', businessMode);
+    },
+
+    returnFromDirector(businessMode: BusinessMode): void {
+      if (isCurrent()) navigateToPage('video', businessMode);
+    },
+  };
+}
+
+/** At least a minute; five where the service names no pace. */
+export function sessionCheckPause(seconds: unknown): number {
+  return Math.max(60, Number(seconds) || 300) * 1000;
+}
