@@ -1,0 +1,44 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { beforeAll, expect, it } from 'vitest';
+import type {} from '../../pages/core/base/desktop.ts';
+import { launchProgram, type RunningProgram } from './launch.ts';
+
+// One run of the program, from its first page to its end.
+let program: RunningProgram;
+beforeAll(async () => {
+  program = await launchProgram();
+});
+
+it('shows its first page, which may use the bridge', async () => {
+  await program.page.getByText('AI 图片 / 视频生成工作台').waitFor();
+  await program.page.screenshot({ path: 'test-results/screens/first-page.png' });
+  const folder = await program.page.evaluate(() => window.pelorin?.getDefaultOutputRoot?.());
+  expect(folder).toBe(path.join(program.home, 'Pictures/Pelorin'));
+});
+
+it('hands the link of a later launch to the page', async () => {
+  const opened = program.page.evaluate(
+    () => new Promise((resolve) => window.pelorin?.onNavigatePage?.(({ page }) => resolve(page))),
+  );
+  await program.launchAgain('plrn://navigate?page=history');
+  expect(await opened).toBe('history');
+});
+
+it('refuses another document in its window', async () => {
+  const elsewhere = path.join(program.home, 'elsewhere.html');
+  writeFileSync(elsewhere, '<title>elsewhere</title>');
+  await program.page.goto(pathToFileURL(elsewhere).href);
+  const answers = await program.page.evaluate(async () => [
+    await window.pelorin?.platformAccountSession?.clear(),
+    await window.pelorin?.agentStreamCancel?.({ streamId: '1' }),
+    await window.pelorin?.getDefaultOutputRoot?.().catch(String),
+  ]);
+  const rejection = expect.stringContaining('UNTRUSTED_SENDER');
+  expect(answers).toEqual([{ ok: false, code: 'UNTRUSTED_SENDER' }, { ok: false }, rejection]);
+});
+
+it('ends with its window', async () => {
+  expect(await program.closeWindow()).toBe(0);
+});
