@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { Actions } from './actions.tsx';
 import { Entries } from './entries.tsx';
-import { copyStateRules } from './forced-states.ts';
+import { copyStateRules } from './forced-states.tsx';
 import s from './gallery.module.css';
 import { Layers } from './layers.tsx';
 import { Results } from './results.tsx';

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import {
   Check,
   DropTarget,
@@ -17,6 +17,7 @@ import {
   TextField,
   Thumb,
 } from '../ui/index.ts';
+import { Forced } from './forced-states.tsx';
 import s from './gallery.module.css';
 import { picture } from './pictures.ts';
 import { Line, Row } from './row.tsx';
@@ -32,12 +33,16 @@ export function Entries() {
   const [on, setOn] = useState(true);
   const [strength, setStrength] = useState(62);
   const nothing = () => undefined;
+  useEffect(() => {
+    document.querySelector('[aria-label="拖入"]')?.dispatchEvent(new DragEvent('dragenter', { bubbles: true }));
+  }, []);
   return (
     <>
       <Row title="输入" rule="底边较深表示可以填写；只读的没有。">
         <div className={s.four}>
           <TextField label="平常" placeholder="手机号 / 用户名" value={text} onChange={setText} />
           <TextField label="悬停" value={phone} onChange={setPhone} data-forced="hover" />
+          <TextField label="焦点" value={phone} onChange={setPhone} data-forced="focus" />
           <PasswordField label="密码" value={phone} onChange={setPhone} />
           <TextField label="出错" value="138" onChange={nothing} error="请输入完整的手机号" />
           <TextField label="只读" value="2048*2048" onChange={nothing} readOnly />
@@ -72,7 +77,9 @@ export function Entries() {
             options={['AI智能匹配', '综合填写', '分开控制', { value: 'x', label: '停用', disabled: true }]}
           />
           <Segmented aria-label="类型" size="s" value="图片" onChange={nothing} options={['图片', '视频']} />
-          <Options aria-label="件装" value={chosen} onChange={setChosen} options={packs} />
+          <Forced parts={{ 'label:nth-child(3)': 'hover', 'label:nth-child(4) input': 'focus-visible' }}>
+            <Options aria-label="件装" value={chosen} onChange={setChosen} options={packs} />
+          </Forced>
         </Line>
         <Line>
           <Check checked={!on} onChange={(next) => setOn(!next)}>
@@ -107,11 +114,17 @@ export function Entries() {
       <Row title="上传与缩略图" rule="拖入时蓝框；满了就停用并说明。">
         <Line>
           <DropTarget title="批量上传商品图" hint="可一次选择多张，也可以后续继续补传。" onFiles={nothing} />
+          <Forced parts={{ label: 'hover' }}>
+            <DropTarget title="悬停" onFiles={nothing} />
+          </Forced>
+          <DropTarget title="拖入" onFiles={nothing} />
           <DropTarget title="已达上限" disabled onFiles={nothing} />
           <Strip>
             <DropTarget tile title="上传参考图" onFiles={nothing} />
             <Thumb src={picture('shoe-white')} label="商品图1" onRemove={nothing} />
-            <Thumb src={picture('bag-white')} label="商品图2" onRemove={nothing} />
+            <Forced parts={{ span: 'hover' }}>
+              <Thumb src={picture('bag-white')} label="商品图2" onRemove={nothing} />
+            </Forced>
             <Thumb src={picture('lamp-white')} label="商品图3" selected onOpen={nothing} />
           </Strip>
         </Line>

@@ -116,14 +116,14 @@ export function ImagePage() {
           status={<Badge state="run">生成中</Badge>}
           fields={
             <>
-              <SectionHead title="参考图" note="3/9" />
+              <SectionHead title="参考图" end="3/9" />
               <Strip>
                 <Thumb src={picture('shoe-white')} label="商品图1" onRemove={nothing} />
                 <Thumb src={picture('thermos-white')} label="商品图2" onRemove={nothing} />
                 <Thumb src={picture('lamp-white')} label="商品图3" onRemove={nothing} />
                 <DropTarget tile title="上传参考图" onFiles={nothing} />
               </Strip>
-              <SectionHead title="提示词" note="输入 @ 引用图片" />
+              <SectionHead title="提示词" end="输入 @ 引用图片" />
               <PromptBox
                 foot={
                   <>

@@ -20,6 +20,7 @@ import {
   Tabs,
   Wall,
 } from '../ui/index.ts';
+import { Forced } from './forced-states.tsx';
 import s from './gallery.module.css';
 import { picture } from './pictures.ts';
 import { Line, Row } from './row.tsx';
@@ -108,73 +109,75 @@ export function Results() {
         </div>
       </Row>
       <Row title="任务卡片" rule="完成的图片不加底色；需要处理的一直显示操作。">
-        <Wall>
-          <Card
-            picture={<CardStage icon={Clock}>排队中</CardStage>}
-            progress={<Progress />}
-            title="图片生成"
-            badge={
-              <Badge state="run" bare>
-                排队中
-              </Badge>
-            }
-          />
-          <Card
-            picture={<CardStage>生成中</CardStage>}
-            progress={<Progress value={78} />}
-            title="图片生成"
-            badge={
-              <Badge state="run" bare>
-                生成中
-              </Badge>
-            }
-          />
-          <Card
-            picture={<Picture src={picture('kettle')} alt="图片生成结果" onOpen={nothing} />}
-            title="图片生成"
-            badge={
-              <Badge state="done" bare>
-                生成完成
-              </Badge>
-            }
-            actions={cardActions}
-            onClose={nothing}
-          />
-          <Card
-            picture={
-              <PictureGrid>
-                {['mug-sand', 'mug-sand2', 'mug-sand3', 'mug-sand4'].map((name) => (
-                  <Picture key={name} src={picture(name)} alt="四图生成结果" />
-                ))}
-              </PictureGrid>
-            }
-            title="四图生成"
-            badge={
-              <Badge state="done" bare>
-                生成完成
-              </Badge>
-            }
-          />
-          <Card
-            picture={
-              <CardStage icon={ImageOff} failed>
-                生成失败
-              </CardStage>
-            }
-            progress={<Progress state="fail" />}
-            title="图片生成"
-            badge={<Badge state="fail">生成失败</Badge>}
-            error="处理超时，请稍后重试"
-          />
-          <Card
-            picture={<Picture src={picture('stool')} alt="图片生成结果" />}
-            title="图片生成"
-            badge={<Badge state="fail">保存失败</Badge>}
-            error="目标文件夹不可写入，请重新选择保存目录"
-            actions={cardActions.slice(1)}
-            waiting
-          />
-        </Wall>
+        <Forced parts={{ 'li:nth-child(3)': 'hover' }}>
+          <Wall>
+            <Card
+              picture={<CardStage icon={Clock}>排队中</CardStage>}
+              progress={<Progress />}
+              title="图片生成"
+              badge={
+                <Badge state="run" bare>
+                  排队中
+                </Badge>
+              }
+            />
+            <Card
+              picture={<CardStage>生成中</CardStage>}
+              progress={<Progress value={78} />}
+              title="图片生成"
+              badge={
+                <Badge state="run" bare>
+                  生成中
+                </Badge>
+              }
+            />
+            <Card
+              picture={<Picture src={picture('kettle')} alt="图片生成结果" onOpen={nothing} />}
+              title="图片生成"
+              badge={
+                <Badge state="done" bare>
+                  生成完成
+                </Badge>
+              }
+              actions={cardActions}
+              onClose={nothing}
+            />
+            <Card
+              picture={
+                <PictureGrid>
+                  {['mug-sand', 'mug-sand2', 'mug-sand3', 'mug-sand4'].map((name) => (
+                    <Picture key={name} src={picture(name)} alt="四图生成结果" />
+                  ))}
+                </PictureGrid>
+              }
+              title="四图生成"
+              badge={
+                <Badge state="done" bare>
+                  生成完成
+                </Badge>
+              }
+            />
+            <Card
+              picture={
+                <CardStage icon={ImageOff} failed>
+                  生成失败
+                </CardStage>
+              }
+              progress={<Progress state="fail" />}
+              title="图片生成"
+              badge={<Badge state="fail">生成失败</Badge>}
+              error="处理超时，请稍后重试"
+            />
+            <Card
+              picture={<Picture src={picture('stool')} alt="图片生成结果" />}
+              title="图片生成"
+              badge={<Badge state="fail">保存失败</Badge>}
+              error="目标文件夹不可写入，请重新选择保存目录"
+              actions={cardActions.slice(1)}
+              waiting
+            />
+          </Wall>
+        </Forced>
       </Row>
       <Row title="表格与分页" rule="表头固定；数字右对齐。">
         <Table

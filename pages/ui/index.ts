@@ -29,6 +29,7 @@ export * from './progress.tsx';
 export * from './select.tsx';
 export * from './sign-in-sheet.tsx';
 export * from './spinner.tsx';
+export { refuseStrayDrops } from './stray-drops.ts';
 export * from './table.tsx';
 export * from './tabs.tsx';
 export * from './text-field.tsx';

@@ -48,7 +48,7 @@ export function WorkPage({
 }
 
 type PageProps = PageHeadProps & {
-  /** One row of filters. A last part that is plain text moves to the right end. */
+  /** One row of filters. A text or message at its end stands at the right. */
   tools?: ReactNode;
   children: ReactNode;
 };
@@ -104,12 +104,13 @@ export function BatchPage({
   );
 }
 
-/** A heading inside a page with a caption at its right end. */
-export function SectionHead({ title, note }: { title: string; note?: ReactNode }) {
+/** A heading inside a page: a note follows it, a count or small button stands at the right end. */
+export function SectionHead({ title, note, end }: { title: string; note?: ReactNode; end?: ReactNode }) {
   return (
     <div className={s.section}>
       <h2>{title}</h2>
-      {note && <span className="num">{note}</span>}
+      {note && <p className="cut">{note}</p>}
+      {end && <span className={s.end}>{end}</span>}
     </div>
   );
 }

@@ -9,6 +9,8 @@ export type Column<Row> = {
   number?: boolean;
   /** Keeps the cell on one line of at most so many pixels; a text is shown in full as its hint. */
   cut?: number;
+  /** Lets a long text take a second line; it is at least so many pixels wide. */
+  wrap?: number;
   /** Share of the table, such as "22%". */
   width?: string;
 };
@@ -20,7 +22,10 @@ type TableProps<Row> = {
   isSelected?: (row: Row) => boolean;
   /** The last column, with its actions, stays in view while the rest scrolls sideways. */
   keepLast?: boolean;
+  /** Lower rows. */
   dense?: boolean;
+  /** Smaller text, for many columns. */
+  fine?: boolean;
   /** Stands in place of the rows when there are none. */
   empty?: ReactNode;
   /** Without a border of its own, inside a panel. */
@@ -30,10 +35,15 @@ type TableProps<Row> = {
 
 /** A table whose head stays in view while its rows scroll. */
 export function Table<Row>(props: TableProps<Row>) {
-  const { columns, rows, rowKey, isSelected, keepLast, dense, empty, bare, className } = props;
+  const { columns, rows, rowKey, isSelected, keepLast, dense, fine, empty, bare, className } = props;
   return (
     <div className={classes(s.box, className)} data-bare={bare || undefined}>
-      <table className={s.table} data-keep-last={keepLast || undefined} data-dense={dense || undefined}>
+      <table
+        className={s.table}
+        data-keep-last={keepLast || undefined}
+        data-dense={dense || undefined}
+        data-fine={fine || undefined}
+      >
         <thead>
           <tr>
             {columns.map(({ head, number, width }) => (
@@ -59,15 +69,17 @@ export function Table<Row>(props: TableProps<Row>) {
 }
 
 function Cell<Row>({ column, row }: { column: Column<Row>; row: Row }) {
-  const content = column.cell(row);
+  const { cell, cut, wrap, number } = column;
+  const content = cell(row);
+  const hint = typeof content === 'string' ? content : undefined;
   return (
     <td
-      className={column.cut ? 'cut' : undefined}
-      style={{ maxWidth: column.cut }}
-      title={column.cut && typeof content === 'string' ? content : undefined}
-      data-number={column.number || undefined}
+      className={cut ? 'cut' : undefined}
+      style={{ maxWidth: cut, minWidth: wrap }}
+      title={cut || wrap ? hint : undefined}
+      data-number={number || undefined}
     >
-      {content}
+      {wrap ? <span className={s.lines}>{content}</span> : content}
     </td>
   );
 }

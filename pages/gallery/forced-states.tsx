@@ -1,4 +1,6 @@
-const states = ['hover', 'active', 'focus-visible'];
+import { type ReactNode, useEffect, useRef } from 'react';
+
+const states = /:(hover|active|focus|focus-visible|focus-within)(?![-\w])/g;
 
 /** Lets `data-forced="hover"` show the looks that otherwise need a pointer or the keyboard. */
 export function copyStateRules() {
@@ -11,10 +13,22 @@ function copyWithin(rules: CSSStyleSheet | CSSGroupingRule) {
     const rule = rules.cssRules[index];
     if (rule instanceof CSSLayerBlockRule) copyWithin(rule);
     if (!(rule instanceof CSSStyleRule) || rule.selectorText.includes('::')) continue;
-    const forced = states.reduce(
-      (text, state) => text.replaceAll(`:${state}`, `[data-forced="${state}"]`),
-      rule.selectorText,
-    );
+    const forced = rule.selectorText.replaceAll(states, '[data-forced~="$1"]');
     if (forced !== rule.selectorText) rules.insertRule(`${forced} { ${rule.style.cssText} }`, index + 1);
   }
+}
+
+/** Forces states upon parts of a control, each found by its selector. */
+export function Forced({ parts, children }: { parts: Record<string, string>; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    for (const [selector, state] of Object.entries(parts)) {
+      box.current?.querySelector(selector)?.setAttribute('data-forced', state);
+    }
+  });
+  return (
+    <div ref={box} style={{ display: 'contents' }}>
+      {children}
+    </div>
+  );
 }
