@@ -2,10 +2,12 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { ClientApp } from './shell/client-app.tsx';
 import { RendererErrorBoundary } from './shell/renderer-error-boundary.tsx';
+import { refuseStrayDrops } from './ui/index.ts';
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 
+refuseStrayDrops();
 createRoot(root).render(
   <StrictMode>
     <RendererErrorBoundary>
