@@ -30,27 +30,34 @@ function readPackages(lock) {
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')).packages : undefined;
 }
 
-/** Makes sure that there is a browser that shows Chinese text. Only Debian can be helped to one. */
+/** Makes sure that there is a browser and what it needs. Only Debian can be helped to it. */
 export function installBrowser() {
-  const missing = [];
-  if (!findBrowser()) missing.push('chromium');
-  if (isDebian() && !output('fc-list', [':lang=zh'])) missing.push('fontconfig', 'fonts-noto-cjk');
-  if (missing.length === 0) return;
-  if (!isDebian()) {
+  if (isDebian()) installDebianPackages(missingDebianPackages());
+  else if (!findBrowser()) {
     stop('No browser was found. Please install Chrome, Edge or Chromium, or name its program in PLRN_CHROMIUM.');
   }
-  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
-  if (process.getuid() !== 0) {
-    console.error(`Please run this once, then start again:\n\n  sudo ${install.join(' ')}\n`);
-    process.exit(1);
-  }
-  console.log(`Installing ${missing.join(', ')} …`);
-  // A list that can't be renewed may still do. Another installation may hold the lock for a while.
-  spawnSync('apt-get', ['update', '-qq']);
-  const [command, ...args] = [...install, '-qq', '-o', 'DPkg::Lock::Timeout=300'];
+}
+
+function missingDebianPackages() {
+  const missing = [];
+  if (!findBrowser()) missing.push('chromium');
+  if (!output('fc-list', [':lang=zh'])) missing.push('fontconfig', 'fonts-noto-cjk');
+  // The stand-in of the cloud service makes its certificate with it.
+  if (!output('openssl', ['version'])) missing.push('openssl');
+  return missing;
+}
+
+function installDebianPackages(names) {
+  if (names.length === 0) return;
+  const install = ['install', '-y', '--no-install-recommends', ...names];
+  if (process.getuid() !== 0) stop(`Please run this once, then start again:\n\n  sudo apt-get ${install.join(' ')}\n`);
+  console.log(`Installing ${names.join(', ')} …`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  const { status } = spawnSync(command, args, { env, stdio: ['ignore', 'ignore', 'inherit'] });
-  if (status !== 0) stop(`${missing.join(', ')} could not be installed.`);
+  const options = { env, stdio: ['ignore', 'ignore', 'inherit'] };
+  // The lists may do even if they can't be renewed. Another installation may hold the lock for a while.
+  spawnSync('apt-get', ['update', '-qq'], options);
+  const { status } = spawnSync('apt-get', [...install, '-o', 'DPkg::Lock::Timeout=300'], options);
+  if (status !== 0) stop(`${names.join(', ')} could not be installed.`);
 }
 
 const isDebian = () => existsSync('/etc/debian_version') && existsSync('/usr/bin/apt-get');
