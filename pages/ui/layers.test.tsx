@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { Button, Dialog, Layer, Menu, TextField, useConfirm, useDialogOpen } from './index.ts';
+import { Button, Dialog, Layer, Menu, Popover, Select, TextField, useConfirm, useDialogOpen } from './index.ts';
 
 let root: Root | undefined;
 
@@ -94,6 +94,38 @@ test('a menu is run by the keyboard, and a dialog that it opens returns to its b
   await expect.poll(focused).toBe('名称');
   await userEvent.keyboard('{Escape}');
   await expect.poll(focused).toBe('更多');
+});
+
+test('Escape closes what opened last', async () => {
+  const closed = vi.fn();
+  const copy = vi.fn();
+  show(
+    <Layer>
+      <Dialog title="设置" onClose={closed}>
+        <Select label="模型" value="甲" options={['甲', '乙']} onChange={() => {}} />
+        <Menu trigger={<Button>更多</Button>} items={[{ label: '复制', run: copy }]} />
+        <Popover label="面板" trigger={<Button>公告</Button>}>
+          内容
+        </Popover>
+      </Dialog>
+    </Layer>,
+  );
+  for (const [control, opened] of [
+    [page.getByRole('combobox'), page.getByRole('option', { name: '乙' })],
+    [page.getByRole('button', { name: '更多' }), page.getByRole('menu')],
+    [page.getByRole('button', { name: '公告' }), page.getByText('内容')],
+  ] as const) {
+    await control.click();
+    await expect.element(opened).toBeVisible();
+    await userEvent.keyboard('{Escape}');
+    await expect.poll(() => opened.elements().some((element) => element.checkVisibility())).toBe(false);
+  }
+  expect(closed).not.toHaveBeenCalled();
+  await page.getByRole('button', { name: '更多' }).click();
+  await page.getByRole('menuitem').click();
+  expect(copy).toHaveBeenCalledOnce();
+  await userEvent.keyboard('{Escape}');
+  expect(closed).toHaveBeenCalledOnce();
 });
 
 function TopBar() {

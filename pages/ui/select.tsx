@@ -37,6 +37,10 @@ export function Select<V extends string | number>(props: SelectProps<V>) {
           className={s.control}
           data-size={size}
           value={value ?? ''}
+          onKeyDown={(event) => {
+            // Escape closes the open list, not the dialog around it.
+            if (event.key === 'Escape' && event.currentTarget.matches(':open')) event.stopPropagation();
+          }}
           onChange={(event) => {
             const choice = choices.find((choice) => String(choice.value) === event.currentTarget.value);
             if (choice) onChange(choice.value);
