@@ -1,0 +1,43 @@
+import path from 'node:path';
+import type { Locator, Page } from 'playwright';
+
+const screens = path.join(import.meta.dirname, '../../test-results/screens');
+
+/** The sign-in window and the frame around the pages, as a seller uses them. */
+export class ShellPage {
+  readonly page: Page;
+  /** What went wrong in the page, whoever reported it. */
+  readonly errors: string[] = [];
+
+  constructor(page: Page) {
+    this.page = page;
+    page.on('pageerror', (error) => this.errors.push(String(error)));
+    page.on('console', (message) => {
+      if (message.type() === 'error') this.errors.push(message.text());
+    });
+  }
+
+  async signIn(username: string, password = 'pelorin'): Promise<void> {
+    await this.page.getByLabel('账号').fill(username);
+    await this.page.getByPlaceholder('密码').fill(password);
+    await this.page.keyboard.press('Enter');
+  }
+
+  /** The name of the account, once the workspace shows it. */
+  account = (name: string): Locator => this.page.getByRole('banner').getByText(name, { exact: true });
+
+  navigation = (): Locator => this.page.getByRole('navigation', { name: '功能导航' });
+
+  heading = (): Locator => this.page.getByRole('heading', { level: 1 });
+
+  async signOut(): Promise<void> {
+    await this.page.getByRole('button', { name: '设置菜单' }).click();
+    await this.page.getByRole('menuitem', { name: '退出' }).click();
+    await this.page.getByRole('button', { name: '登录' }).waitFor();
+  }
+
+  /** Leaves a picture of the window in test-results/screens. */
+  async picture(name: string): Promise<void> {
+    await this.page.screenshot({ path: path.join(screens, `${name}.png`), animations: 'disabled' });
+  }
+}
