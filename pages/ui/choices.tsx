@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from 'react';
 import { type Choices, readChoices } from './choice.ts';
 import s from './choices.module.css';
+import { classes } from './classes.ts';
 import { Field, type FieldProps } from './field.tsx';
 
 type OneOfProps<V extends string | number> = FieldProps & {
@@ -48,7 +49,7 @@ function OneOf<V extends string | number>(
   );
 }
 
-/** Several of a few, such as pack sizes. */
+/** Several of a few, such as pack sizes. They come back in the order of the options. */
 export function Options<V extends string | number>(
   props: {
     value: readonly V[];
@@ -92,29 +93,31 @@ export type CheckProps = {
   /** Only some of what it stands for is chosen. */
   partly?: boolean;
   title?: string;
+  className?: string;
   'aria-label'?: string;
 };
 
 /** A yes or no that is sent later, with its form. */
-export function Check({ partly = false, ...rest }: CheckProps) {
-  return <Tick {...rest} className={s.check} partly={partly} />;
+export function Check(props: CheckProps) {
+  return <Tick {...props} look={s.check} />;
 }
 
 /** A setting that acts at once. */
 export function Switch(props: Omit<CheckProps, 'partly'>) {
-  return <Tick {...props} className={s.switch} role="switch" />;
+  return <Tick {...props} look={s.switch} role="switch" />;
 }
 
 function Tick({
+  look,
   className,
   title,
   children,
   partly = false,
   onChange,
   ...rest
-}: CheckProps & { className: string | undefined; role?: 'switch' }) {
+}: CheckProps & { look: string | undefined; role?: 'switch' }) {
   return (
-    <label className={className} title={title}>
+    <label className={classes(look, className)} title={title}>
       <input
         {...rest}
         type="checkbox"

@@ -61,7 +61,7 @@ export function Field({
   );
 }
 
-/** Two fields side by side. A field with `wholeRow` as its class takes the full width. */
+/** Two fields side by side. */
 export function FieldGrid({ children }: { children: ReactNode }) {
   return <div className={s.grid}>{children}</div>;
 }

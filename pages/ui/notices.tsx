@@ -9,6 +9,8 @@ type NoticesProps = {
   note?: string;
   /** Small quiet buttons in its head. */
   actions?: ReactNode;
+  /** Above the list, such as why it could not be read. */
+  message?: ReactNode;
   notices: readonly Notice[];
   onOpen: (notice: Notice) => void;
   /** Stands in place of the list when there is nothing. */
@@ -16,7 +18,7 @@ type NoticesProps = {
 };
 
 /** The list of notices, for a popover. */
-export function Notices({ title, note, actions, notices, onOpen, empty }: NoticesProps) {
+export function Notices({ title, note, actions, message, notices, onOpen, empty }: NoticesProps) {
   return (
     <section className={s.notices}>
       <header className={s.head}>
@@ -26,6 +28,7 @@ export function Notices({ title, note, actions, notices, onOpen, empty }: Notice
         </div>
         {actions}
       </header>
+      {message}
       {notices.length === 0 && empty}
       <ul>
         {notices.map((notice) => (
