@@ -46,6 +46,11 @@ export interface SaveImagesRequest {
   subDirs?: string[];
   imageNumbers?: number[];
   imageBaseNames?: string[];
+  /**
+   * The save may be the repetition of one that was cut short: names carry no stamp, and a file that lies under its name
+   * with the same content counts as saved.
+   */
+  onlyOnce?: boolean;
 }
 
 export type SaveStage = 'directory' | 'read' | 'download' | 'write';

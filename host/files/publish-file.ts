@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import type fs from 'node:fs/promises';
+import fs from 'node:fs/promises';
 import path from 'node:path';
 
 const mostCandidates = 10_000;
@@ -9,13 +9,22 @@ const linkRefusals = ['EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'EXDEV', 'ENOSYS', 'EISD
 
 const codeOf = (error: unknown) => (error as { code?: string }).code ?? '';
 
+export interface PublishTarget {
+  folder: string;
+  /** Without extension. */
+  name: string;
+  extension: string;
+  /** A file of the same content that has one of the names is the one that was to be made. */
+  onlyOnce?: boolean;
+}
+
 /**
  * Gives a finished temporary file on the same volume the first free name: name.ext, name_1.ext, name_2.ext and so on.
  * A name is taken only by creating it, never by looking first, so nothing is ever replaced. The temporary file stays.
  */
 export async function publishTemporary(
   temporary: string,
-  { folder, name, extension }: { folder: string; name: string; extension: string },
+  { folder, name, extension, onlyOnce = false }: PublishTarget,
   files: Pick<typeof fs, 'link' | 'copyFile'>,
 ): Promise<string> {
   for (let suffix = 0; suffix < mostCandidates; suffix++) {
@@ -28,7 +37,15 @@ export async function publishTemporary(
       return candidate;
     } catch (error) {
       if (codeOf(error) !== 'EEXIST') throw error;
+      if (onlyOnce && (await haveSameContent(temporary, candidate))) return candidate;
     }
   }
   throw Object.assign(new Error('无法分配保存文件名'), { code: 'EEXIST' });
+}
+
+async function haveSameContent(one: string, other: string): Promise<boolean> {
+  const [{ size }, found] = await Promise.all([fs.stat(one), fs.stat(other)]);
+  if (!found.isFile() || found.size !== size) return false;
+  const [content, foundContent] = await Promise.all([fs.readFile(one), fs.readFile(other)]);
+  return content.equals(foundContent);
 }

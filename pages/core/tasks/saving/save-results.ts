@@ -12,6 +12,8 @@ export interface ResultsToSave {
   /** One for each image, all different. Names win over numbers, numbers over the base name. */
   imageNumbers?: readonly number[];
   imageBaseNames?: readonly string[];
+  /** For a save that may have been cut short before: what lies in the folder already isn't saved a second time. */
+  onlyOnce?: boolean;
 }
 
 /** Lists by position: '' stands where an image was not saved. */
@@ -58,7 +60,7 @@ const partialSaveText = (saved: number, expected: number) => `本地保存部分
 
 /** Saves the results into the seller's folder. Fails only when none was saved. */
 export async function saveResultImages(
-  { images, outputDir, baseName, subDirs = [], imageNumbers, imageBaseNames }: ResultsToSave,
+  { images, outputDir, baseName, subDirs = [], imageNumbers, imageBaseNames, onlyOnce }: ResultsToSave,
   bridge: SaveBridge | undefined = desktopBridge(),
 ): Promise<SavedResults> {
   if (images.length === 0) {
@@ -72,6 +74,7 @@ export async function saveResultImages(
     subDirs: [...subDirs],
     ...(imageNumbers && { imageNumbers: [...imageNumbers] }),
     ...(imageBaseNames && { imageBaseNames: [...imageBaseNames] }),
+    ...(onlyOnce && { onlyOnce }),
   });
   const saved = normalizeSaveGeneratedImagesResponse(reply, images.length);
   if (saved.savedCount === 0) throw new Error(saved.failureMessage || '本地保存失败，请检查输出目录后重新保存');
