@@ -51,19 +51,18 @@ export function generationV2Routes(app: Routes, context: ServiceContext): void {
   app.get('/client/generation-v2/requests/:id', (c) => {
     const id = c.req.param('id');
     const task = own(c.get('account').id, (one) => one.clientRequestId === id);
+    const known = task ?? state.records.rejected.find((one) => one.clientRequestId === id);
     const answer = { success: true, lookup_contract_version: 1, client_request_id: id, can_resubmit: false };
-    if (!task) {
-      const recovery = state.records.rejected.some((one) => one.clientRequestId === id) ? 'rejected' : 'not_found';
-      return c.json({ ...answer, found: false, recovery_state: recovery, task_id: null, query_path: null });
-    }
+    if (!known)
+      return c.json({ ...answer, found: false, recovery_state: 'not_found', task_id: null, query_path: null });
     return c.json({
       ...answer,
       found: true,
-      model_id: task.model,
+      model_id: known.model,
       generation_route: 'v2',
-      recovery_state: 'accepted',
-      task_id: task.id,
-      query_path: generationV2QueryPath(task.id),
+      recovery_state: task ? 'accepted' : 'rejected',
+      task_id: task?.id ?? null,
+      query_path: task ? generationV2QueryPath(task.id) : null,
     });
   });
 
