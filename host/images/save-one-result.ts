@@ -11,7 +11,7 @@ import { saveFailure } from './save-failure.ts';
 
 /** What saving asks of the disk and the network; tests hand in a full disk or a stick without hard links. */
 export interface SaveTools {
-  files: Pick<typeof fs, 'mkdir' | 'mkdtemp' | 'writeFile' | 'copyFile' | 'link' | 'rm' | 'rmdir'>;
+  files: Pick<typeof fs, 'mkdir' | 'mkdtemp' | 'writeFile' | 'copyFile' | 'link' | 'unlink' | 'rmdir'>;
   download: typeof downloadPublicHttpAssetToFile;
 }
 
@@ -23,6 +23,10 @@ export interface SaveTarget {
   name: string;
   /** Covers every download of the request. */
   deadline: number;
+  /** See `SaveImagesRequest`. */
+  onlyOnce?: boolean;
+  /** Takes the removal of the temporary folder, which need not hold up the next result. */
+  cleanUps: Promise<void>[];
 }
 
 const maxBytes = 512 * 1024 * 1024;
@@ -31,7 +35,7 @@ const maxBytes = 512 * 1024 * 1024;
 export async function saveOneResult(
   asset: unknown,
   index: number,
-  { folder, name, deadline }: SaveTarget,
+  { folder, name, deadline, onlyOnce, cleanUps }: SaveTarget,
   { files, download }: SaveTools,
 ): Promise<SaveItemResult> {
   let stage: SaveStage = 'read';
@@ -61,12 +65,12 @@ export async function saveOneResult(
       if (source.bytes) await files.writeFile(temporary, source.bytes, { flag: 'wx' });
       else await files.copyFile(source.path, temporary, constants.COPYFILE_EXCL);
     }
-    const saved = await publishTemporary(temporary, { folder, name, extension }, files);
+    const saved = await publishTemporary(temporary, { folder, name, extension, onlyOnce }, files);
     return { index, ok: true, path: saved, error: '' };
   } catch (error) {
     return saveFailure(index, stage, error);
   } finally {
-    if (workFolder) await removeWorkFolder(path.join(workFolder, `${name}.part`), files);
+    if (workFolder) cleanUps.push(removeWorkFolder(path.join(workFolder, `${name}.part`), files));
   }
 }
 
@@ -108,7 +112,7 @@ async function firstBytes(file: string): Promise<Buffer> {
 
 /** What can't be removed stays: the result itself is safe. */
 async function removeWorkFolder(temporary: string, files: SaveTools['files']): Promise<void> {
-  await files.rm(temporary, { force: true }).catch(() => {});
+  await files.unlink(temporary).catch(() => {});
   await files.rmdir(path.dirname(temporary)).catch(() => {});
 }
 

@@ -100,6 +100,20 @@ test.each<[string, object, (string | RegExp)[]]>([
   );
 });
 
+test('a save that repeats one cut short finds its files again, and only those', async () => {
+  const other = Buffer.concat([png, Buffer.from('other')]);
+  const request = { baseName: 'task', onlyOnce: true };
+  const first = await save({ ...request, images: [dataUrl(png)] });
+  const again = await save({ ...request, images: [dataUrl(png), dataUrl(png)] });
+  const different = await save({ ...request, images: [dataUrl(other)] });
+  expect([first, again, different].map(savedNames)).toEqual([
+    ['task_01.png'],
+    ['task_01.png', 'task_02.png'],
+    ['task_01_1.png'],
+  ]);
+  expect(await readdir(outputDir)).toHaveLength(3);
+});
+
 test('an item that fails leaves the others alone, and nothing half-done', async () => {
   const server = await startPublicServer((request, reply) => {
     if (request.url === '/missing') reply.writeHead(404).end();
@@ -185,7 +199,7 @@ test('without results it creates the folder and reports success', async () => {
 });
 
 test('after the deadline nothing is fetched', async () => {
-  const target = { folder: root, name: 'late', deadline: deadlineIn(-1) };
+  const target = { folder: root, name: 'late', deadline: deadlineIn(-1), cleanUps: [] };
   expect(await saveOneResult('https://a.example/b.png', 1, target, saveTools)).toMatchObject({
     error: '第 2 个结果：保存下载超时，可重新保存，无需重新生成',
     errorCode: 'download_timeout',

@@ -28,9 +28,10 @@ export async function saveGeneratedImages(
     ...listOf(fields.subDirs).filter(Boolean).map(safeFolderName),
   );
   const names = resultNames(fields, images.length);
+  const onlyOnce = fields.onlyOnce === true;
 
   const results = await tools.files.mkdir(folder, { recursive: true }).then(
-    () => saveAll(images, (index) => ({ folder, name: names[index] ?? '', deadline }), tools),
+    () => saveAll(images, names, { folder, deadline, onlyOnce }, tools),
     (error) => images.map((_, index) => saveFailure(index, 'directory', error)),
   );
   const failed = results.filter(({ ok }) => !ok);
@@ -60,20 +61,27 @@ export async function saveGeneratedImages(
 
 async function saveAll(
   images: unknown[],
-  target: (index: number) => SaveTarget,
+  names: string[],
+  target: Omit<SaveTarget, 'name' | 'cleanUps'>,
   tools: SaveTools,
 ): Promise<SaveItemResult[]> {
   const results: SaveItemResult[] = [];
+  const cleanUps: Promise<void>[] = [];
   const waiting = images.entries();
   const saveWaiting = async () => {
-    for (const [index, asset] of waiting) results[index] = await saveOneResult(asset, index, target(index), tools);
+    for (const [index, asset] of waiting) {
+      const name = names[index] ?? '';
+      results[index] = await saveOneResult(asset, index, { ...target, name, cleanUps }, tools);
+    }
   };
   await Promise.all(Array.from({ length: lanes }, saveWaiting));
+  await Promise.all(cleanUps);
   return results;
 }
 
 /** File names without extension. Names or numbers that don't fit the results one by one are ignored whole. */
-function resultNames({ imageBaseNames, imageNumbers, baseName }: Record<string, unknown>, count: number): string[] {
+function resultNames(fields: Record<string, unknown>, count: number): string[] {
+  const { imageBaseNames, imageNumbers, baseName, onlyOnce } = fields;
   const baseNames = listOf(imageBaseNames).map(trimmedText);
   if (baseNames.length === count && baseNames.every(Boolean)) return baseNames.map(safeFilePart);
   const numbers = listOf(imageNumbers);
@@ -82,6 +90,6 @@ function resultNames({ imageBaseNames, imageNumbers, baseName }: Record<string, 
     new Set(numbers).size === count &&
     numbers.every((number) => Number.isSafeInteger(number) && Number(number) > 0);
   if (isNumbering) return numbers.map(String);
-  const start = `${safeFilePart(baseName)}_${uniqueStamp()}`;
+  const start = safeFilePart(baseName) + (onlyOnce === true ? '' : `_${uniqueStamp()}`);
   return Array.from({ length: count }, (_, index) => `${start}_${String(index + 1).padStart(2, '0')}`);
 }

@@ -41,7 +41,7 @@ export async function writePngSlicesWithWorkers(
   for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason;
 }
 
-const copiedAtOnce = 4 * 1024 * 1024;
+const copiedAtOnce = 1024 * 1024;
 
 /** Copies piece by piece: other bridge calls are answered in between. */
 async function shareMemory(data: Uint8Array): Promise<Uint8Array<SharedArrayBuffer>> {
