@@ -34,11 +34,18 @@ export function PasswordField({ label, note, hint, error, className, ...rest }: 
     <Field {...{ label, note, hint, error, className }}>
       {(ids) => (
         <span className={s.inside}>
-          <Input {...ids} {...rest} type={shown ? 'text' : 'password'} data-secret="true" />
+          <Input
+            autoComplete="current-password"
+            {...ids}
+            {...rest}
+            type={shown ? 'text' : 'password'}
+            data-secret="true"
+          />
           <IconButton
             icon={shown ? EyeOff : Eye}
             label={shown ? '隐藏密码' : '显示密码'}
             size={rest.size === 'l' ? 'm' : 'xs'}
+            disabled={rest.disabled}
             onClick={() => setShown(!shown)}
           />
         </span>

@@ -52,7 +52,8 @@ export function NoticeBell({ notices, onNavigate }: { notices: Notices; onNaviga
             const item = items.find((one) => one.id === id);
             if (item) notices.openNotification(item, onNavigate);
           }}
-          empty={<NothingToRead loading={state.loading} error={state.error} />}
+          message={state.error && <Message tone="warning">{state.error}</Message>}
+          empty={state.loading ? <Message busy>正在读取通知...</Message> : !state.error && nothingToRead}
         />
       </Popover>
       {unreadCount > 0 && <Count>{unreadCount > 9 ? '9+' : unreadCount}</Count>}
@@ -60,12 +61,8 @@ export function NoticeBell({ notices, onNavigate }: { notices: Notices; onNaviga
   );
 }
 
-function NothingToRead({ loading, error }: { loading: boolean; error: string }) {
-  if (error) return <Message tone="warning">{error}</Message>;
-  if (loading) return <Message busy>正在读取通知...</Message>;
-  return (
-    <Empty icon={Bell} title="暂无公告通知">
-      系统公告、版本提醒和工单回复会显示在这里。
-    </Empty>
-  );
-}
+const nothingToRead = (
+  <Empty icon={Bell} title="暂无公告通知">
+    系统公告、版本提醒和工单回复会显示在这里。
+  </Empty>
+);
