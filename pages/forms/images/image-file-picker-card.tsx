@@ -1,9 +1,8 @@
 import { Image } from 'lucide-react';
-import { Button, classes, DropTarget, Icon } from '../../ui/index.ts';
+import { Button, classes, Icon } from '../../ui/index.ts';
 import { FilePreviewImage } from '../file-preview-image.tsx';
 import s from './image-file-picker-card.module.css';
-
-const acceptedTypes = ['image/jpeg', 'image/png', 'image/webp'];
+import { PictureDropTarget } from './picture-drop-target.tsx';
 
 type ImageFilePickerCardProps = {
   title: string;
@@ -23,16 +22,11 @@ export function ImageFilePickerCard(props: ImageFilePickerCardProps) {
   const [first] = files;
   return (
     <div className={s.card} data-wide={wide || undefined} data-compact={compact || undefined}>
-      <DropTarget
+      <PictureDropTarget
         className={s.target}
         title={title}
-        accept={acceptedTypes.join()}
         multiple={wide || title.includes('参考')}
-        onFiles={(chosen) => {
-          // Dropped files are of any type.
-          const pictures = chosen.filter(({ type }) => acceptedTypes.includes(type));
-          if (pictures.length > 0) onFilesSelected(pictures);
-        }}
+        onFiles={onFilesSelected}
       >
         <span className={s.picture}>
           {first ? <FilePreviewImage file={first} alt={first.name} fill /> : <Icon of={Image} size={20} />}
@@ -50,7 +44,7 @@ export function ImageFilePickerCard(props: ImageFilePickerCardProps) {
             <span className={classes('hint', required ? s.required : undefined)}>{note}</span>
           )}
         </span>
-      </DropTarget>
+      </PictureDropTarget>
       {first && (
         <Button className={s.remove} kind="quiet" size="xs" danger onClick={() => onFilesSelected([])}>
           删除
