@@ -47,7 +47,7 @@ export function startTask({ state }: ServiceContext, c: Ctx, { wallet, ...order 
 export type Progress = 'submitted' | 'running' | 'needs_review' | 'completed' | 'failed';
 
 /** How far a task is by now; a failed one gives its points back once. */
-export function progressOf({ state }: ServiceContext, task: GenerationTask): Progress {
+export function progressOf({ state }: Pick<ServiceContext, 'state'>, task: GenerationTask): Progress {
   const now = state.clock.now();
   if (task.outcome === 'stuck') return 'running';
   if (now < task.readyAt) {

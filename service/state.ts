@@ -20,6 +20,9 @@ export class ServiceState {
     this.clock = clock;
     const file = this.file();
     this.records = existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as Records) : firstRecords(clock.iso());
+    // Whoever let the time run ahead finds it there again: no task lies in the future.
+    const newest = this.records.tasks.at(-1)?.createdAt ?? 0;
+    clock.advance(Math.max(0, newest - clock.now()));
   }
 
   static async open(clock: Clock, folder?: string): Promise<ServiceState> {

@@ -71,9 +71,7 @@ export function legacyGenerationRoutes(app: Routes, context: ServiceContext): vo
     const id = c.req.param('id');
     const task = ownTask(c.get('account').id, (one) => one.clientRequestId === id);
     const refused = state.records.rejected.find((one) => one.clientRequestId === id);
-    const isOpen = task !== undefined && state.clock.now() < task.decidedAt;
-    const decided = isOpen ? 'accepting' : 'accepted';
-    const recovery = task ? decided : refused ? 'rejected' : 'not_found';
+    const recovery = recoveryOf(task, refused !== undefined);
     return c.json({
       success: true,
       lookup_contract_version: 1,
@@ -88,6 +86,11 @@ export function legacyGenerationRoutes(app: Routes, context: ServiceContext): vo
       query_path: recovery === 'accepted' ? `/client/generation/tasks/${task?.id}` : null,
     });
   });
+
+  const recoveryOf = (task: GenerationTask | undefined, isRefused: boolean) => {
+    if (task) return state.clock.now() < task.decidedAt ? 'accepting' : 'accepted';
+    return isRefused ? 'rejected' : 'not_found';
+  };
 
   const ownTask = (accountId: number, found: (task: GenerationTask) => boolean) =>
     state.records.tasks.find((task) => task.route === 'legacy' && task.accountId === accountId && found(task));

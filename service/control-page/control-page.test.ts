@@ -1,0 +1,25 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { startService } from '../service.ts';
+import { startControlPage } from './control-page.ts';
+
+test('a fault ordered by hand waits for its request, and other pages can’t order any', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'control-page-'));
+  const service = await startService({ folder });
+  const page = await startControlPage(service);
+  const order = (origin: string) => {
+    const body = new URLSearchParams({ fault: 'Reply lost, request accepted', request: 'r1', times: '2' });
+    return fetch(`${page.address}faults`, { method: 'POST', body, headers: { origin } });
+  };
+  expect((await order('https://elsewhere.example')).status).toBe(403);
+  const shown = await (await order(new URL(page.address).origin)).text();
+  expect(shown).toContain('demo-staff');
+  expect(service.faults.list()).toEqual([
+    { left: 2, fault: { path: '/submit', kind: 'drop-reply', clientRequestId: 'r1', times: 2 } },
+  ]);
+  page.stop();
+  await service.stop();
+  await rm(folder, { recursive: true });
+});
