@@ -49,7 +49,7 @@ export function createNotices(epoch: Epoch) {
     follow: () =>
       epoch.follow(
         everyMinute,
-        { ask: api.fetchNotifications, answered: show, failed: () => state.setState(noItems) },
+        { request: api.fetchNotifications, answered: show, failed: () => state.setState(noItems) },
         { atOnce: true },
       ),
 
@@ -60,7 +60,7 @@ export function createNotices(epoch: Epoch) {
       return epoch.follow(
         everyMinute,
         {
-          ask: api.fetchTicketNoticeState,
+          request: api.fetchTicketNoticeState,
           answered(reply) {
             const count = ticketUnreadCount(reply);
             state.setState({ ticketReply: !isOnTickets && count > 0 });
@@ -76,7 +76,7 @@ export function createNotices(epoch: Epoch) {
       if (!epoch.isCurrent()) return;
       state.setState({ loading: true });
       await epoch.ask({
-        ask: api.fetchNotifications,
+        request: api.fetchNotifications,
         answered: show,
         failed: () => state.setState({ ...noItems, error: '暂时无法读取通知，请稍后重试' }),
       });

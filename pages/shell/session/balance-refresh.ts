@@ -14,7 +14,7 @@ export function createBalanceRefresh(epoch: Epoch, take: (reply: unknown) => voi
     while (isAskedAgain && !state.getState().failed && epoch.isCurrent()) {
       isAskedAgain = false;
       await epoch.ask({
-        ask: epoch.api.fetchQuota,
+        request: epoch.api.fetchQuota,
         answered: take,
         failed: () => state.setState({ failed: true }),
       });

@@ -32,44 +32,36 @@ export function createClientSession() {
   }));
 
   /** The one place where the account changes; without a record nobody is signed in any more. */
-  function enterWorkspaceSession(record: LoginSession | null): void {
+  function enterWorkspaceSession(record: LoginSession | null, shown: Partial<Omit<ClientState, 'work'>>): void {
     // The mark belongs to the account that leaves, so it goes before the next one comes.
     if (currentAccountScope().accountScope) setTemplateLibraryUnlocked(false);
     const scope = beginAccountScope(record);
     bindAccountInHost(record, scope);
-    state.setState({ work: record && createWorkSession(record, scope, endSession) });
+    state.setState({ ...shown, work: record && createWorkSession(record, scope, endSession) });
   }
 
   /** Signs out on this computer; the service is not told. */
   function endSession(reason: string): void {
-    enterWorkspaceSession(null);
-    state.setState({ view: 'login', message: reason ? { tone: 'danger', text: reason } : undefined });
+    enterWorkspaceSession(null, { view: 'login', message: reason ? { tone: 'danger', text: reason } : undefined });
   }
 
   return {
     state,
     endSession,
 
-    signIn(record: LoginSession): void {
-      enterWorkspaceSession(record);
-      state.setState({ view: null, message: undefined });
-    },
+    signIn: (record: LoginSession) => enterWorkspaceSession(record, { view: null, message: undefined }),
 
-    switchView(view: SignInView, text: string): void {
-      state.setState({ view, prefillPhone: text, message: undefined });
-    },
+    switchView: (view: SignInView, text: string) => state.setState({ view, prefillPhone: text, message: undefined }),
 
     /** The service's web page has made an account. Whoever is signed in stays so until the next sign-in. */
-    registered({ phone }: { phone: string }): void {
-      state.setState({ view: 'login', prefillPhone: phone, message: { tone: 'success', text: '注册成功，请登录' } });
-    },
+    registered: ({ phone }: { phone: string }) =>
+      state.setState({ view: 'login', prefillPhone: phone, message: { tone: 'success', text: '注册成功，请登录' } }),
 
     /** The service's web page has set a new password. */
     passwordChanged({ scene, phone }: { scene: string; phone: string }): void {
-      enterWorkspaceSession(null);
+      const text = scene === 'change_password' ? '密码已修改，请重新登录' : '密码已重置，请重新登录';
       clearRememberedLogin();
-      const done = scene === 'change_password' ? '密码已修改' : '密码已重置';
-      state.setState({ view: 'login', prefillPhone: phone, message: { tone: 'success', text: `${done}，请重新登录` } });
+      enterWorkspaceSession(null, { view: 'login', prefillPhone: phone, message: { tone: 'success', text } });
     },
   };
 }

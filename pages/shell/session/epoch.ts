@@ -3,7 +3,7 @@ import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/bas
 import { loginExpiredNotice, shouldLogoutForSessionCheck } from './sign-in-end.ts';
 
 interface Question<Reply> {
-  ask: () => Promise<Reply>;
+  request: () => Promise<Reply>;
   answered: (reply: Reply) => void;
   /** Any failure but that of an ended sign-in, which ends the epoch. */
   failed?: () => void;
@@ -25,9 +25,9 @@ export interface Epoch {
 export function createEpoch(api: ApiClient, scope: AccountScopeSnapshot, endSession: (message: string) => void): Epoch {
   const isCurrent = () => api.accessToken !== '' && isAccountScopeCurrent(scope);
 
-  async function ask<Reply>({ ask, answered, failed }: Question<Reply>, isWanted = isCurrent) {
+  async function ask<Reply>({ request, answered, failed }: Question<Reply>, isWanted = isCurrent) {
     if (!isWanted()) return;
-    await ask().then(
+    await request().then(
       (reply) => {
         if (isWanted()) answered(reply);
       },

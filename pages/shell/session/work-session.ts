@@ -1,10 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { createApiClient } from '../../core/api/client/create-client.ts';
-import {
-  type AccountScopeSnapshot,
-  isAccountScopeCurrent,
-  mergeSessionForScope,
-} from '../../core/base/account-scope.ts';
+import { type AccountScopeSnapshot, mergeSessionForScope } from '../../core/base/account-scope.ts';
 import { agentHandoffKey } from '../../core/base/agent-conversation-key.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
@@ -58,8 +54,6 @@ export function createWorkSession(
     if (page === 'tickets') notices.ticketsSeen();
   };
 
-  const isCurrent = () => isAccountScopeCurrent(scope);
-
   return {
     scope,
     api,
@@ -72,7 +66,7 @@ export function createWorkSession(
     balance: createBalanceRefresh(epoch, takeAccountReply),
 
     followSessionCheck: (seconds: unknown) =>
-      epoch.follow(sessionCheckPause(seconds), { ask: api.checkSession, answered: takeAccountReply }),
+      epoch.follow(sessionCheckPause(seconds), { request: api.checkSession, answered: takeAccountReply }),
 
     navigateToPage,
     changeBusinessMode: (mode: BusinessMode) => navigation.setState((state) => changeBusinessMode(state, mode)),
@@ -95,13 +89,13 @@ export function createWorkSession(
     },
 
     applyDirectorScript(businessMode: BusinessMode, script: DirectorScript): void {
-      if (!isCurrent()) return;
+      if (!epoch.isCurrent()) return;
       handOffs.leaveScript(routeTabKey(businessMode, 'video'), script);
       navigateToPage('video', businessMode);
     },
 
     returnFromDirector(businessMode: BusinessMode): void {
-      if (isCurrent()) navigateToPage('video', businessMode);
+      if (epoch.isCurrent()) navigateToPage('video', businessMode);
     },
   };
 }
