@@ -33,7 +33,7 @@ function tests(name, project) {
     run: async () => {
       const report = path.join(projectFolder, 'test-results', `${project}.json`);
       rmSync(report, { force: true });
-      const reporters = ['--reporter=dot', '--reporter=json', `--outputFile.json=${report}`];
+      const reporters = ['--reporter=minimal', '--reporter=json', `--outputFile.json=${report}`];
       const code = await runTool('vitest', ['run', '--project', project, ...reporters]);
       return { ok: code === 0, ...countsIn(report) };
     },
