@@ -5,6 +5,8 @@
 
 export const accountKeys = {
   generationTasks: 'plrn.generation.tasks.v2',
+  /** Followed by mode, page and workspace. */
+  pendingImageRequests: 'plrn.image.pending.v1',
   savedTemplates: 'plrn.saved.templates.v2',
   templatesSyncedAt: 'plrn.saved.templates.last_sync_at.v1',
   templatePendingDeletes: 'plrn.saved.templates.pending_deletes.v1',
@@ -28,6 +30,8 @@ export const installationKeys = {
   rememberedLogin: 'plrn.remembered.login.v1',
   deviceId: 'plrn.device.id.v1',
   skippedUpdateVersion: 'plrn.update.skipped_version.v1',
+  /** Blanks that keep room for the results of paid requests. */
+  imageRequestReserve: 'plrn.image.reserve.v1',
 };
 
 export const defaultOutputRootChangeEvent = 'plrn.default.output.root.change';

@@ -1,0 +1,186 @@
+import { requireGenerationV2ImageSelection } from '../../contracts/generation-v2/capabilities/options.ts';
+import {
+  type GenerationV2Capabilities,
+  requireGenerationV2EcommerceManualCapability,
+} from '../../contracts/generation-v2/capabilities/views.ts';
+import { gpt25FixedPoints } from '../../contracts/generation-v2/quote.ts';
+import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { runWithConcurrency } from '../concurrency.ts';
+import { followRequest } from './follow-request.ts';
+import { hasCapabilityWorkflow } from './ledger-pairs.ts';
+import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
+import type { ImageRequestEvent, ImageWorkflowReview } from './request-events.ts';
+import { sumDecimalPoints } from './request-points.ts';
+import { areDistinct, type CoordinatorOptions, createRequestSteps, sameText } from './request-steps.ts';
+import { submitRequest } from './submit-request.ts';
+
+/** Never repeats while the program runs, so that no review can be taken for another one. */
+let lastReview = 0;
+
+/**
+ * Carries the paid requests of one ledger from quote to outcome, and sends each at most once. What it does next always
+ * follows from the ledger; it keeps no timers and saves no results.
+ */
+export function createImageRequestCoordinator(options: CoordinatorOptions) {
+  const { pendingWorkflow, capabilityWorkflowId, independentTaskKey } = options;
+  refuseUnless(hasCapabilityWorkflow(pendingWorkflow, capabilityWorkflowId), '图片能力与恢复工作流不一致');
+  const steps = createRequestSteps(options);
+  let review: (ImageWorkflowReview & { draftRevision: number }) | undefined;
+  let isBusy = false;
+
+  async function exclusively<Result>(work: () => Promise<Result>): Promise<Result> {
+    steps.assertLifecycle();
+    refuseUnless(!isBusy, '原操作正在进行，请勿重复提交');
+    isBusy = true;
+    try {
+      return await work();
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  /** Prepares the requests and writes down what they will cost. Nothing is sent before `confirm`. */
+  async function quote(requests: readonly PendingImageRequest[], draftRevision: number): Promise<ImageWorkflowReview> {
+    review = undefined;
+    steps.assertDraft(draftRevision);
+    refuseUnless(areDistinct(requests.map(({ id }) => id)), '生成请求为空或重复');
+    const isOwn = ({ details }: PendingImageRequest) => details?.ecommerceRegenerationKey === independentTaskKey;
+    refuseUnless(!independentTaskKey || requests.every(isOwn), '单张任务归属不一致，本次未提交');
+    for (const request of requests) {
+      const isUnsent = !mayHaveLeft(request) && !steps.latestReplies.has(request.id);
+      refuseUnless(isUnsent, '原请求已发送，只能按原任务恢复');
+    }
+    refuseWhileBatchIsOpen(requests);
+    const prepared = requests.map((request) =>
+      withBody(request, '准备生成', '按每张 1.50 点准备生成，实际扣点以服务端回执为准'),
+    );
+    await checkBeforeSending(prepared, draftRevision);
+
+    const stored = steps.store(prepared);
+    for (const record of stored) steps.emit(record, 'awaiting_confirmation');
+    const quoted = stored.map((record) => ({
+      ...withBody(record, '准备提交', record.message),
+      estimatedPoints: gpt25FixedPoints(steps.bodyOf(record, 'submit').output_count),
+    }));
+    const totalPoints = sumDecimalPoints(quoted.map(({ estimatedPoints }) => estimatedPoints));
+    refuseUnless(totalPoints !== null, '生成金额格式无效，本次未提交');
+
+    const tasks = steps.store(quoted);
+    const { accountScope, generation } = options.scope;
+    const reviewKey = `${accountScope}:${generation}:review-${++lastReview}`;
+    review = { reviewKey, totalPoints, tasks, draftRevision };
+    for (const record of tasks) steps.emit(record, 'awaiting_confirmation');
+    return structuredClone({ reviewKey, totalPoints, tasks });
+  }
+
+  /** An unsent request in the form in which it would leave now. */
+  function withBody(record: PendingImageRequest, status: string, message: string | undefined): PendingImageRequest {
+    return {
+      ...record,
+      generationSubmissionState: 'unconfirmed',
+      status,
+      progress: 0,
+      message,
+      regenerateRequest: { submitMethod: 'generation-v2', payload: steps.bodyOf(record, 'submit') },
+    };
+  }
+
+  function refuseWhileBatchIsOpen(requests: readonly PendingImageRequest[]): void {
+    const ledger = steps.readRecords();
+    const ids = requests.map(({ id }) => id);
+    if (pendingWorkflow.page === 'outfit_batch') {
+      const pairs = requests.flatMap(({ details }) => details?.outfitPairId ?? []);
+      const isOpen = ledger.some(({ id, details }) => !ids.includes(id) && pairs.includes(details?.outfitPairId ?? ''));
+      refuseUnless(!isOpen, '该换装组合仍在处理中，系统会继续查询原任务');
+      return;
+    }
+    const batches = requests.map(({ generationBatchId }) => generationBatchId);
+    const isOpen = ledger.some(
+      (record) =>
+        (ids.includes(record.id) && mayHaveLeft(record)) ||
+        (batches.includes(record.generationBatchId) && record.generationSubmissionState === 'unknown'),
+    );
+    refuseUnless(!isOpen, '本批原请求仍在自动恢复，不能重复提交同一批次');
+  }
+
+  /** Whether the results will find a place, and whether the service takes exactly these requests. */
+  async function checkBeforeSending(records: readonly PendingImageRequest[], draftRevision: number): Promise<void> {
+    for (const folder of new Set(records.map(({ outputDir }) => outputDir))) {
+      const isReady = folder.trim() !== '' && (await options.ensureOutputDirectory(folder)) === true;
+      refuseUnless(isReady, '输出目录尚未就绪，本次未提交生成');
+      steps.assertLifecycle();
+    }
+    steps.assertDraft(draftRevision);
+    const capabilities = await options.api.getGenerationV2Capabilities();
+    steps.assertLifecycle();
+    for (const record of records) checkCapability(capabilities, record);
+    steps.assertDraft(draftRevision);
+  }
+
+  function checkCapability(capabilities: GenerationV2Capabilities, record: PendingImageRequest): void {
+    const body = steps.bodyOf(record, 'quote');
+    const outfitWorkflow = body.task_type === 'hot_clone_image' ? 'hot_clone_image' : 'poster';
+    const workflow = pendingWorkflow.page === 'outfit_batch' ? outfitWorkflow : capabilityWorkflowId;
+    requireGenerationV2ImageSelection(capabilities, workflow, body);
+    if (body.task_type === 'ecommerce_set' && body.input_mode === 'manual') {
+      requireGenerationV2EcommerceManualCapability(capabilities);
+    }
+  }
+
+  /** Sends the requests of the review, once each. */
+  async function confirm(reviewKey: string): Promise<ImageRequestEvent[]> {
+    if (review?.reviewKey !== reviewKey) throw new Error('生成准备已失效，请重新点击生成或继续原请求');
+    const { tasks, draftRevision } = review;
+    steps.assertDraft(draftRevision);
+    const records = steps.recordsById(tasks.map(({ id }) => id));
+    const isUnchanged =
+      sameText(records, tasks) && !records.some(({ id, taskId }) => taskId || steps.latestReplies.has(id));
+    refuseUnless(isUnchanged, '原请求记录已变化或已受理，不能重复提交；系统会继续查询');
+    await checkBeforeSending(records, draftRevision);
+    review = undefined;
+    return runWithConcurrency(records, (record) => submitRequest(steps, record, draftRevision), {
+      assertCurrent: () => steps.assertDraft(draftRevision),
+    });
+  }
+
+  return {
+    quote: (requests: readonly PendingImageRequest[], draftRevision: number) =>
+      exclusively(() => quote(requests, draftRevision)),
+
+    confirm: (reviewKey: string) => exclusively(() => confirm(reviewKey)),
+
+    /** Finds out what has become of requests. It never submits. */
+    recover: (ids: readonly string[]) =>
+      exclusively(() =>
+        runWithConcurrency(steps.recordsById(ids), (record) => followRequest(steps, record), {
+          assertCurrent: steps.assertLifecycle,
+        }),
+      ),
+
+    cancelUnconfirmed(ids: readonly string[]): void {
+      steps.assertLifecycle();
+      refuseUnless(!isBusy && !ids.some((id) => steps.latestReplies.has(id)), '请求处理中或已受理，不能放弃');
+      steps.remove(ids, 'cancel-unconfirmed');
+      review = undefined;
+    },
+
+    /** Lets a finished request go, once its owner has recorded the result. */
+    acknowledgeTerminal(task: PendingImageRequest): void {
+      steps.assertLifecycle();
+      const reply = steps.terminalReplies.get(task.id);
+      const savedStatus = reply?.partial_success === true ? '部分完成' : '已完成';
+      const isRecorded =
+        reply !== undefined &&
+        reply.task_id === task.taskId &&
+        reply.task_id === steps.readRecord(task.id)?.taskId &&
+        task.status === (reply.status === 'completed' ? savedStatus : '生成失败');
+      refuseUnless(isRecorded, '原任务尚未终态或结果尚未确认保存，不能清理恢复记录');
+      steps.storeOne(task);
+      steps.remove([task.id], 'terminal-recorded');
+      steps.latestReplies.delete(task.id);
+      steps.terminalReplies.delete(task.id);
+    },
+  };
+}
+
+export type ImageRequestCoordinator = ReturnType<typeof createImageRequestCoordinator>;

@@ -1,0 +1,153 @@
+import { runWithConcurrency } from '../concurrency.ts';
+import { acquireBatchPollTask, releaseBatchPollTask, waitForBatchPollTask } from '../poll-claims.ts';
+import type { ImageRequestCoordinator } from './coordinator.ts';
+import { isToBeFollowed } from './pending-request.ts';
+import type { ImageRequestEvent, ImageRequestState } from './request-events.ts';
+import { errorMessageOf } from './request-messages.ts';
+import type { ResultSaver } from './save-terminal-result.ts';
+import type { WorkflowRun } from './workflow-run.ts';
+
+/** How long to wait before a request is asked about again. */
+export function requeryDelayMs(failuresInRow: number, sinceFirstRecoveryMs: number): number {
+  const base = sinceFirstRecoveryMs >= 900_000 ? 60_000 : 3_000;
+  const backOff = failuresInRow === 0 ? 0 : 3_000 * 2 ** Math.min(failuresInRow - 1, 7);
+  return Math.max(base, Math.min(backOff, 300_000));
+}
+
+export interface EventHandling {
+  coordinator: ImageRequestCoordinator;
+  /** False: an accepted request isn't asked about at once, but after a pause. */
+  followUp?: boolean;
+  /** The caller keeps other loops away from the task already. */
+  holdsClaim?: boolean;
+  savesAgain?: boolean;
+}
+
+/** Follows requests that have left until they are saved, failed or refused. Each has one timer at most. */
+export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultSaver) {
+  const timers = new Map<string, symbol>();
+  const failuresInRow = new Map<string, number>();
+  const firstRecoveries = new Map<string, number>();
+  const recovering = new Set<string>();
+
+  const isPending = (id: string) => run.readLedger().some((request) => request.id === id);
+
+  /** Acts on what a coordinator has found out. */
+  async function handleImageRequestEvents(events: readonly ImageRequestEvent[], handling: EventHandling) {
+    const { coordinator, followUp = true, holdsClaim = false, savesAgain = false } = handling;
+    const idsOf = (...states: ImageRequestState[]) =>
+      events.filter(({ state }) => states.includes(state)).map(({ task }) => task.id);
+    run.assertCurrent();
+
+    const finished = events.filter(({ state }) => state === 'result_ready' || state === 'terminal_failed');
+    const save = (event: ImageRequestEvent) => {
+      const saving = () => saveTerminalResult(event, coordinator, savesAgain);
+      return holdsClaim ? saving() : whileClaimed(event.taskId ?? '', saving);
+    };
+    await runWithConcurrency(finished, save, { assertCurrent: run.assertCurrent });
+
+    for (const id of idsOf('query_paused', 'unknown')) scheduleRequery(id, true);
+    for (const id of idsOf('result_ready', 'terminal_failed', 'rejected')) {
+      if (idsOf('result_ready').includes(id) && isPending(id)) scheduleRequery(id, true);
+      else forget(id);
+    }
+
+    const accepted = idsOf('accepted').filter(isPending);
+    if (!followUp) {
+      for (const id of accepted) scheduleRequery(id);
+    } else if (run.backgroundPolling ?? true) {
+      void recoverInBackground(accepted);
+    } else if (accepted.length > 0) {
+      const answers = await coordinator.recover(accepted);
+      await handleImageRequestEvents(answers, { coordinator, followUp: false });
+    }
+  }
+
+  /** Never fails: what goes wrong is shown, and tried again later. */
+  function recoverInBackground(ids: readonly string[], isWanted = false): Promise<unknown> {
+    const recover = (id: string) => recoverPendingInBackground(id, isWanted);
+    return runWithConcurrency(ids, recover, { assertCurrent: run.assertCurrent }).catch(() => {});
+  }
+
+  /** `isWanted`: the seller asks for it, so it waits for another loop that follows the task instead of giving way. */
+  async function recoverPendingInBackground(id: string, isWanted = false): Promise<void> {
+    if (!run.isCurrent() || recovering.has(id)) return;
+    recovering.add(id);
+    try {
+      const request = run.readLedger().find((pending) => pending.id === id);
+      if (!request || !isToBeFollowed(request)) return;
+      if (!firstRecoveries.has(id)) firstRecoveries.set(id, run.clock.now());
+      const { taskId } = request;
+      const recover = async () => {
+        const coordinator = run.createCoordinator();
+        const events = await coordinator.recover([id]);
+        await handleImageRequestEvents(events, { coordinator, followUp: false, holdsClaim: Boolean(taskId) });
+      };
+      if (!taskId) await recover();
+      else if (isWanted) await whileClaimed(taskId, recover);
+      else if (acquireBatchPollTask(taskId)) await recover().finally(() => releaseBatchPollTask(taskId));
+      else scheduleRequery(id);
+    } catch (error) {
+      if (!run.isCurrent()) return;
+      run.show({ message: errorMessageOf(error) });
+      scheduleRequery(id, true);
+    } finally {
+      recovering.delete(id);
+    }
+  }
+
+  function scheduleRequery(id: string, hasFailed = false): void {
+    if (!run.isCurrent() || timers.has(id)) return;
+    const now = run.clock.now();
+    const first = firstRecoveries.get(id) ?? now;
+    const failures = hasFailed ? (failuresInRow.get(id) ?? 0) + 1 : 0;
+    const timer = Symbol(id);
+    firstRecoveries.set(id, first);
+    failuresInRow.set(id, failures);
+    timers.set(id, timer);
+    void run.clock.pause(requeryDelayMs(failures, now - first)).then(() => {
+      if (timers.get(id) !== timer) return;
+      timers.delete(id);
+      void recoverPendingInBackground(id);
+    });
+  }
+
+  function forget(id: string): void {
+    timers.delete(id);
+    failuresInRow.delete(id);
+    firstRecoveries.delete(id);
+  }
+
+  return {
+    handleImageRequestEvents,
+    recoverInBackground,
+    isRecovering: (id: string) => recovering.has(id),
+
+    /** The seller's wish starts the pauses anew. */
+    recoverNow(ids: readonly string[]): Promise<unknown> {
+      for (const id of ids) if (!recovering.has(id)) forget(id);
+      return recoverInBackground(ids, true);
+    },
+
+    /** An operation that breaks off leaves requests behind that nobody follows. */
+    followLeftRequests(): void {
+      for (const request of run.publish()) {
+        if (isToBeFollowed(request) && !recovering.has(request.id)) scheduleRequery(request.id, true);
+      }
+    },
+
+    end: () => timers.clear(),
+  };
+}
+
+export type FollowUp = ReturnType<typeof createFollowUp>;
+
+/** Runs the work while no other loop follows the task. */
+export async function whileClaimed<Result>(taskId: string, work: () => Promise<Result>): Promise<Result> {
+  await waitForBatchPollTask(taskId);
+  try {
+    return await work();
+  } finally {
+    releaseBatchPollTask(taskId);
+  }
+}

@@ -1,0 +1,48 @@
+import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import type { FollowUp } from './follow-up.ts';
+import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
+import { errorMessageOf } from './request-messages.ts';
+import type { WorkflowRun } from './workflow-run.ts';
+
+export type BuildRequests = () => Promise<PendingImageRequest[]>;
+
+/** Single images of a set that are made anew, each beside the page's other work and any number at a time. */
+export function createIndependentImages(run: WorkflowRun, { handleImageRequestEvents, followLeftRequests }: FollowUp) {
+  const runningKeys = new Set<string>();
+  const coveredIds = new Set<string>();
+
+  async function begin(build: BuildRequests, key: string): Promise<void> {
+    if (!run.isCurrent() || runningKeys.has(key)) return;
+    const { page, workspace } = run.pendingWorkflow;
+    refuseUnless(page === 'ecommerce_set_designer' && workspace === 'poster', '当前工作流不支持独立单张请求');
+    runningKeys.add(key);
+    run.show({ busy: true });
+    let id = '';
+    try {
+      const isOwn = ({ details }: PendingImageRequest) => details?.ecommerceRegenerationKey === key;
+      const earlier = run.readLedger().filter(isOwn);
+      refuseUnless(!earlier.some(mayHaveLeft), '这张图片仍有处理中任务，系统会继续查询原请求');
+      const requests = earlier.length > 0 ? earlier : await build();
+      run.assertCurrent();
+      const [request] = requests;
+      if (!request || requests.length > 1 || !isOwn(request)) throw new Error('单张任务归属不一致，本次未提交');
+
+      id = request.id;
+      coveredIds.add(id);
+      const coordinator = run.createCoordinator(key);
+      const { reviewKey } = await coordinator.quote(requests, run.options().draftRevisionRef.current);
+      run.assertCurrent();
+      await handleImageRequestEvents(await coordinator.confirm(reviewKey), { coordinator });
+    } catch (error) {
+      if (run.isCurrent()) {
+        run.show({ message: errorMessageOf(error) });
+        followLeftRequests();
+      }
+    } finally {
+      runningKeys.delete(key);
+      coveredIds.delete(id);
+    }
+  }
+
+  return { begin, covers: ({ id }: PendingImageRequest) => coveredIds.has(id) };
+}

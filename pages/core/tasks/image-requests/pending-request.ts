@@ -1,0 +1,42 @@
+import type { BusinessMode } from '../../base/business-mode.ts';
+import type {
+  GenerationSubmissionState,
+  RegenerateRequest,
+  StoredGenerationTask,
+} from '../../base/stored-generation-task.ts';
+
+/**
+ * A paid image request that isn't finished. Its id is also the service's name for it and never changes, so that a
+ * request that is started again can't be charged as another one.
+ */
+export interface PendingImageRequest extends StoredGenerationTask {
+  businessMode: BusinessMode;
+  page: string;
+  storageAccountScope: string;
+  selectedClientModel: 'image_gpt_2_5';
+  generationRoute: 'v2';
+  generationBatchId: string;
+  /**
+   * - unconfirmed: never sent
+   * - unknown: may have left; it is looked up and never sent again
+   * - quote_changed: refused because of its price; may be sent again under the same id
+   * - rejected: the service never took it and charged nothing
+   *
+   * With a `taskId` the request was accepted, whatever this says.
+   */
+  generationSubmissionState: GenerationSubmissionState;
+  outputDir: string;
+  regenerateRequest: RegenerateRequest;
+}
+
+type Submission = Pick<StoredGenerationTask, 'taskId' | 'generationSubmissionState'>;
+
+/** May have cost points: the service has the last word on it. */
+export function mayHaveLeft({ taskId, generationSubmissionState: state }: Submission): boolean {
+  return Boolean(taskId) || state === 'unknown';
+}
+
+/** To be followed until its end, without anybody asking for it. */
+export function isToBeFollowed(request: Submission): boolean {
+  return mayHaveLeft(request) || request.generationSubmissionState === 'rejected';
+}

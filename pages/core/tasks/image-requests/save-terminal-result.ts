@@ -1,0 +1,172 @@
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { record } from '../../contracts/record.ts';
+import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { isSavableImageList } from '../saving/savable-images.ts';
+import { ecommerceSetSaveLayout, poseGarmentImageBaseNames } from '../saving/save-layouts.ts';
+import { type ResultsToSave, type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
+import type { ResultImages } from '../slicing/result-images.ts';
+import type { ImageRequestCoordinator } from './coordinator.ts';
+import type { PendingImageRequest } from './pending-request.ts';
+import type { ImageRequestEvent } from './request-events.ts';
+import { errorMessageOf } from './request-messages.ts';
+import { assertTaskStoreMatches } from './task-store-match.ts';
+import { terminalOutputsOfReply } from './terminal-outputs.ts';
+import type { WorkflowRun } from './workflow-run.ts';
+
+/** The files of a task: their folder, and names by the rules of its page. */
+export function resultFiles(task: StoredGenerationTask, images: ResultImages): ResultsToSave {
+  const imageBaseNames = poseGarmentImageBaseNames(task, images.length);
+  return {
+    images,
+    outputDir: task.outputDir ?? '',
+    baseName: task.id,
+    ...ecommerceSetSaveLayout(task, images.length),
+    ...(imageBaseNames && { imageBaseNames }),
+  };
+}
+
+/**
+ * Brings finished requests to their end: the pictures into the seller's folder, the outcome into the list of tasks, and
+ * only then the request out of its ledger. Whatever fails on the way is tried again later with the stored results.
+ */
+export function createResultSaver(run: WorkflowRun) {
+  /** By request: the images as its page has prepared them, such as cut tiles. */
+  const preparedImages = new Map<string, ResultImages>();
+  const announcedCharges = new Set<string>();
+
+  /** `savesAgain`: the seller asks for the files, so they are written even where they have been saved before. */
+  async function saveTerminalResult(
+    { task: { id }, state, response }: ImageRequestEvent,
+    coordinator: ImageRequestCoordinator,
+    savesAgain = false,
+  ): Promise<void> {
+    run.assertCurrent();
+    const request = run.readLedger().find((pending) => pending.id === id);
+    if (!response || !request) return;
+    if (!announcedCharges.has(id)) {
+      announcedCharges.add(id);
+      run.announceQuotaChange();
+    }
+    if (state === 'terminal_failed') {
+      const failed = { ...request, status: '生成失败' };
+      run.tasks.upsertGenerationTask(failed);
+      close(failed, coordinator);
+      return;
+    }
+
+    let task = request;
+    const note = (changes: Partial<PendingImageRequest>) => {
+      task = { ...task, ...changes };
+      run.record(task);
+      return task;
+    };
+    try {
+      const results = terminalOutputsOfReply(task, response);
+      refuseUnless(results.images.length > 0, '服务端已完成但结果仍未就绪，系统将继续查询');
+      const shownCount = record(task.regenerateRequest.payload.params)?.display_output_count;
+      const expectedCount = typeof shownCount === 'number' ? shownCount : results.images.length;
+
+      let outcome = savesAgain ? undefined : earlierOutcome(task, expectedCount);
+      let images: ResultImages = outcome?.savedPaths ?? [];
+      if (!outcome) {
+        note({
+          generationOriginalResultImages: results.images,
+          resultImages: results.images,
+          generationOutputs: results.outputs,
+          generationResultIndexes: results.indexes,
+          status: '待保存结果',
+        });
+        showTaskPreview(task, results.images);
+        images = await imagesToSave(task, response, results.images, expectedCount);
+        const details = { ...task.details, ...(images.processingNotice && { 裁切提示: images.processingNotice }) };
+        const storable = isSavableImageList(images) ? [...images] : undefined;
+        note({ details, ...(storable && { generationPreparedResultImages: storable, resultImages: storable }) });
+        showTaskPreview(task, images);
+        outcome = await run.save({ ...resultFiles(task, images), onlyOnce: !savesAgain });
+        run.assertCurrent();
+      }
+
+      const { complete, previewImages } = outcome;
+      const isPartial = response.partial_success === true;
+      const savedPaths = outcome.savedPaths.filter(Boolean);
+      const prepared = [complete ? savedPaths : [], images].find(isSavableImageList);
+      const message = `${isPartial ? '服务端部分图片失败，已保留原始索引；' : ''}${saveOutcomeMessage(outcome, '张图片')}`;
+      note({
+        generationPreparedResultImages: prepared && [...prepared],
+        resultImages: [previewImages, prepared, results.images].find(isSavableImageList),
+        status: complete ? (isPartial ? '部分完成' : '已完成') : '保存失败',
+        progress: 100,
+        message,
+        details: { ...task.details, 保存目录: task.outputDir, 已保存路径: savedPaths.join('\n') },
+      });
+      showTaskPreview(task, task.resultImages ?? []);
+      run.show({ message });
+      if (complete) close(task, coordinator);
+    } catch (error) {
+      run.assertCurrent();
+      const message = `${errorMessageOf(error)}；原结果已保留，系统会重试保存`;
+      note({ status: '保存失败', message });
+      if (task.resultImages?.length) showTaskPreview(task, task.resultImages);
+      run.show({ message });
+    }
+  }
+
+  /** Cutting takes time, and may not give the same again: what is there already is taken. */
+  async function imagesToSave(
+    task: PendingImageRequest,
+    reply: unknown,
+    results: string[],
+    expectedCount: number,
+  ): Promise<ResultImages> {
+    const earlier = [preparedImages.get(task.id), task.generationPreparedResultImages];
+    const list: ResultImages =
+      earlier.find((images) => images?.length === expectedCount) ??
+      (await run.options().prepareResult?.(task, reply)) ??
+      results;
+    run.assertCurrent();
+    const isFilled = list.length > 0 && list.every((image) => typeof image === 'string' && image.trim() !== '');
+    refuseUnless(isFilled, '图片处理未返回可保存结果，请重试保存原结果');
+    refuseUnless(list.length === expectedCount, '图片处理结果数量与原任务不一致，请重试处理原结果');
+    const processingNotice = list.processingNotice || task.details?.裁切提示;
+    const images: ResultImages = Object.assign([...list], processingNotice && { processingNotice });
+    preparedImages.set(task.id, images);
+    return images;
+  }
+
+  function close(task: PendingImageRequest, coordinator: ImageRequestCoordinator): void {
+    assertTaskStoreMatches(task, run.tasks.loadGenerationTasks(), run.clock.now());
+    coordinator.acknowledgeTerminal(task);
+    preparedImages.delete(task.id);
+    run.publish();
+  }
+
+  /** The first task that has pictures is shown, and stays until the seller selects another one. */
+  function showTaskPreview(task: StoredGenerationTask, images: readonly string[]): void {
+    run.assertCurrent();
+    if (isSavableImageList(images)) run.keepPreviews(task.id, images);
+    const selected = run.selected();
+    if (!selected || selected.id === task.id) run.select(task, images);
+    else if (run.options().allTaskPreviews) run.options().onPreview?.(task, images);
+  }
+
+  return { saveTerminalResult, showTaskPreview };
+}
+
+export type ResultSaver = ReturnType<typeof createResultSaver>;
+
+/** Everything lies in the folder already, and only the end of the last try failed: there is nothing to save again. */
+function earlierOutcome({ details, outputDir, resultImages }: PendingImageRequest, expectedCount: number) {
+  const savedPaths = details?.已保存路径?.split('\n').filter(Boolean) ?? [];
+  if (details?.保存目录 !== outputDir || savedPaths.length !== expectedCount) return undefined;
+  const outcome: SaveOutcome = {
+    savedPaths,
+    failures: [],
+    savedCount: expectedCount,
+    expectedCount,
+    complete: true,
+    failureMessage: '',
+    ...(details.裁切提示 && { processingNotice: details.裁切提示 }),
+    previewImages: resultImages ?? [],
+  };
+  return outcome;
+}

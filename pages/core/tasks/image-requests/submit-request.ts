@@ -1,0 +1,83 @@
+import { generationV2ErrorCode } from '../../contracts/generation-v2/error-code.ts';
+import type { GenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
+import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { applyReply } from './apply-reply.ts';
+import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
+import { assertReferenceUrlsFresh, PoseGenerationImageExpiredError } from './reference-addresses.ts';
+import type { ImageRequestEvent } from './request-events.ts';
+import { submitFailureMessage } from './request-messages.ts';
+import { finishedElsewhere, type RequestSteps, sameText } from './request-steps.ts';
+
+/**
+ * Sends a confirmed request. The ledger says that it may have left before the first byte does; from then on it is only
+ * looked up, whatever happens.
+ */
+export async function submitRequest(
+  steps: RequestSteps,
+  request: PendingImageRequest,
+  draftRevision: number,
+): Promise<ImageRequestEvent> {
+  let hasLeft = false;
+  try {
+    const body = steps.bodyOf(request, 'submit');
+    checkReferences(steps, body);
+    const reply = await steps.api.submitGenerationV2(body, (sentBody) => {
+      steps.assertDraft(draftRevision);
+      const [record] = steps.recordsById([request.id]);
+      const isUnsent =
+        record !== undefined &&
+        !mayHaveLeft(record) &&
+        !steps.latestReplies.has(record.id) &&
+        sameText(steps.bodyOf(record, 'submit'), body) &&
+        sameText(sentBody, body);
+      refuseUnless(isUnsent, '原请求已受理或参数不一致，本次未提交');
+      checkReferences(steps, sentBody);
+      const leaving = { generationSubmissionState: 'unknown', status: '提交中', message: '正在提交原请求' } as const;
+      steps.storeOne({ ...record, ...leaving });
+      hasLeft = true;
+    });
+    return applyReply(steps, request, reply);
+  } catch (error) {
+    steps.assertLifecycle();
+    return hasLeft ? outcomeUnknown(steps, request, error) : notSent(steps, request, error);
+  }
+}
+
+/** The pictures of a pose are named by addresses that expire. */
+function checkReferences(
+  { pendingWorkflow, now }: RequestSteps,
+  body: GenerationV2Body | Record<string, unknown>,
+): void {
+  if (pendingWorkflow.page !== 'pose_generation') return;
+  const references = Array.isArray(body.image_refs) ? body.image_refs : [];
+  assertReferenceUrlsFresh(
+    references.flatMap(({ url }) => url ?? []),
+    now(),
+  );
+}
+
+function notSent(steps: RequestSteps, request: PendingImageRequest, error: unknown): ImageRequestEvent {
+  const hasExpired = error instanceof PoseGenerationImageExpiredError;
+  const message = hasExpired ? error.message : '本地准备未通过，本次未提交；请检查参数后重试';
+  const record = steps.storeOne({ ...request, status: '准备失败', message });
+  return steps.emit(record, 'awaiting_confirmation', { message });
+}
+
+function outcomeUnknown(steps: RequestSteps, request: PendingImageRequest, error: unknown): ImageRequestEvent {
+  const record = steps.readRecord(request.id);
+  if (!record) return finishedElsewhere(request);
+  const code = generationV2ErrorCode(error);
+  const message = submitFailureMessage(error);
+  if (code === 'QUOTE_CHANGED') {
+    const refused = { generationSubmissionState: 'quote_changed', status: '报价变化', message } as const;
+    return steps.emit(steps.storeOne({ ...record, ...refused }), 'quote_changed', { message });
+  }
+  const isUnverified = code === 'TASK_PROTOCOL_UNVERIFIED';
+  const waiting = steps.storeOne({
+    ...record,
+    status: '等待恢复',
+    message,
+    ...(isUnverified && { details: { ...record.details, generationProtocolError: code } }),
+  });
+  return steps.emit(waiting, isUnverified ? 'query_paused' : 'unknown', { message });
+}

@@ -1,0 +1,241 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beginAccountScope } from '../../base/account-scope.ts';
+import { ApiRequestError, transportError } from '../../base/request-errors.ts';
+import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
+import type { ResultsToSave, SaveOutcome } from '../saving/save-results.ts';
+import { memoryStorage } from '../store/memory-storage.fixture.ts';
+import { createTaskStore } from '../store/task-store.ts';
+import { requeryDelayMs } from './follow-up.ts';
+import { imageService, taskReply } from './image-service.fixture.ts';
+import { createImageRecoveryLedger } from './ledger.ts';
+import { posterRequests } from './poster-requests.fixture.ts';
+import { createImageWorkflow } from './workflow-controller.ts';
+import type { ImageWorkflowOptions } from './workflow-run.ts';
+
+const session = { access_token: 't', actor_user_id: 7 };
+
+/** A poster page without a page, on a clock that moves only when it is told to. */
+function posterPage() {
+  const account = beginAccountScope(session);
+  const service = imageService();
+  const storage = memoryStorage();
+  const saved: ResultsToSave[] = [];
+  const answers = { save: (_: ResultsToSave) => '' };
+  const waiting = new Set<{ until: number; go: () => void }>();
+  let time = Date.now();
+  const clock = {
+    now: () => time,
+    pause: (ms: number) => new Promise<void>((go) => waiting.add({ until: time + ms, go })),
+  };
+  const save = async (results: ResultsToSave): Promise<SaveOutcome> => {
+    saved.push(results);
+    const failureMessage = answers.save(results);
+    const savedPaths = results.images.map((_, position) =>
+      failureMessage ? '' : `/out/${saved.length}_${position}.png`,
+    );
+    const count = savedPaths.length;
+    return {
+      savedPaths,
+      failures: failureMessage ? [failureMessage] : [],
+      savedCount: failureMessage ? 0 : count,
+      expectedCount: count,
+      complete: !failureMessage,
+      failureMessage,
+      previewImages: [...results.images],
+    };
+  };
+  const options: ImageWorkflowOptions = {
+    apiClient: service.api as ImageWorkflowOptions['apiClient'],
+    session,
+    businessMode: 'domestic',
+    pendingWorkflow: { page: 'poster', workspace: 'poster' },
+    capabilityWorkflowId: 'poster',
+    draftRevisionRef: { current: 0 },
+  };
+  const tasks = createTaskStore({ storage, now: clock.now, announce: () => {} });
+  const create = () =>
+    createImageWorkflow({
+      account,
+      settings: options,
+      options: () => options,
+      parts: {
+        ledger: createImageRecoveryLedger(storage),
+        tasks,
+        clock,
+        save,
+        canSave: () => true,
+        keepPreviews: () => {},
+        announceQuotaChange: () => {},
+      },
+    });
+  const workflow = create();
+  workflow.start();
+  return {
+    service,
+    saved,
+    answers,
+    options,
+    tasks,
+    workflow,
+    ...workflow.operations,
+    view: workflow.view,
+    press: (count = 1) =>
+      workflow.operations.beginQuote(async () => posterRequests(count, '/out'), { draftKey: 'draft' }),
+    /** Lets time pass, and then everything happen that was due. */
+    async pass(ms: number) {
+      time += ms;
+      for (const pause of waiting) {
+        if (pause.until > time) continue;
+        waiting.delete(pause);
+        pause.go();
+      }
+      await new Promise((resolve) => setTimeout(resolve));
+    },
+  };
+}
+
+let page: ReturnType<typeof posterPage>;
+beforeEach(() => {
+  page = posterPage();
+});
+afterEach(() => page.workflow.stop());
+
+test.each([
+  [0, 0, 3],
+  [1, 0, 3],
+  [4, 0, 24],
+  [5, 900, 60],
+  [6, 900, 96],
+  [7, 0, 192],
+  [8, 0, 300],
+  [50, 900, 300],
+  [0, 899, 3],
+  [0, 900, 60],
+])('after %i failures in a row and %i s the next look comes in %i s', (failures, seconds, delay) => {
+  expect(requeryDelayMs(failures, seconds * 1000)).toBe(delay * 1000);
+});
+
+test('a picture is sent for, saved and remembered', async () => {
+  await page.press();
+  await page.pass(0);
+  expect(page.view()).toMatchObject({ pending: [], busy: false, message: '已自动保存 1 张图片' });
+  expect(page.tasks.loadGenerationTasks()).toMatchObject([
+    { status: '已完成', chargedPoints: '1.5', details: { 保存目录: '/out', 已保存路径: '/out/1_0.png' } },
+  ]);
+  expect(page.saved).toMatchObject([{ outputDir: '/out', onlyOnce: true }]);
+});
+
+test('what could not be saved is saved later, without generating it again', async () => {
+  page.answers.save = () => '磁盘空间不足';
+  await page.press();
+  await page.pass(0);
+  expect(page.view()).toMatchObject({ pending: [{ status: '保存失败', message: '磁盘空间不足' }] });
+  page.answers.save = () => '';
+  page.service.answers.query = () => Promise.reject(new Error('the stored receipt says it all'));
+  await page.pass(3_000);
+  expect(page.view().pending).toEqual([]);
+  expect([page.saved.length, page.service.sent.length]).toEqual([2, 1]);
+});
+
+test('a saved picture whose task could not be recorded is not saved again', async () => {
+  const { upsertGenerationTask } = page.tasks;
+  let isFull = true;
+  page.tasks.upsertGenerationTask = (task) => (isFull && task.status === '已完成') || upsertGenerationTask(task);
+  await page.press();
+  await page.pass(0);
+  expect(page.view().pending).toMatchObject([{ status: '保存失败' }]);
+  isFull = false;
+  await page.pass(3_000);
+  expect(page.view()).toMatchObject({ pending: [], message: '已自动保存 1 张图片' });
+  expect(page.saved).toHaveLength(1);
+});
+
+test('a request that is older than the list of tasks keeps anything is closed all the same', async () => {
+  page.service.answers.submit = () => Promise.reject(transportError('network_error'));
+  await page.press();
+  await page.pass(72 * 3_600_000);
+  expect(page.view()).toMatchObject({ pending: [], message: '已自动保存 1 张图片' });
+  expect([page.saved.length, page.tasks.loadGenerationTasks()]).toEqual([1, []]);
+});
+
+test('while the history page follows a task, this one waits for its turn', async () => {
+  page.service.answers.query = (id) => taskReply(id, 'running');
+  await page.press();
+  await page.pass(0);
+  page.service.answers.query = (id) => taskReply(id, 'completed');
+  const taskId = page.view().pending[0]?.taskId ?? '';
+  expect(acquireBatchPollTask(taskId)).toBe(true);
+  await page.pass(3_000);
+  expect(page.saved).toEqual([]);
+  const wanted = page.recoverPending();
+  await page.pass(0);
+  expect(page.saved).toEqual([]);
+  releaseBatchPollTask(taskId);
+  await wanted;
+  expect(page.saved).toHaveLength(1);
+  expect(acquireBatchPollTask(taskId)).toBe(true);
+  releaseBatchPollTask(taskId);
+});
+
+test('tiles that don’t make up the whole collage are not saved', async () => {
+  page.options.prepareResult = () => ['https://media.example/1.png', 'https://media.example/2.png'];
+  await page.press();
+  await page.pass(0);
+  const message = '图片处理结果数量与原任务不一致，请重试处理原结果；原结果已保留，系统会重试保存';
+  expect(page.view()).toMatchObject({ pending: [{ status: '保存失败', message }], message });
+  expect(page.saved).toEqual([]);
+});
+
+test('after a change of price the same request is sent, not a new one', async () => {
+  page.service.answers.submit = () => Promise.reject(new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''));
+  await page.press();
+  page.service.answers.submit = (id) => taskReply(id, 'running');
+  await page.press();
+  const [first, second] = page.service.sent;
+  expect([page.service.sent.length, second]).toEqual([2, first]);
+});
+
+test('a draft whose picture is being made starts nothing new', async () => {
+  page.service.answers.query = (id) => taskReply(id, 'running');
+  await page.press();
+  await page.press();
+  expect(page.view().message).toBe('这份任务正在处理，结果会自动更新');
+  expect(page.service.sent).toHaveLength(1);
+});
+
+test('giving up stops what has not left; what has left is followed and saved', async () => {
+  const replies: (() => void)[] = [];
+  page.service.answers.submit = (id) => new Promise((resolve) => replies.push(() => resolve(taskReply(id, 'running'))));
+  const pressed = page.press(6);
+  await expect.poll(() => replies.length).toBe(4);
+  await page.cancelPending();
+  expect(page.view().message).toBe('已停止后续提交，正在结束当前准备操作');
+  for (const reply of replies) reply();
+  await pressed;
+  await page.pass(0);
+  const cancelled = page.tasks.loadGenerationTasks().filter(({ status }) => status === '已取消生成');
+  expect([page.service.sent.length, page.view().pending.length, cancelled.length]).toEqual([4, 4, 2]);
+  await page.cancelPending();
+  expect(page.view().message).toBe('已发出的任务不能放弃，系统会继续查询结果');
+  await page.pass(3_000);
+  expect(page.view().pending).toEqual([]);
+  expect(page.saved).toHaveLength(4);
+});
+
+test('the seller may save the selected pictures again, and into another folder', async () => {
+  page.answers.save = () => '目录没有写入权限，请重新选择目录';
+  await page.press();
+  await page.pass(0);
+  const [request] = page.view().pending;
+  if (!request) throw new Error('The request has gone');
+  page.answers.save = () => '';
+  page.selectTask({ ...request, outputDir: '/elsewhere' });
+  await page.saveSelected();
+  expect(page.view().pending).toEqual([]);
+  await page.saveSelected();
+  expect(page.saved.map(({ outputDir, onlyOnce }) => [outputDir, onlyOnce])).toEqual([
+    ['/out', true],
+    ['/elsewhere', false],
+    ['/elsewhere', undefined],
+  ]);
+});

@@ -1,0 +1,306 @@
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { record } from '../../contracts/record.ts';
+import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { saveOutcomeMessage } from '../saving/save-results.ts';
+import type { ResultImages } from '../slicing/result-images.ts';
+import { createFollowUp, whileClaimed } from './follow-up.ts';
+import { type BuildRequests, createIndependentImages } from './independent-images.ts';
+import { isToBeFollowed, mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
+import type { ImageWorkflowReview } from './request-events.ts';
+import { errorMessageOf } from './request-messages.ts';
+import { createResultSaver, resultFiles } from './save-terminal-result.ts';
+import { capabilityBeingRead, closedCapability, workflowCapability } from './workflow-capability.ts';
+import { createWorkflowRun, type WorkflowSetup } from './workflow-run.ts';
+
+export interface BeginOptions {
+  /** The draft that the requests are made from: its unsent ones are sent in place of new ones. */
+  draftKey?: string;
+  /** Makes one image of a set anew, beside all other work. */
+  independentKey?: string;
+  /** Stops before sending; `confirmQuote` goes on. */
+  quoteOnly?: boolean;
+}
+
+/**
+ * The paid image work of one page: prepares requests, sends them once, follows them and saves their pictures. It goes on
+ * while the page is hidden; what is unfinished when it ends is taken up from the ledger by the next one.
+ */
+export function createImageWorkflow(setup: WorkflowSetup) {
+  const run = createWorkflowRun(setup);
+  const saver = createResultSaver(run);
+  const followUp = createFollowUp(run, saver);
+  const independentImages = createIndependentImages(run, followUp);
+
+  let mainCoordinator: ReturnType<typeof run.createCoordinator> | undefined;
+  let review: ImageWorkflowReview | undefined;
+  let isOperating = false;
+  /** The running operation may still send something. */
+  let isPreparing = false;
+  let deferredCancel: { ids: readonly string[] | undefined } | undefined;
+  let lastCapabilityRequest = 0;
+
+  function coordinator() {
+    mainCoordinator ??= run.createCoordinator();
+    return mainCoordinator;
+  }
+
+  /** Admits one operation at a time; its failure becomes the message. */
+  async function operate<Result>(work: () => Promise<Result>): Promise<Result | null> {
+    if (!run.isCurrent()) return null;
+    if (isOperating) {
+      run.show({ message: '原操作正在进行，请勿重复提交' });
+      return null;
+    }
+    isOperating = true;
+    run.show({ busy: true, message: '' });
+    try {
+      return await work();
+    } catch (error) {
+      if (run.isCurrent()) {
+        run.show({ message: errorMessageOf(error) });
+        followUp.followLeftRequests();
+      }
+      return null;
+    } finally {
+      isOperating = false;
+      isPreparing = false;
+      if (run.isCurrent()) {
+        run.show({ busy: false });
+        const cancel = deferredCancel;
+        deferredCancel = undefined;
+        if (cancel) void operate(() => cancelUnsent(cancel.ids));
+        run.publish();
+      }
+    }
+  }
+
+  function start(): void {
+    run.begin();
+    if (!run.isCurrent()) {
+      run.show({ capability: closedCapability(run.enabled === false ? '当前工作流未启用新模型' : '请先登录') });
+      return;
+    }
+    const requests = run.publish();
+    for (const request of requests) run.tasks.upsertGenerationTask(request);
+    void followUp.recoverInBackground(requests.filter(isToBeFollowed).map(({ id }) => id));
+    void refreshCapability();
+  }
+
+  async function refreshCapability(): Promise<boolean> {
+    if (!run.isCurrent()) return false;
+    const request = ++lastCapabilityRequest;
+    run.show({ capability: capabilityBeingRead });
+    const capability = await run.apiClient
+      .getGenerationV2Capabilities()
+      .then((document) => workflowCapability(document, run.capabilityWorkflowId))
+      .catch((error: unknown) => closedCapability(errorMessageOf(error)));
+    if (!run.isCurrent() || request !== lastCapabilityRequest) return false;
+    run.show({ capability });
+    return capability.available;
+  }
+
+  async function beginQuote(
+    build: BuildRequests,
+    { draftKey, independentKey, quoteOnly = false }: BeginOptions = {},
+  ): Promise<ImageWorkflowReview | null> {
+    if (independentKey) {
+      await independentImages.begin(build, independentKey);
+      if (run.isCurrent()) run.show({ busy: isOperating });
+      return null;
+    }
+    return operate(async () => {
+      const isOfDraft = ({ details }: PendingImageRequest) => !draftKey || details?.generationDraftKey === draftKey;
+      const ledger = run.readLedger();
+      const isRunning = Boolean(draftKey) && ledger.some((request) => isOfDraft(request) && mayHaveLeft(request));
+      refuseUnless(!isRunning, '这份任务正在处理，结果会自动更新');
+      const unsent = ledger.filter(
+        (request) =>
+          !isToBeFollowed(request) &&
+          !independentImages.covers(request) &&
+          !request.details?.ecommerceRegenerationKey &&
+          isOfDraft(request),
+      );
+      isPreparing = true;
+      const { draftRevisionRef } = run.options();
+      const draftRevision = draftRevisionRef.current;
+      refuseUnless(await refreshCapability(), '服务端能力不可用，尚未提交生成');
+
+      const buildsAnew = run.pendingWorkflow.page === 'outfit_batch' || unsent.length === 0;
+      const requests = buildsAnew ? await build() : unsent;
+      run.assertCurrent();
+      const isUnchanged = requests.every(isOfDraft) && draftRevisionRef.current === draftRevision;
+      refuseUnless(isUnchanged, '生成参数已变化，尚未提交；请重新点击生成');
+      const haveFolder = requests.every(({ outputDir }) => outputDir?.trim());
+      refuseUnless(haveFolder, '请先选择保存目录');
+      return quoteAndSend(requests, draftRevision, quoteOnly);
+    });
+  }
+
+  async function quoteAndSend(
+    requests: readonly PendingImageRequest[],
+    draftRevision: number,
+    quoteOnly: boolean,
+  ): Promise<ImageWorkflowReview | null> {
+    dropReview();
+    const quoted = await coordinator().quote(requests, draftRevision);
+    run.assertCurrent();
+    if (quoteOnly) {
+      review = quoted;
+      run.show({ review });
+      return review;
+    }
+    run.show({ message: '正在提交生成，最终消耗以服务端回执为准' });
+    await send(quoted);
+    return null;
+  }
+
+  async function send({ reviewKey }: ImageWorkflowReview): Promise<void> {
+    const events = await coordinator().confirm(reviewKey);
+    await followUp.handleImageRequestEvents(events, { coordinator: coordinator() });
+  }
+
+  async function confirmQuote(): Promise<void> {
+    await operate(async () => {
+      const quoted = review;
+      if (!quoted) throw new Error('本次准备已失效，请重新点击生成');
+      dropReview();
+      await send(quoted);
+    });
+  }
+
+  function dropReview(): void {
+    review = undefined;
+    if (run.isCurrent()) run.show({ review: null });
+  }
+
+  function invalidateQuote(): void {
+    run.options().draftRevisionRef.current += 1;
+    dropReview();
+  }
+
+  const matchingRequests = (ids: readonly string[] | undefined) =>
+    run.readLedger().filter(({ id }) => !ids || ids.includes(id));
+
+  /** Goes on with requests of the ledger: sent ones are looked after, unsent ones are quoted and sent. */
+  function recoverPending(
+    ids?: readonly string[],
+    { quoteOnly = false }: Pick<BeginOptions, 'quoteOnly'> = {},
+  ): Promise<ImageWorkflowReview | null> {
+    const requests = run.isCurrent() ? matchingRequests(ids) : [];
+    if (requests.length > 0 && requests.every(isToBeFollowed)) {
+      return followUp.recoverNow(requests.map(({ id }) => id)).then(() => null);
+    }
+    return operate(async () => {
+      const draftRevision = run.options().draftRevisionRef.current;
+      const pending = matchingRequests(ids).filter((request) => !independentImages.covers(request));
+      if (pending.length === 0) return null;
+      const isOpen = pending.some((request) => !request.taskId && request.generationSubmissionState === 'unknown');
+      refuseUnless(!(quoteOnly && isOpen), '原请求受理状态尚未确认，系统会继续查询；尚未提交其他生成');
+      const sent = pending.filter(isToBeFollowed);
+      isPreparing = sent.length < pending.length;
+      if (sent.length === 0) return quoteAndSend(pending, draftRevision, quoteOnly);
+      const events = await coordinator().recover(sent.map(({ id }) => id));
+      await followUp.handleImageRequestEvents(events, { coordinator: coordinator() });
+      return null;
+    });
+  }
+
+  /** Gives up what hasn't left yet. Whatever is still being prepared stops before its next step. */
+  async function cancelPending(ids?: readonly string[]): Promise<void> {
+    if (!run.isCurrent()) return;
+    const requests = matchingRequests(ids);
+    const hasUnsent = requests.some((request) => !mayHaveLeft(request));
+    const isOpen = requests.some((request) => !request.taskId && request.generationSubmissionState === 'unknown');
+    if (!hasUnsent && (!isPreparing || isOpen)) {
+      run.show({ message: '已发出的任务不能放弃，系统会继续查询结果' });
+      return;
+    }
+    invalidateQuote();
+    if (isOperating) {
+      deferredCancel = { ids };
+      run.show({ message: '已停止后续提交，正在结束当前准备操作' });
+      return;
+    }
+    await operate(() => cancelUnsent(ids));
+  }
+
+  async function cancelUnsent(ids: readonly string[] | undefined): Promise<void> {
+    const unsent = matchingRequests(ids).filter((request) => !mayHaveLeft(request));
+    coordinator().cancelUnconfirmed(unsent.map(({ id }) => id));
+    for (const request of unsent) {
+      const cancelled = { status: '已取消生成', message: '未提交生成，已取消此请求' };
+      run.tasks.upsertGenerationTask({ ...request, ...cancelled });
+    }
+    dropReview();
+    run.show({ message: '已取消未提交的生成请求' });
+  }
+
+  function selectTask(task: StoredGenerationTask, images: readonly string[] = task.resultImages ?? []): void {
+    if (run.isCurrent() && task.storageAccountScope === run.account.accountScope) run.select(task, images);
+  }
+
+  async function saveSelected(): Promise<void> {
+    await operate(async () => {
+      const task = run.selected();
+      if (!task) throw new Error('请先选择需要保存的任务');
+      if (followUp.isRecovering(task.id)) {
+        run.show({ message: '正在查询和保存原任务结果' });
+        return;
+      }
+      await whileClaimed(task.taskId ?? '', async () => {
+        run.assertCurrent();
+        const request = run.readLedger().find(({ id }) => id === task.id);
+        await (request ? savePending(request, task.outputDir) : saveStored(task));
+      });
+    });
+  }
+
+  async function savePending(request: PendingImageRequest, outputDir = ''): Promise<void> {
+    if (outputDir.trim() && outputDir !== request.outputDir) run.record({ ...request, outputDir });
+    const events = await coordinator().recover([request.id]);
+    const handling = { coordinator: coordinator(), holdsClaim: Boolean(request.taskId), savesAgain: true };
+    await followUp.handleImageRequestEvents(events, handling);
+  }
+
+  /** The request has left its ledger; what the task holds is saved once more. */
+  async function saveStored(task: StoredGenerationTask): Promise<void> {
+    const { generationPreparedResultImages: prepared = [], resultImages = [], outputDir, details } = task;
+    const images: ResultImages = [...(prepared.length > 0 ? prepared : resultImages)];
+    refuseUnless(images.length > 0 && Boolean(outputDir), '当前任务缺少结果或保存目录');
+    const shownCount = record(task.regenerateRequest?.payload.params)?.display_output_count;
+    const isWhole = typeof shownCount !== 'number' || shownCount === images.length;
+    refuseUnless(isWhole, '母图结果数量不完整，系统会继续查询原结果');
+    if (details?.裁切提示) images.processingNotice = details.裁切提示;
+
+    const outcome = await run.save(resultFiles(task, images));
+    run.assertCurrent();
+    const previews = outcome.previewImages.length > 0 ? outcome.previewImages : images;
+    const message = saveOutcomeMessage(outcome, '张图片');
+    const saved = { ...task, resultImages: [...previews], message };
+    run.tasks.upsertGenerationTask(saved);
+    saver.showTaskPreview(saved, previews);
+    run.show({ message });
+  }
+
+  return {
+    view: run.view,
+    subscribe: run.subscribe,
+    start,
+    stop(): void {
+      run.end();
+      followUp.end();
+    },
+    operations: {
+      beginQuote,
+      confirmQuote,
+      recoverPending,
+      cancelPending,
+      selectTask,
+      saveSelected,
+      invalidateQuote,
+      refreshCapability,
+    },
+  };
+}
+
+export type ImageWorkflow = ReturnType<typeof createImageWorkflow>;

@@ -1,0 +1,190 @@
+import type { ApiClient } from '../../api/client/create-client.ts';
+import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../../base/account-scope.ts';
+import type { BusinessMode } from '../../base/business-mode.ts';
+import type { LoginSession } from '../../base/login-session.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import type { Clock } from '../clock.ts';
+import type { saveResultsForPreview } from '../saving/save-results.ts';
+import type { ResultImages } from '../slicing/result-images.ts';
+import type { cacheResultImages } from '../store/preview-cache.ts';
+import type { TaskStore } from '../store/task-store.ts';
+import { createImageRequestCoordinator } from './coordinator.ts';
+import type { ImageRecoveryLedger } from './ledger.ts';
+import type { PendingWorkflow } from './ledger-pairs.ts';
+import type { PendingImageRequest } from './pending-request.ts';
+import type { ImageRequestEvent, ImageWorkflowReview } from './request-events.ts';
+import { errorMessageOf } from './request-messages.ts';
+import { capabilityBeingRead, type ImageWorkflowCapability } from './workflow-capability.ts';
+
+/** What a page says about its image work. */
+export interface ImageWorkflowOptions {
+  apiClient: ApiClient;
+  session: LoginSession | null;
+  businessMode: BusinessMode;
+  /** Names the ledger of the page's requests. */
+  pendingWorkflow: PendingWorkflow;
+  capabilityWorkflowId: string;
+  /** A counter that the page raises whenever its form changes. */
+  draftRevisionRef: { current: number };
+  enabled?: boolean;
+  /** Hands on every picture, not only those of the selected task. */
+  allTaskPreviews?: boolean;
+  /** False: the first query of an accepted request belongs to the operation that sent it. */
+  backgroundPolling?: boolean;
+  onEvent?: (event: ImageRequestEvent) => void;
+  onPreview?: (task: StoredGenerationTask, images: readonly string[]) => void;
+  /** Makes the images to save of a completed reply, such as the tiles of a collage. */
+  prepareResult?: (task: PendingImageRequest, reply: unknown) => Promise<ResultImages> | ResultImages;
+}
+
+export interface ImageWorkflowView {
+  capability: ImageWorkflowCapability;
+  pending: PendingImageRequest[];
+  /** Quoted requests that wait for `confirmQuote`. */
+  review: ImageWorkflowReview | null;
+  busy: boolean;
+  message: string;
+}
+
+export const initialWorkflowView: ImageWorkflowView = {
+  capability: capabilityBeingRead,
+  pending: [],
+  review: null,
+  busy: false,
+  message: '',
+};
+
+/** What the work stands on. Tests hand in their own. */
+export interface WorkflowParts {
+  ledger: ImageRecoveryLedger;
+  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'upsertGenerationTask'>;
+  clock: Clock;
+  save: typeof saveResultsForPreview;
+  /** Whether the host can save results at all. */
+  canSave: () => boolean;
+  keepPreviews: typeof cacheResultImages;
+  announceQuotaChange: () => void;
+}
+
+export interface WorkflowSetup {
+  account: AccountScopeSnapshot;
+  /** Where these change, the page needs another workflow. */
+  settings: Pick<
+    ImageWorkflowOptions,
+    'apiClient' | 'businessMode' | 'pendingWorkflow' | 'capabilityWorkflowId' | 'enabled' | 'backgroundPolling'
+  >;
+  /** As they are now: a page gives new ones with every rendering. */
+  options: () => ImageWorkflowOptions;
+  parts: WorkflowParts;
+}
+
+/** What the parts of a workflow share: whose work it is, whether it is still wanted, and what its page sees. */
+export function createWorkflowRun({ account, settings, options, parts }: WorkflowSetup) {
+  const { apiClient, businessMode, pendingWorkflow, capabilityWorkflowId, enabled = true } = settings;
+  const { page, workspace } = pendingWorkflow;
+  const listeners = new Set<() => void>();
+  let isAlive = false;
+  let view = initialWorkflowView;
+  let selected: StoredGenerationTask | undefined;
+
+  function show(changes: Partial<ImageWorkflowView>): void {
+    if (!isAlive) return;
+    view = { ...view, ...changes };
+    for (const notify of listeners) notify();
+  }
+
+  function isCurrent(): boolean {
+    const { session, pendingWorkflow: latest } = options();
+    return (
+      isAlive &&
+      enabled &&
+      isAccountScopeCurrent(account) &&
+      accountScopeOf(session) === account.accountScope &&
+      latest.page === page &&
+      latest.workspace === workspace
+    );
+  }
+
+  function assertCurrent(): void {
+    refuseUnless(isCurrent(), '账号或页面已切换，原操作已停止');
+  }
+
+  const readLedger = () => parts.ledger.readImageRecoveryLedger(businessMode, account, pendingWorkflow);
+
+  /** Shows and gives the ledger as it is now; where it can't be read, the reason is shown. */
+  function publish(): PendingImageRequest[] {
+    try {
+      const pending = readLedger();
+      show({ pending });
+      return pending;
+    } catch (error) {
+      show({ message: errorMessageOf(error) });
+      return [];
+    }
+  }
+
+  return {
+    ...parts,
+    ...settings,
+    account,
+    options,
+    show,
+    isCurrent,
+    assertCurrent,
+    readLedger,
+    publish,
+    view: () => view,
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    begin(): void {
+      isAlive = true;
+      show(initialWorkflowView);
+    },
+    end(): void {
+      isAlive = false;
+    },
+
+    /** Writes a request into its ledger, and then where the seller sees it. */
+    record(task: PendingImageRequest): void {
+      parts.ledger.mergeImageRecoveryRecords(businessMode, [task], account, pendingWorkflow);
+      parts.tasks.upsertGenerationTask(task);
+      publish();
+    },
+
+    selected: () => selected,
+    select(task: StoredGenerationTask, images: readonly string[]): void {
+      selected = { ...task, resultImages: [...images] };
+      options().onPreview?.(selected, images);
+    },
+
+    /** Several may work on one ledger: each reads it afresh before every step. */
+    createCoordinator(independentTaskKey?: string) {
+      return createImageRequestCoordinator({
+        api: apiClient,
+        ledger: parts.ledger,
+        now: parts.clock.now,
+        scope: account,
+        businessMode,
+        pendingWorkflow,
+        capabilityWorkflowId,
+        independentTaskKey,
+        isLifecycleCurrent: isCurrent,
+        isDraftCurrent: (revision) =>
+          isCurrent() && (independentTaskKey !== undefined || options().draftRevisionRef.current === revision),
+        ensureOutputDirectory: async (folder) => folder.trim() !== '' && parts.canSave(),
+        onTaskChanged(event) {
+          assertCurrent();
+          parts.tasks.upsertGenerationTask(event.task);
+          publish();
+          if (event.message) show({ message: event.message });
+          options().onEvent?.(event);
+        },
+      });
+    },
+  };
+}
+
+export type WorkflowRun = ReturnType<typeof createWorkflowRun>;
