@@ -1,13 +1,16 @@
 import { once } from 'node:events';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
+import path from 'node:path';
 import { Readable } from 'node:stream';
+import { mimeTypeFromExtension } from '../assets/asset-types.ts';
 
 /** The file as an HTTP reply: whole, or the range that was asked for, without which no player can seek in a video. */
 export async function answerFile(file: string, range: string | null): Promise<Response> {
   const entry = await stat(file);
   if (!entry.isFile()) throw new Error(`${file} is no file`);
-  const headers = new Headers({ 'accept-ranges': 'bytes' });
+  const contentType = mimeTypeFromExtension(path.extname(file).slice(1));
+  const headers = new Headers({ 'content-type': contentType, 'accept-ranges': 'bytes' });
   const part = readRange(range, entry.size);
   if (part === 'unsatisfiable') {
     headers.set('content-range', `bytes */${entry.size}`);

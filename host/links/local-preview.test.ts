@@ -23,6 +23,10 @@ it('carries any path through its preview address', () => {
   expect(localPreviewPath(localPreviewUrl(film))).toBe(film);
 });
 
+it('names the type of a file, without which a window of its own would not show it', async () => {
+  expect((await show(localPreviewUrl(film))).headers.get('content-type')).toBe('video/mp4');
+});
+
 it.each([
   [undefined, 200, '0123456789', null],
   ['bytes=2-4', 206, '234', 'bytes 2-4/10'],
