@@ -1,0 +1,77 @@
+import type { LocalAssetItem, LocalAssetKind } from '../../../bridge/assets.ts';
+import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
+
+type OnlyOfLibraryFiles = 'filePath' | 'thumbnailPath' | 'hash' | 'lastUsedAt';
+
+/** A file of the local asset library, or a result of a stored task, which has no `filePath`. */
+export interface LibraryAsset
+  extends Omit<LocalAssetItem, OnlyOfLibraryFiles>,
+    Partial<Pick<LocalAssetItem, OnlyOfLibraryFiles>> {
+  url: string;
+  taskId: string;
+  width?: number;
+  height?: number;
+  durationSeconds?: number;
+}
+
+/** The index of the library may have been written by an older version, so some fields can be missing. */
+export function localAssetFromBridge(entry: LocalAssetItem): LibraryAsset {
+  const previewUrl = entry.previewUrl || entry.thumbnailUrl || '';
+  const metadata = recordOrEmpty(entry.metadata);
+  return {
+    ...entry,
+    originalFileName: entry.originalFileName || entry.name,
+    url: previewUrl,
+    previewUrl,
+    thumbnailUrl: entry.thumbnailUrl || previewUrl,
+    mimeType: entry.mimeType || 'application/octet-stream',
+    size: Number(entry.size) || 0,
+    taskId: typeof metadata.taskId === 'string' ? metadata.taskId : '',
+    tags: Array.isArray(entry.tags) ? entry.tags : [],
+    favorite: entry.favorite === true,
+    usageCount: Number(entry.usageCount) || 0,
+    metadata,
+  };
+}
+
+export function assetsFromTaskResults(task: StoredGenerationTask): LibraryAsset[] {
+  const { id, page, workspace } = task;
+  const time = task.updatedAt || task.createdAt || '';
+  return (task.resultImages ?? []).map((url, index) => {
+    const name = `${task.title || workspace || '生成资产'}-${index + 1}`;
+    return {
+      id: `${id}-${index}`,
+      type: 'generated_result',
+      name,
+      originalFileName: name,
+      kind: assetKindFromUrl(url),
+      source: 'generated',
+      url,
+      previewUrl: url,
+      thumbnailUrl: url,
+      mimeType: '',
+      size: 0,
+      createdAt: time,
+      updatedAt: time,
+      taskId: task.taskId || id,
+      tags: [page ?? '', workspace].filter(Boolean),
+      favorite: false,
+      usageCount: 0,
+      metadata: { sourcePage: page, workspace },
+    };
+  });
+}
+
+/** Results of the account's stored tasks, in the order of the store. */
+export function generatedAssetsFromTasks(): LibraryAsset[] {
+  return loadGenerationTasks().flatMap(assetsFromTaskResults);
+}
+
+export function assetKindFromUrl(address: string): LocalAssetKind {
+  const text = address.toLowerCase();
+  if (/\.(?:mp4|webm|mov|m4v)(?:\?|$)/.test(text) || text.startsWith('blob:video')) return 'video';
+  if (/\.(?:mp3|wav|aac|m4a)(?:\?|$)/.test(text)) return 'audio';
+  return /\.(?:pdf|docx?|xlsx|txt)(?:\?|$)/.test(text) ? 'document' : 'image';
+}

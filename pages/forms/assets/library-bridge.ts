@@ -1,0 +1,79 @@
+import type { ImportAssetsReply, ImportAssetsRequest, PublicMediaRequest } from '../../../bridge/assets.ts';
+import { desktopBridge } from '../../core/base/desktop.ts';
+import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import { type LibraryAsset, localAssetFromBridge } from './library-asset.ts';
+
+/** The library lies with the host. Outside the program these functions refuse as the host would. */
+
+export interface ListLibraryAssetsOptions {
+  query?: string;
+  kind?: string;
+  types?: string[];
+  favoriteOnly?: boolean;
+}
+
+/** Favourites come first, then the newest. */
+export async function listLibraryAssets(
+  options: ListLibraryAssetsOptions = {},
+): Promise<{ items: LibraryAsset[]; root: string }> {
+  const reply = await desktopBridge()?.listLocalAssets?.(options);
+  return { items: (reply?.items ?? []).map(localAssetFromBridge), root: reply?.root ?? '' };
+}
+
+export type ImportedAssets = Omit<ImportAssetsReply, 'items'> & { items: LibraryAsset[] };
+
+/** Without `files` and `urls` the host asks for files. An empty `type` lets their extensions decide. */
+export async function importAssetsToLibrary({
+  type = 'image_reference',
+  source = 'imported',
+  ...rest
+}: Omit<ImportAssetsRequest, 'paths'> = {}): Promise<ImportedAssets> {
+  const bridge = desktopBridge();
+  if (!bridge?.importLocalAssets) {
+    return { ok: false, canceled: false, items: [], errors: ['当前运行环境不支持本地资产导入'], root: '' };
+  }
+  const reply = await bridge.importLocalAssets({ type, source, ...rest });
+  return { ...reply, items: reply.items.map(localAssetFromBridge) };
+}
+
+export async function deleteLibraryAsset(id: string): Promise<{ ok: boolean; deleted: boolean; error?: string }> {
+  const reply = desktopBridge()?.deleteLocalAsset?.(id);
+  return reply ?? { ok: false, deleted: false, error: '当前运行环境不支持删除本地资产' };
+}
+
+export async function readLibraryAssetBytes(id: string) {
+  const reply = await desktopBridge()?.readLocalAssetFile?.(id);
+  if (!reply) {
+    const error = '当前运行环境不支持读取本地资产';
+    return { ok: false, id, name: '', mimeType: '', bytes: new Uint8Array(), error };
+  }
+  return { ...reply, id: reply.id || id, bytes: bytesArrayFromBridge(reply.bytes) };
+}
+
+export async function libraryAssetAsFile(
+  asset: Pick<LibraryAsset, 'id' | 'name' | 'originalFileName' | 'mimeType'>,
+): Promise<File> {
+  const { ok, name, mimeType, bytes, error } = await readLibraryAssetBytes(asset.id);
+  if (!ok || bytes.length === 0) throw new Error(error || `读取「${asset.name}」失败`);
+  return new File([bytes], name || asset.originalFileName || asset.name || 'asset', {
+    type: mimeType || asset.mimeType || 'application/octet-stream',
+  });
+}
+
+/** The host fetches it, from public networks only. */
+export async function readPublicMediaAsFile(request: PublicMediaRequest): Promise<File> {
+  const bridge = desktopBridge();
+  if (!bridge?.readPublicMediaFile) throw new Error('当前运行环境不支持读取公开媒体');
+  const reply = await bridge.readPublicMediaFile(request);
+  const bytes = bytesArrayFromBridge(reply.bytes);
+  if (!reply.ok || bytes.length === 0) throw new Error(reply.error || '读取公开媒体失败');
+  return new File([bytes], reply.name || request.name || 'asset', { type: reply.mimeType });
+}
+
+/** A byte array passes through as it is; files of 100 MiB come this way. */
+export function bytesArrayFromBridge(value: unknown): Uint8Array<ArrayBuffer> {
+  if (value instanceof Uint8Array) return value as Uint8Array<ArrayBuffer>;
+  if (value instanceof ArrayBuffer) return new Uint8Array(value);
+  const list = Array.isArray(value) ? value : recordOrEmpty(value).data;
+  return Uint8Array.from(Array.isArray(list) ? list : []);
+}

@@ -1,0 +1,112 @@
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { errorMessage } from '../../core/base/error-message.ts';
+import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
+import { useConfirm } from '../../ui/index.ts';
+import { dedupeAssets, filterAssets } from './asset-list.ts';
+import { generatedAssetsFromTasks, type LibraryAsset } from './library-asset.ts';
+import { deleteLibraryAsset, importAssetsToLibrary, listLibraryAssets } from './library-bridge.ts';
+
+const nothing: Awaited<ReturnType<typeof listLibraryAssets>> = { items: [], root: '' };
+
+/** The files of the local library together with the results of the account's tasks, for the account that opened it. */
+export function useAssetLibrary() {
+  const [account] = useState(currentAccountScope);
+  const [library, setLibrary] = useState(nothing);
+  const [results, setResults] = useState<readonly LibraryAsset[]>([]);
+  const [query, setQuery] = useState('');
+  const [kind, setKind] = useState('all');
+  const [source, setSource] = useState('all');
+  const [error, setError] = useState('');
+  const [loading, setLoading] = useState(() => isAccountScopeCurrent(account));
+  const [importing, setImporting] = useState(false);
+  const confirm = useConfirm();
+  const isMounted = useRef(false);
+  const newestLoad = useRef(0);
+
+  const isCurrent = () => isMounted.current && isAccountScopeCurrent(account);
+
+  async function refresh() {
+    if (!isCurrent()) return;
+    newestLoad.current += 1;
+    const load = newestLoad.current;
+    const isWanted = () => load === newestLoad.current && isCurrent();
+    setLoading(true);
+    setError('');
+    setResults(generatedAssetsFromTasks());
+    try {
+      const read = await listLibraryAssets();
+      if (isWanted()) setLibrary(read);
+    } catch (failure) {
+      if (isWanted()) setError(errorMessage(failure, '读取本地资产库失败'));
+    }
+    if (isWanted()) setLoading(false);
+  }
+
+  async function importAssets() {
+    if (!isCurrent()) return;
+    setImporting(true);
+    setError('');
+    try {
+      const { canceled, errors } = await importAssetsToLibrary({ type: '' });
+      if (!canceled) await refresh();
+      if (isCurrent() && errors.length > 0) setError(errors.join('；'));
+    } catch (failure) {
+      if (isCurrent()) setError(errorMessage(failure, '导入资产失败'));
+    }
+    setImporting(false);
+  }
+
+  async function removeAsset({ id, name, filePath }: LibraryAsset) {
+    if (!isCurrent()) return;
+    if (!filePath) {
+      setError('生成任务快照暂不能删除，请在对应任务中管理结果。');
+      return;
+    }
+    const question = { title: `确定从资产库删除「${name}」吗？`, body: '这只会删除资产库内的副本。' };
+    if (!(await confirm({ ...question, action: '确认删除', danger: true })) || !isCurrent()) return;
+    setError('');
+    try {
+      const reply = await deleteLibraryAsset(id);
+      if (!reply.ok) throw new Error(reply.error);
+      await refresh();
+    } catch (failure) {
+      if (isCurrent()) setError(errorMessage(failure, '删除资产失败'));
+    }
+  }
+
+  const open = useEffectEvent(refresh);
+  const showResults = useEffectEvent(() => {
+    if (isCurrent()) setResults(generatedAssetsFromTasks());
+  });
+  useEffect(() => {
+    isMounted.current = true;
+    void open();
+    const follow = () => showResults();
+    window.addEventListener(taskStoreChangeEvent, follow);
+    return () => {
+      isMounted.current = false;
+      window.removeEventListener(taskStoreChangeEvent, follow);
+    };
+  }, []);
+
+  const all = useMemo(() => dedupeAssets(library.items, results), [library, results]);
+  const shown = useMemo(() => filterAssets(all, { query, kind, source }), [all, query, kind, source]);
+
+  return {
+    assets: isAccountScopeCurrent(account) ? shown : nothing.items,
+    query,
+    setQuery,
+    kind,
+    setKind,
+    source,
+    setSource,
+    root: library.root,
+    error,
+    loading,
+    importing,
+    importAssets,
+    removeAsset,
+    refresh,
+  };
+}
