@@ -8,35 +8,36 @@ import type {
   WorkspacePageProps,
 } from '../../forms/workspace-page.ts';
 
-/** All that any page of the workspace gets. Its component declares only what it uses. */
-export interface PageInputs extends WorkspacePageProps {
+export interface PageCallbacks {
   /** Points were charged or given back. */
   onTaskSettled: () => void;
-  /** Back to where the user came from: the guide and the director desk. */
+  /** Guide and director desk: back to where the user came from. */
   onReturn: () => void;
-
-  /** Recharge and account. */
-  walletType: WalletType;
+  /** Recharge. */
   onWalletTypeChange: (wallet: WalletType) => void;
+  /** Account. */
   onOpenRechargeWallet: (wallet: WalletType) => void;
-
   /** Canvas. */
   onOpenVideoTools: (preset: VideoToolPreset) => void;
   onOpenAgent: (handoff: CanvasAgentHandoff) => void;
-
-  /** Video tools. */
-  openRequest: VideoToolsOpenRequest | undefined;
-
   /** Director desk. */
   onApply: (
     scriptText: DirectorScript['scriptText'],
     imageRefs: DirectorScript['imageRefs'],
     settings: DirectorScript['settings'],
   ) => void;
+  /** Video creation. */
+  onSmartScriptApplied: (id: number) => void;
+}
 
+/** All that any page of the workspace gets. Its component declares only what it uses. */
+export interface PageInputs extends WorkspacePageProps, PageCallbacks {
+  /** Recharge. */
+  walletType: WalletType;
+  /** Video tools. */
+  openRequest: VideoToolsOpenRequest | undefined;
   /** Video creation. */
   smartScriptApplication: SmartScriptApplication | undefined;
-  onSmartScriptApplied: (id: number) => void;
 }
 
 /** Pages that share a component differ in these. */

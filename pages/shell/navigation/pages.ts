@@ -59,8 +59,8 @@ interface PageEntry {
 }
 
 /**
- * All pages of the workspace. To build one, give its line a `load`:
- * `load: async () => (await import('../../image/white-page.tsx')).WhitePage`
+ * All pages of the workspace. Once a page is built, its line gets a `load`. Import the page's own file, so that nothing
+ * else is loaded with it: `load: async () => (await import('../../image/white-page.tsx')).WhitePage`
  */
 const pages: Record<string, PageEntry> = {
   dashboard: { title: '工作台', icon: LayoutDashboard },

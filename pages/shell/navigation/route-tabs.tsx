@@ -1,9 +1,9 @@
 import { memo, useMemo } from 'react';
 import { useStore } from 'zustand';
-import type { VideoToolPreset, WalletType } from '../../forms/workspace-page.ts';
 import { Layer } from '../../ui/index.ts';
 import type { WorkSession } from '../session/work-session.ts';
 import { type RouteTab, routeTabKey } from './navigation-state.ts';
+import type { PageCallbacks } from './page-inputs.ts';
 import { getPageTitle } from './pages.ts';
 import { WorkspacePageRouter } from './workspace-page-router.tsx';
 
@@ -31,6 +31,7 @@ const TabPage = memo(function TabPage({ tab, work }: { tab: RouteTab; work: Work
         apiClient={work.api}
         session={session}
         active={active}
+        onNavigate={work.navigateToPage}
         walletType={wallet}
         openRequest={openRequest}
         smartScriptApplication={smartScriptApplication}
@@ -41,17 +42,16 @@ const TabPage = memo(function TabPage({ tab, work }: { tab: RouteTab; work: Work
 });
 
 /** They never change, so that a page can rely on them. */
-function callbacksFor({ key, businessMode, page }: RouteTab, work: WorkSession) {
+function callbacksFor({ key, businessMode, page }: RouteTab, work: WorkSession): PageCallbacks {
   return {
-    onNavigate: work.navigateToPage,
     onTaskSettled: () => void work.balance.refreshAccountQuota(),
     onReturn: page === 'guide' ? work.returnFromGuide : () => work.returnFromDirector(businessMode),
-    onWalletTypeChange: (wallet: WalletType) => work.rechargeWallet.setState({ wallet }),
+    onWalletTypeChange: (wallet) => work.rechargeWallet.setState({ wallet }),
     onOpenRechargeWallet: work.openRechargeWallet,
-    onOpenVideoTools: (preset: VideoToolPreset) => work.openVideoTools(businessMode, preset),
+    onOpenVideoTools: (preset) => work.openVideoTools(businessMode, preset),
     onOpenAgent: work.openAgent,
-    onApply: (scriptText: string, imageRefs: readonly unknown[], settings: unknown) =>
+    onApply: (scriptText, imageRefs, settings) =>
       work.applyDirectorScript(businessMode, { scriptText, imageRefs, settings }),
-    onSmartScriptApplied: (id: number) => work.handOffs.clearAppliedScript(key, id),
+    onSmartScriptApplied: (id) => work.handOffs.clearAppliedScript(key, id),
   };
 }
