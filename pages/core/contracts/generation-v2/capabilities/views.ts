@@ -8,11 +8,17 @@ import { offersManualMode, type WorkflowCapability } from './workflow-contract.t
 
 export type GenerationV2Capabilities = Fields & { models: readonly ModelCapability[] };
 
+/** Documents that have passed. A batch looks into the same one for each of its requests. */
+const accepted = new WeakSet<object>();
+
 /** The whole document, for image work: one departure from the contract refuses all of it. */
 export function assertGenerationV2Capabilities(reply: unknown): GenerationV2Capabilities {
-  const { models } = openEnvelope(reply);
-  if (!allDifferent(models.map((entry) => assertModelCapability(entry).model))) capabilityError();
-  return reply as GenerationV2Capabilities;
+  const { envelope, models } = openEnvelope(reply);
+  if (!accepted.has(envelope)) {
+    if (!allDifferent(models.map((entry) => assertModelCapability(entry).model))) capabilityError();
+    accepted.add(envelope);
+  }
+  return envelope as GenerationV2Capabilities;
 }
 
 /** The video model alone, so that it stays usable while the image contract changes. */
