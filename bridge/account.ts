@@ -24,11 +24,10 @@ export interface RememberedLogin {
 }
 
 const refused: AccountSessionReply = { ok: false, code: 'UNTRUSTED_SENDER' };
-const unavailable: AccountSessionReply = { ok: false, code: 'INVALID_CONFIGURATION' };
 
 export const accountSessionOperations = {
-  bind: operation<[accessToken: string], AccountSessionReply>('bind-platform-account', { refused, unavailable }),
-  clear: operation<[], AccountSessionReply>('clear-platform-account', { refused, unavailable }),
+  bind: operation<[accessToken: string], AccountSessionReply>('bind-platform-account', { refused }),
+  clear: operation<[], AccountSessionReply>('clear-platform-account', { refused }),
 };
 
 export const loginOperations = {

@@ -1,4 +1,3 @@
-import { accountSessionOperations } from '../../bridge/account.ts';
 import { operations } from '../../bridge/desktop-bridge.ts';
 import { notAvailable, type Operation, untrustedSender } from '../../bridge/operation.ts';
 import type { Handler, Host, Unread } from '../host.ts';
@@ -33,8 +32,7 @@ export function createBridgeServer(
   return {
     serve,
     answerRemaining() {
-      const all: Operation[] = [...Object.values(accountSessionOperations), ...Object.values(operations)];
-      for (const operation of all) {
+      for (const operation of Object.values<Operation>(operations)) {
         if (!served.has(operation.channel)) serve(operation, () => given(operation.unavailable, notAvailable));
       }
     },
