@@ -101,6 +101,12 @@ test('links from outside open a page, and end the sign-in after a new password',
   await program.launchAgain('plrn://navigate?page=tickets');
   await shell.page.getByRole('heading', { name: '工单中心' }).waitFor();
 
+  await program.launchAgain('plrn://account/register-success?phone=13900139000');
+  await shell.page.getByText('注册成功，请登录').waitFor();
+  expect(await shell.page.getByLabel('账号').inputValue()).toBe('13900139000');
+  await shell.signIn('demo');
+  await shell.account('演示店铺').waitFor();
+
   await program.launchAgain('plrn://account/password-success?scene=change_password&phone=13800138000');
   await shell.page.getByText('密码已修改，请重新登录').waitFor();
   expect(await shell.page.getByLabel('账号').inputValue()).toBe('13800138000');

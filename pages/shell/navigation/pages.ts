@@ -93,8 +93,16 @@ const pages: Record<string, PageEntry> = {
   product_package: { title: '一键商品素材包', icon: Package },
   buyer_show_batch: { title: '买家秀批量', icon: Images },
   dou_shop_collector: { title: '抖店榜单采集器', icon: Flame },
-  asset_library: { title: '资产库', icon: FolderOpen },
-  style_library: { title: '风格库', icon: SwatchBook },
+  asset_library: {
+    title: '资产库',
+    icon: FolderOpen,
+    load: async () => (await import('../assets/asset-library-page.tsx')).AssetLibraryPage,
+  },
+  style_library: {
+    title: '风格库',
+    icon: SwatchBook,
+    load: async () => (await import('../assets/style-library-page.tsx')).StyleLibraryPlaceholderPage,
+  },
   templates: { title: '模板库', crossTitle: '跨境模板', icon: LayoutTemplate },
   task_center: { title: '统一任务队列', icon: ListChecks },
   history: { title: '历史结果', crossTitle: '跨境历史', icon: History },

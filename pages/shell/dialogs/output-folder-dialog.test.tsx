@@ -1,0 +1,50 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { rememberedDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
+import { DefaultOutputSetupDialog } from './output-folder-dialog.tsx';
+
+let root: Root;
+const closed = vi.fn();
+
+function show(host: { getDefaultOutputRoot: () => Promise<string>; selectDirectory?: () => Promise<string> }) {
+  Object.assign(window, { pelorin: host });
+  root.render(<DefaultOutputSetupDialog onClose={closed} />);
+}
+const folder = page.getByLabelText('当前默认路径');
+
+beforeEach(() => {
+  localStorage.clear();
+  closed.mockClear();
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+});
+afterEach(() => {
+  root.unmount();
+  Object.assign(window, { pelorin: undefined });
+});
+
+test('closing takes the proposed folder', async () => {
+  show({ getDefaultOutputRoot: async () => 'D:\\图片\\Pelorin' });
+  await expect.element(folder).toHaveValue('D:\\图片\\Pelorin');
+  await page.getByRole('button', { name: '关闭' }).click();
+  expect(closed).toHaveBeenCalledOnce();
+  expect(rememberedDefaultOutputRoot()).toBe('D:\\图片\\Pelorin');
+});
+
+test('without a proposal the seller chooses, or is asked again next time', async () => {
+  const selectDirectory = vi.fn().mockResolvedValueOnce('').mockResolvedValueOnce('E:\\results');
+  show({ getDefaultOutputRoot: () => Promise.reject(new Error('no folder')), selectDirectory });
+  await expect.element(folder).toHaveValue('无法读取默认目录，请选择保存路径。');
+  await expect.element(page.getByRole('button', { name: '使用当前路径' })).toBeDisabled();
+  await page.getByRole('button', { name: '关闭' }).click();
+  expect(rememberedDefaultOutputRoot()).toBe('');
+
+  closed.mockClear();
+  const choose = page.getByRole('button', { name: '选择保存路径' });
+  await choose.click();
+  await expect.element(choose).not.toHaveAttribute('aria-busy');
+  expect(closed).not.toHaveBeenCalled();
+  await choose.click();
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
+  expect(rememberedDefaultOutputRoot()).toBe('E:\\results');
+});

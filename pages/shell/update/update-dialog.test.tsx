@@ -1,0 +1,48 @@
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { AppUpdateDialog } from './update-dialog.tsx';
+
+const reply = { status: 200, expectedSha256: '', actualSha256: '', size: 1 };
+const version = { latest_version: '2.3.0', download_url: 'https://a.example/setup.exe', sha256: 'a'.repeat(64) };
+
+const outcomes: [what: string, host: object, said: string, tone: 'status' | 'alert'][] = [
+  [
+    'verified and started',
+    { downloadUpdatePackage: async () => ({ ...reply, ok: true, path: 'C:\\setup.exe' }), openPath: async () => {} },
+    '安装包 SHA-256 校验通过，正在启动安装程序……',
+    'status',
+  ],
+  [
+    'refused by the host',
+    { downloadUpdatePackage: async () => ({ ok: false, message: '安装包校验失败' }) },
+    '安装包校验失败',
+    'alert',
+  ],
+  [
+    'verified, but not to be opened',
+    {
+      downloadUpdatePackage: async () => ({ ...reply, ok: true, path: 'C:\\setup.exe' }),
+      openPath: () => Promise.reject(new Error('access denied')),
+    },
+    '下载页面暂时无法打开，请联系管理员获取安装包。',
+    'alert',
+  ],
+  [
+    'offered in the browser, where the host can not download',
+    { openExternal: async () => {} },
+    '已打开下载页面。请等待下载完成，保存工作后再退出软件并安装。',
+    'status',
+  ],
+];
+test.each(outcomes)('the installer is %s', async (_what, host, said, tone) => {
+  Object.assign(window, { pelorin: host });
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(<AppUpdateDialog info={version} onClose={() => {}} onSkip={() => {}} />);
+  const download = page.getByRole('button', { name: '下载安装包' });
+  await download.click();
+  await expect.element(page.getByRole(tone)).toHaveTextContent(said);
+  await expect.element(download).not.toHaveAttribute('aria-busy');
+  root.unmount();
+  Object.assign(window, { pelorin: undefined });
+});
