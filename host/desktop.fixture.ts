@@ -123,9 +123,12 @@ export class TestDesktop implements Platform {
   openMainWindow({ title }: WindowOptions) {
     this.asked.push(`window ${title}`);
     const window = new TestWindow();
+    this.prepareWindow(window);
     this.windows.push(window);
     return window;
   }
+  /** What a test changes in a window before it opens. */
+  prepareWindow(_window: TestWindow) {}
   openHiddenPage = () => Promise.reject(new Error('no browser'));
   flushPageStorage = async () => {};
   pickOpen = async ({ path: start = '' }: PickOptions) => {

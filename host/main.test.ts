@@ -33,6 +33,21 @@ describe('the start', () => {
     expect(desktop.asked).toEqual(['quit']);
   });
 
+  it('fails with a page that cannot be loaded, but not with a window that was closed meanwhile', async () => {
+    const desktop = new TestDesktop();
+    desktop.prepareWindow = (window) => {
+      window.load = () => Promise.reject(new Error('no page'));
+    };
+    await expect(start(desktop)).rejects.toThrow('no page');
+    desktop.prepareWindow = (window) => {
+      window.load = async () => {
+        window.close();
+        throw new Error('closed');
+      };
+    };
+    await expect(start(desktop)).resolves.toBe(desktop);
+  });
+
   it('hands a link among its arguments to the page', async () => {
     const desktop = await start(undefined, '--flag', 'plrn://navigate?page=history', 'plrn://navigate?page=second');
     expect(desktop.mainPage.sent).toEqual([['navigate-page', { page: 'history' }]]);

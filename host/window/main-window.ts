@@ -30,18 +30,18 @@ export async function createWindow(
   const log = (line: ApiDebugLogLine) => appendApiDebug(platform, line);
   if (settings.isDev) installDevWindowRecovery(window, settings, log);
   prepare(window);
-  if (settings.usesDevServer) await loadDevServerWindow(window, settings.devServerUrl, log);
-  else await window.load(settings.mainDocument);
-}
-
-export function setWindowMode(window: MainWindow, mode: WindowMode): void {
-  window.resize(modeSizes[mode]);
+  if (settings.usesDevServer) return loadDevServerWindow(window, settings.devServerUrl, log);
+  try {
+    await window.load(settings.mainDocument);
+  } catch (error) {
+    // Closing it meanwhile is no fault.
+    if (!window.page.isDestroyed()) throw error;
+  }
 }
 
 export function registerWindowControls({ platform, mainWindow, serve }: Host): void {
   serve(windowOperations.setWindowMode, (_caller, mode) => {
-    const window = mainWindow();
-    if (window && (mode === 'auth' || mode === 'workspace')) setWindowMode(window, mode);
+    if (mode === 'auth' || mode === 'workspace') mainWindow()?.resize(modeSizes[mode]);
   });
   serve(windowOperations.minimizeWindow, () => mainWindow()?.minimize());
   serve(windowOperations.toggleMaximizeWindow, () => mainWindow()?.toggleMaximize());
