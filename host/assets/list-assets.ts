@@ -31,5 +31,6 @@ export function localAssetToRenderer(item: StoredLocalAsset): LocalAssetItem {
   const { filePath, thumbnailPath } = item;
   const previewUrl = filePath ? localPreviewUrl(filePath) : '';
   const hasOwnThumbnail = thumbnailPath && thumbnailPath !== filePath;
-  return { ...item, previewUrl, thumbnailUrl: hasOwnThumbnail ? localPreviewUrl(thumbnailPath) : previewUrl };
+  const thumbnailUrl = hasOwnThumbnail ? localPreviewUrl(thumbnailPath) : previewUrl;
+  return { previewUrl, thumbnailUrl, ...item }; // with the entry first, a long list takes several times as long
 }
