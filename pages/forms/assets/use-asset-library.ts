@@ -7,6 +7,8 @@ import { dedupeAssets, filterAssets } from './asset-list.ts';
 import { generatedAssetsFromTasks, type LibraryAsset } from './library-asset.ts';
 import { deleteLibraryAsset, importAssetsToLibrary, listLibraryAssets } from './library-bridge.ts';
 
+export type AssetLibrary = ReturnType<typeof useAssetLibrary>;
+
 const nothing: Awaited<ReturnType<typeof listLibraryAssets>> = { items: [], root: '' };
 
 /** The files of the local library together with the results of the account's tasks, for the account that opened it. */
