@@ -146,7 +146,7 @@ async function addMaterial(
   const folder = path.join(root, localAssetTypeFolders[type]);
   const filePath = path.join(folder, `${baseName}_${hash.slice(0, 12)}.${extension}`);
   const place = { filePath, thumbnailPath: kind === 'image' ? filePath : '' };
-  if (!known || (await isMissing(known.filePath))) {
+  if (!known || (await isMissing(known.filePath ?? ''))) {
     await mkdir(folder, { recursive: true });
     await mkdir(path.join(root, '缩略图'), { recursive: true });
     await material.store(filePath);

@@ -7,6 +7,7 @@ import {
 } from './deadline.ts';
 import {
   type AssetReply,
+  announcedLength,
   assetRequestHeaders,
   readIntoMemory,
   redirectStatuses,
@@ -104,9 +105,10 @@ async function readFetchResponse(
   const location = response.headers.get('location') ?? '';
   const contentType = response.headers.get('content-type') ?? '';
   const isRedirect = redirectStatuses.includes(status);
-  const isTooLarge = !isRedirect && Number(response.headers.get('content-length')) > maxBytes;
+  const announced = announcedLength(response.headers.get('content-length'));
+  const isTooLarge = !isRedirect && announced > maxBytes;
   if (isRedirect || isTooLarge) await response.body?.cancel();
   if (isTooLarge) throw imageTooLarge(maxBytes);
-  const bytes = await readIntoMemory(isRedirect ? [] : (response.body ?? []), maxBytes);
+  const bytes = isRedirect ? Buffer.alloc(0) : await readIntoMemory(response.body ?? [], maxBytes, announced);
   return { status, statusText, location, contentType, bytes };
 }

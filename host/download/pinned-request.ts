@@ -79,26 +79,35 @@ async function readReply(response: IncomingMessage, { maxBytes, outputPath }: Pi
   const { statusCode: status = 0, statusMessage: statusText = '', headers } = response;
   const head = { status, statusText, location: headers.location ?? '', contentType: headers['content-type'] ?? '' };
   if (redirectStatuses.includes(status)) return { ...head, bytes: Buffer.alloc(0) };
-  if (Number(headers['content-length']) > maxBytes) throw imageTooLarge(maxBytes);
-  if (!outputPath) return { ...head, bytes: await readIntoMemory(response, maxBytes) };
+  const announced = announcedLength(headers['content-length']);
+  if (announced > maxBytes) throw imageTooLarge(maxBytes);
+  if (!outputPath) return { ...head, bytes: await readIntoMemory(response, maxBytes, announced) };
   if (status < 200 || status > 299) {
     throw Object.assign(new Error(`资源下载失败 HTTP ${status}`), { code: `HTTP_${status}` });
   }
   return { ...head, bytes: await writeIntoNewFile(response, outputPath, maxBytes) };
 }
 
+/** 0 when the reply doesn't tell. */
+export const announcedLength = (header: string | null | undefined): number =>
+  /^\d+$/.test(header ?? '') ? Number(header) : 0;
+
+/** Filled as it arrives: joining the pieces of a large body at its end would hold up everything else. */
 export async function readIntoMemory(
   body: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
   maxBytes: number,
+  announced: number,
 ): Promise<Buffer> {
-  const chunks: Uint8Array[] = [];
+  let bytes = Buffer.allocUnsafeSlow(announced);
   let size = 0;
   for await (const chunk of body) {
-    size += chunk.length;
-    if (size > maxBytes) throw imageTooLarge(maxBytes);
-    chunks.push(chunk);
+    const end = size + chunk.length;
+    if (end > maxBytes) throw imageTooLarge(maxBytes);
+    if (end > bytes.length) bytes = Buffer.concat([bytes], Math.max(end, bytes.length * 2));
+    bytes.set(chunk, size);
+    size = end;
   }
-  return Buffer.concat(chunks, size);
+  return size === bytes.length ? bytes : Buffer.from(bytes.subarray(0, size));
 }
 
 /** Answers the first bytes. The file is closed when this settles. */
