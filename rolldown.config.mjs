@@ -3,6 +3,7 @@ import { defineConfig } from 'rolldown';
 /**
  * Programs of the host, each with what its desktop puts into the page beside it. Everything is bundled but the desktop's
  * own modules and packages with native code.
+ * @type {(programs: Record<string, string>, folder: string) => (import('rolldown').BuildOptions)[]}
  */
 export const hostPrograms = (programs, folder) => {
   const common = { external: ['electron', 'sharp'], logLevel: 'warn' };
@@ -11,7 +12,7 @@ export const hostPrograms = (programs, folder) => {
       ...common,
       platform: 'node',
       input: { ...programs, 'slice-worker': 'host/images/slice-worker.ts' },
-      output: { dir: folder, format: 'esm', sourcemap: true, cleanDir: true },
+      output: { dir: folder, format: 'esm', chunkFileNames: '[name].js', sourcemap: true },
     },
     // Electron runs the scripts of sandboxed pages only as one CommonJS file.
     {
@@ -37,7 +38,8 @@ export default defineConfig([
   ),
   {
     platform: 'node',
-    input: 'service/route-connections.ts',
-    output: { dir: 'dist/service', format: 'esm', cleanDir: true },
+    external: ['sharp'],
+    input: ['service/main.ts', 'service/route-connections.ts'],
+    output: { dir: 'dist/service', format: 'esm' },
   },
 ]);

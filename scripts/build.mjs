@@ -16,22 +16,24 @@ const parts = [
   },
 ];
 
-/** Builds into dist/ what has changed since the last time. */
+/** Builds into dist/ what has changed since the last time. False when something could not be built. */
 export async function build() {
-  await Promise.all(parts.map(buildPart));
+  const built = await Promise.all(parts.map(buildPart));
+  return built.every(Boolean);
 }
 
 async function buildPart({ name, sources, build }) {
   const stamp = path.join(projectFolder, 'dist', `.${name}-sources`);
   const fingerprint = fingerprintOf(sources);
-  if (read(stamp) === fingerprint) return;
+  if (read(stamp) === fingerprint) return true;
   console.log(`Building the ${name} …`);
   if ((await build()) !== 0) {
     console.error(`The ${name} could not be built.`);
-    process.exit(1);
+    return false;
   }
   mkdirSync(path.dirname(stamp), { recursive: true });
   writeFileSync(stamp, fingerprint);
+  return true;
 }
 
 /** Changes with every file of the sources, tests aside, and with the service address that is built into the pages. */

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
+import { build } from './build.mjs';
 import { projectFolder, runNode, runTool } from './tools.mjs';
 
 /** Each folder with settings of its own, and the bridge with those of the project. */
@@ -23,21 +24,19 @@ export const lint = {
   },
 };
 
-export const unitTests = tests('unit tests', 'node');
-export const pageTests = tests('page tests', 'page');
-export const programTests = tests('program tests', 'program');
+export const unitTests = { name: 'unit tests', run: () => runTests('node') };
+export const pageTests = { name: 'page tests', run: () => runTests('page') };
+export const programTests = {
+  name: 'program tests',
+  run: async () => ((await build()) ? runTests('program') : { ok: false }),
+};
 
-function tests(name, project) {
-  return {
-    name,
-    run: async () => {
-      const report = path.join(projectFolder, 'test-results', `${project}.json`);
-      rmSync(report, { force: true });
-      const reporters = ['--reporter=minimal', '--reporter=json', `--outputFile.json=${report}`];
-      const code = await runTool('vitest', ['run', '--project', project, ...reporters]);
-      return { ok: code === 0, ...countsIn(report) };
-    },
-  };
+async function runTests(project) {
+  const report = path.join(projectFolder, 'test-results', `${project}.json`);
+  rmSync(report, { force: true });
+  const reporters = ['--reporter=minimal', '--reporter=json', `--outputFile.json=${report}`];
+  const code = await runTool('vitest', ['run', '--project', project, ...reporters]);
+  return { ok: code === 0, ...countsIn(report) };
 }
 
 function countsIn(report) {

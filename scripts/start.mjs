@@ -6,15 +6,19 @@ import { exitCode, projectFolder } from './tools.mjs';
 
 installPackages();
 installBrowser();
-await build();
+if (!(await build())) process.exit(1);
 
 const { env } = process;
 const hasScreen = process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
 if (!hasScreen) console.log('There is no screen here, so the program runs without a window. Ctrl+C ends it.');
 
-const program = spawn(process.execPath, ['dist/host/chromium.js', ...process.argv.slice(2)], {
+// Who names no address of the cloud service works with its stand-in, which runs in this process.
+const service = env.PLRN_API_BASE_URL ? undefined : await import('../dist/service/main.js');
+const routing = service ? ['--import', new URL('../dist/service/route-connections.js', import.meta.url).href] : [];
+
+const program = spawn(process.execPath, [...routing, 'dist/host/chromium.js', ...process.argv.slice(2)], {
   cwd: projectFolder,
-  env: { ...env, ...(hasScreen ? {} : { PLRN_HEADLESS: '1' }) },
+  env: { ...env, ...service?.environment, ...(hasScreen ? {} : { PLRN_HEADLESS: '1' }) },
   stdio: 'inherit',
 });
-process.exitCode = await exitCode(program);
+process.exit(await exitCode(program));

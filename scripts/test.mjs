@@ -1,9 +1,7 @@
 // npm test: everything that must hold before a change may land.
-import { build } from './build.mjs';
 import { lint, pageTests, programTests, runChecks, types, unitTests } from './checks.mjs';
 import { installBrowser, installPackages } from './set-up.mjs';
 
 installPackages();
 installBrowser();
-await build();
 await runChecks([types, lint, unitTests, pageTests, programTests]);
