@@ -1,10 +1,8 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { access, copyFile, mkdir, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import type { ImportAssetsReply, StoredLocalAsset } from '../../bridge/assets.ts';
 import { bytesOf, fieldsOf, listOf } from '../bridge/read-arguments.ts';
+import { hashFile } from '../files/hash-file.ts';
 import { extensionFromAsset } from '../files/media-type.ts';
 import { safeFilePart } from '../files/safe-name.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -124,12 +122,6 @@ function bytesFromImportBlob(value: unknown): Uint8Array {
   const bytes = bytesOf(value);
   if (bytes) return bytes;
   return Uint8Array.from(listOf(Array.isArray(value) ? value : fieldsOf(value).data).map(Number));
-}
-
-export async function hashFile(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(file), hash);
-  return hash.digest('hex');
 }
 
 async function addMaterial(

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { hashFile } from './hash-file.ts';
 
 const mostCandidates = 10_000;
 
@@ -46,6 +47,6 @@ export async function publishTemporary(
 async function haveSameContent(one: string, other: string): Promise<boolean> {
   const [{ size }, found] = await Promise.all([fs.stat(one), fs.stat(other)]);
   if (!found.isFile() || found.size !== size) return false;
-  const [content, foundContent] = await Promise.all([fs.readFile(one), fs.readFile(other)]);
-  return content.equals(foundContent);
+  const [hash, foundHash] = await Promise.all([hashFile(one), hashFile(other)]);
+  return hash === foundHash;
 }

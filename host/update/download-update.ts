@@ -1,10 +1,9 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { cloudOperations, type UpdatePackageReply } from '../../bridge/cloud.ts';
 import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
+import { hashFile } from '../files/hash-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
 import type { Host } from '../host.ts';
 import { maskedError } from '../text/error-text.ts';
@@ -70,13 +69,14 @@ const downloadFailure = (error: unknown): Outcome => ({
 
 async function verify(installer: string, expectedSha256: string, announcedSize: number): Promise<Outcome> {
   try {
-    const found = { status: 200, ...(await digestOf(installer)) };
-    if (Number.isFinite(announcedSize) && announcedSize > 0 && announcedSize !== found.size) {
-      const sizes = `应为 ${announcedSize} 字节，实际 ${found.size} 字节`;
+    const [actualSha256, { size }] = await Promise.all([hashFile(installer), stat(installer)]);
+    const found = { status: 200, actualSha256, size };
+    if (Number.isFinite(announcedSize) && announcedSize > 0 && announcedSize !== size) {
+      const sizes = `应为 ${announcedSize} 字节，实际 ${size} 字节`;
       const message = `安装包大小与下发值不一致（${sizes}），已删除，未执行安装。`;
       return { ...found, reason: 'size-mismatch', message };
     }
-    if (found.actualSha256 !== expectedSha256) {
+    if (actualSha256 !== expectedSha256) {
       const message = '安装包校验失败（SHA-256 与官方下发值不一致），已删除，未执行安装。请重新下载或联系客服。';
       return { ...found, reason: 'sha256-mismatch', message };
     }
@@ -89,14 +89,4 @@ async function verify(installer: string, expectedSha256: string, announcedSize: 
 function installerName(fileName: unknown, shortDigest: string): string {
   const name = safeFilePart(trimmedText(fileName));
   return /\.exe$/i.test(name) ? name : `plrn_setup_${shortDigest}.exe`;
-}
-
-async function digestOf(file: string): Promise<{ actualSha256: string; size: number }> {
-  const hash = createHash('sha256');
-  let size = 0;
-  for await (const chunk of createReadStream(file)) {
-    size += chunk.length;
-    hash.update(chunk);
-  }
-  return { actualSha256: hash.digest('hex'), size };
 }
