@@ -41,6 +41,7 @@ export function createIndependentImages(run: WorkflowRun, { handleImageRequestEv
     } finally {
       runningKeys.delete(key);
       coveredIds.delete(id);
+      if (run.isCurrent()) run.publish();
     }
   }
 

@@ -10,7 +10,7 @@ import type { PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import { assertTaskStoreMatches } from './task-store-match.ts';
-import { terminalOutputsOfReply } from './terminal-outputs.ts';
+import { type TerminalOutputs, terminalOutputsOfReply } from './terminal-outputs.ts';
 import type { WorkflowRun } from './workflow-run.ts';
 
 /** The files of a task: their folder, and names by the rules of its page. */
@@ -54,61 +54,78 @@ export function createResultSaver(run: WorkflowRun) {
       return;
     }
 
-    let task = request;
-    const note = (changes: Partial<PendingImageRequest>) => {
-      task = { ...task, ...changes };
-      run.record(task);
-      return task;
+    const work: SavingWork = {
+      task: request,
+      note(changes) {
+        work.task = { ...work.task, ...changes };
+        run.record(work.task);
+      },
     };
     try {
-      const results = terminalOutputsOfReply(task, response);
+      const results = terminalOutputsOfReply(request, response);
       refuseUnless(results.images.length > 0, '服务端已完成但结果仍未就绪，系统将继续查询');
-      const shownCount = record(task.regenerateRequest.payload.params)?.display_output_count;
+      const shownCount = record(request.regenerateRequest.payload.params)?.display_output_count;
       const expectedCount = typeof shownCount === 'number' ? shownCount : results.images.length;
-
-      let outcome = savesAgain ? undefined : earlierOutcome(task, expectedCount);
-      let images: ResultImages = outcome?.savedPaths ?? [];
-      if (!outcome) {
-        note({
-          generationOriginalResultImages: results.images,
-          resultImages: results.images,
-          generationOutputs: results.outputs,
-          generationResultIndexes: results.indexes,
-          status: '待保存结果',
-        });
-        showTaskPreview(task, results.images);
-        images = await imagesToSave(task, response, results.images, expectedCount);
-        const details = { ...task.details, ...(images.processingNotice && { 裁切提示: images.processingNotice }) };
-        const storable = isSavableImageList(images) ? [...images] : undefined;
-        note({ details, ...(storable && { generationPreparedResultImages: storable, resultImages: storable }) });
-        showTaskPreview(task, images);
-        outcome = await run.save({ ...resultFiles(task, images), onlyOnce: !savesAgain });
-        run.assertCurrent();
-      }
-
-      const { complete, previewImages } = outcome;
-      const isPartial = response.partial_success === true;
-      const savedPaths = outcome.savedPaths.filter(Boolean);
-      const prepared = [complete ? savedPaths : [], images].find(isSavableImageList);
-      const message = `${isPartial ? '服务端部分图片失败，已保留原始索引；' : ''}${saveOutcomeMessage(outcome, '张图片')}`;
-      note({
-        generationPreparedResultImages: prepared && [...prepared],
-        resultImages: [previewImages, prepared, results.images].find(isSavableImageList),
-        status: complete ? (isPartial ? '部分完成' : '已完成') : '保存失败',
-        progress: 100,
-        message,
-        details: { ...task.details, 保存目录: task.outputDir, 已保存路径: savedPaths.join('\n') },
-      });
-      showTaskPreview(task, task.resultImages ?? []);
-      run.show({ message });
-      if (complete) close(task, coordinator);
+      const outcome =
+        (savesAgain ? undefined : earlierOutcome(request, expectedCount)) ??
+        (await savePictures(work, response, results, expectedCount, savesAgain));
+      noteOutcome(work, outcome, response.partial_success === true);
+      if (outcome.complete) close(work.task, coordinator);
     } catch (error) {
       run.assertCurrent();
       const message = `${errorMessageOf(error)}；原结果已保留，系统会重试保存`;
-      note({ status: '保存失败', message });
-      if (task.resultImages?.length) showTaskPreview(task, task.resultImages);
+      work.note({ status: '保存失败', message });
+      if (work.task.resultImages?.length) showTaskPreview(work.task, work.task.resultImages);
       run.show({ message });
     }
+  }
+
+  async function savePictures(
+    work: SavingWork,
+    reply: unknown,
+    results: TerminalOutputs,
+    expectedCount: number,
+    savesAgain: boolean,
+  ): Promise<SaveOutcome> {
+    work.note({
+      generationOriginalResultImages: results.images,
+      resultImages: results.images,
+      generationOutputs: results.outputs,
+      generationResultIndexes: results.indexes,
+      status: '待保存结果',
+    });
+    showTaskPreview(work.task, results.images);
+
+    const images = await imagesToSave(work.task, reply, results.images, expectedCount);
+    const storable = isSavableImageList(images) ? [...images] : undefined;
+    work.note({
+      details: { ...work.task.details, ...(images.processingNotice && { 裁切提示: images.processingNotice }) },
+      generationPreparedResultImages: storable,
+      ...(storable && { resultImages: storable }),
+    });
+    showTaskPreview(work.task, images);
+    const outcome = await run.save({ ...resultFiles(work.task, images), onlyOnce: !savesAgain });
+    run.assertCurrent();
+    return outcome;
+  }
+
+  function noteOutcome(work: SavingWork, outcome: SaveOutcome, isPartial: boolean): void {
+    const { task } = work;
+    const { complete, previewImages } = outcome;
+    const savedPaths = outcome.savedPaths.filter(Boolean);
+    const prepared = complete && isSavableImageList(savedPaths) ? savedPaths : task.generationPreparedResultImages;
+    const images = [previewImages, prepared, task.generationOriginalResultImages].find(isSavableImageList);
+    const message = `${isPartial ? '服务端部分图片失败，已保留原始索引；' : ''}${saveOutcomeMessage(outcome, '张图片')}`;
+    work.note({
+      generationPreparedResultImages: prepared,
+      resultImages: images,
+      status: complete ? (isPartial ? '部分完成' : '已完成') : '保存失败',
+      progress: 100,
+      message,
+      details: { ...task.details, 保存目录: task.outputDir, 已保存路径: savedPaths.join('\n') },
+    });
+    showTaskPreview(work.task, images ?? []);
+    run.show({ message });
   }
 
   /** Cutting takes time, and may not give the same again: what is there already is taken. */
@@ -150,6 +167,12 @@ export function createResultSaver(run: WorkflowRun) {
   }
 
   return { saveTerminalResult, showTaskPreview };
+}
+
+/** A finished request on its way into the seller's folder: every step is written down as it is taken. */
+interface SavingWork {
+  task: PendingImageRequest;
+  note(changes: Partial<PendingImageRequest>): void;
 }
 
 export type ResultSaver = ReturnType<typeof createResultSaver>;

@@ -105,7 +105,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   ): Promise<ImageWorkflowReview | null> {
     if (independentKey) {
       await independentImages.begin(build, independentKey);
-      if (run.isCurrent()) run.show({ busy: isOperating });
+      run.show({ busy: isOperating });
       return null;
     }
     return operate(async () => {

@@ -1,0 +1,66 @@
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import type { SaveImagesRequest } from '../../bridge/images.ts';
+import { beginAccountScope } from '../core/base/account-scope.ts';
+import { transportError } from '../core/base/request-errors.ts';
+import { imageService } from '../core/tasks/image-requests/image-service.fixture.ts';
+import { posterRequests } from '../core/tasks/image-requests/poster-requests.fixture.ts';
+import type { ImageWorkflowOptions } from '../core/tasks/image-requests/workflow-run.ts';
+import { useImageGenerationWorkflow } from './use-image-generation-workflow.ts';
+
+function PosterPage(options: ImageWorkflowOptions) {
+  const { pending, message, beginQuote } = useImageGenerationWorkflow(options);
+  return (
+    <button type="button" onClick={() => beginQuote(async () => posterRequests(1, '/out'))}>
+      {`${pending.length}: ${message}`}
+    </button>
+  );
+}
+
+test('a page that is opened again goes on where it was, also when it is mounted twice', async () => {
+  const saves: SaveImagesRequest[] = [];
+  const saveGeneratedImages = async (request: SaveImagesRequest) => {
+    saves.push(request);
+    return { savedPaths: ['/out/1.png'], results: [], failures: [], savedCount: 1, expectedCount: 1 };
+  };
+  Object.defineProperty(window, 'pelorin', { value: { saveGeneratedImages }, configurable: true });
+  const session = { access_token: 't', actor_user_id: 7 };
+  beginAccountScope(session);
+  const service = imageService();
+  const options: ImageWorkflowOptions = {
+    apiClient: service.api as ImageWorkflowOptions['apiClient'],
+    session,
+    businessMode: 'domestic',
+    pendingWorkflow: { page: 'poster', workspace: 'poster' },
+    capabilityWorkflowId: 'poster',
+    draftRevisionRef: { current: 0 },
+  };
+  const box = document.body.appendChild(document.createElement('div'));
+  const open = () => {
+    const root = createRoot(box);
+    const shown = <PosterPage {...options} />;
+    root.render(<StrictMode>{shown}</StrictMode>);
+    return root;
+  };
+  const button = page.getByRole('button');
+
+  const { lookup } = service.answers;
+  service.answers.submit = () => Promise.reject(transportError('network_error'));
+  service.answers.lookup = () => Promise.reject(transportError('network_error'));
+  const first = open();
+  await expect.element(button).toHaveTextContent('0:');
+  await button.click();
+  await expect.element(button).toHaveTextContent('1: 提交连接中断');
+  first.unmount();
+
+  service.answers.lookup = lookup;
+  const second = open();
+  await expect.poll(() => saves).toMatchObject([{ baseName: service.sent[0], outputDir: '/out' }]);
+  await expect.element(button).toHaveTextContent('0:');
+  expect(service.sent).toHaveLength(1);
+  second.unmount();
+  box.remove();
+  Reflect.deleteProperty(window, 'pelorin');
+});
