@@ -1,8 +1,13 @@
+import { spawn } from 'node:child_process';
 import fs, { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { createInterface } from 'node:readline';
+import { pathToFileURL } from 'node:url';
+import { build } from 'rolldown';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { SaveImagesReply } from '../../bridge/images.ts';
 import { deadlineIn } from '../download/deadline.ts';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { startPublicServer } from '../download/public-server.fixture.ts';
@@ -65,26 +70,51 @@ test('saves every kind of source byte for byte', async () => {
   expect((await readdir(path.join(outputDir, folder))).sort()).toEqual([...names].sort());
 });
 
+/** Answers the same save, made by a process of its own. */
+async function startAnotherProgram(): Promise<(request: object) => Promise<SaveImagesReply>> {
+  const file = path.join(root, 'save-results.mjs');
+  const input = path.join(import.meta.dirname, 'save-results.ts');
+  await build({ input, platform: 'node', logLevel: 'warn', output: { file, format: 'esm' } });
+  const code = `
+    const { saveGeneratedImages } = await import(${JSON.stringify(pathToFileURL(file).href)});
+    process.stdin.on('data', async (request) => {
+      const platform = { folder: () => ${JSON.stringify(root)} };
+      console.log(JSON.stringify(await saveGeneratedImages(platform, JSON.parse(request))));
+      process.exit();
+    });
+    console.log('ready');`;
+  const program = spawn(process.execPath, ['--input-type=module', '--eval', code]);
+  const output = createInterface(program.stdout)[Symbol.asyncIterator]();
+  await output.next();
+  return async (request) => {
+    program.stdin.write(JSON.stringify({ outputDir, ...request }));
+    return JSON.parse((await output.next()).value);
+  };
+}
+
 test('two programs that save the same names at once lose nothing', async () => {
   await mkdir(path.join(outputDir, 'x_1.png'), { recursive: true });
   await writeFile(path.join(outputDir, 'x.png'), 'mine');
-  const pictures = Array.from({ length: 12 }, (_, index) => Buffer.concat([png, Buffer.from([index])]));
+  const pictures = Array.from({ length: 60 }, (_, index) => Buffer.concat([png, Buffer.from([index])]));
   const request = (some: Buffer[]) => ({
     images: some.map((one) => dataUrl(one)),
     imageBaseNames: some.map(() => 'x'),
   });
+  const saveElsewhere = await startAnotherProgram();
+  const withoutLinks = withFiles({ link: failingWith('EISDIR') });
   const replies = await Promise.all([
-    save(request(pictures.slice(0, 6))),
-    save(request(pictures.slice(6)), withFiles({ link: failingWith('EISDIR') })),
+    saveElsewhere(request(pictures.slice(0, 20))),
+    save(request(pictures.slice(20, 40))),
+    save(request(pictures.slice(40)), withoutLinks),
   ]);
 
   const paths = replies.flatMap((reply) => reply.savedPaths);
   expect(paths.map((file) => path.basename(file)).sort()).toEqual(
-    Array.from({ length: 12 }, (_, index) => `x_${index + 2}.png`).sort(),
+    pictures.map((_, index) => `x_${index + 2}.png`).sort(),
   );
   expect(await Promise.all(paths.map((file) => readFile(file)))).toEqual(pictures);
   expect(await readFile(path.join(outputDir, 'x.png'), 'utf8')).toBe('mine');
-  expect(await readdir(outputDir)).toHaveLength(14);
+  expect(await readdir(outputDir)).toHaveLength(62);
 });
 
 test.each<[string, object, (string | RegExp)[]]>([
