@@ -6,7 +6,6 @@ import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { chromium, type Page } from 'playwright';
-import { afterAll } from 'vitest';
 import type { ServiceConnection } from '../../service/connection.ts';
 import { Seller } from './seller.ts';
 
@@ -18,8 +17,9 @@ export interface LaunchOptions {
   environment?: NodeJS.ProcessEnv;
   /** Arguments, such as a link of the program's own scheme. */
   args?: string[];
-  /** The built program. */
+  /** The built program, and what runs it. */
   entry?: string;
+  runner?: string;
 }
 
 export interface RunningProgram {
@@ -43,7 +43,10 @@ const startLimit = 30_000;
 const running = new Set<ChildProcess>();
 const homes: string[] = [];
 
-// Nothing that a test file starts outlives it.
+// Nothing outlives the test file that started it, or the measurements, which have no test runner.
+const afterAll = process.env.VITEST
+  ? (await import('vitest')).afterAll
+  : (end: () => Promise<void>) => process.once('beforeExit', end);
 afterAll(async () => {
   await Promise.all([...running].map(kill));
   for (const home of homes) rmSync(home, { recursive: true, force: true, maxRetries: 3 });
@@ -51,13 +54,13 @@ afterAll(async () => {
 
 /** Starts the built program without a screen and resolves once its window shows a page. */
 export async function launchProgram(options: LaunchOptions = {}): Promise<RunningProgram> {
-  const { service, args = [], entry = path.join(root, 'dist/host/chromium.js') } = options;
+  const { service, args = [], entry = path.join(root, 'dist/host/chromium.js'), runner = process.execPath } = options;
   const home = options.home ?? newHome();
   const portFile = path.join(home, 'app-data/Pelorin-dev/session/DevToolsActivePort');
   rmSync(portFile, { force: true });
 
   const routing = service && pathToFileURL(path.join(root, 'dist/service/route-connections.js')).href;
-  const command = [...(routing ? ['--import', routing] : []), entry];
+  const command = [...(routing ? ['--import', routing] : []), path.resolve(entry)];
   const browserFlags = [...(service?.connection.browserFlags ?? noNetwork), '--remote-debugging-port=0'];
   const env = {
     ...process.env,
@@ -69,7 +72,8 @@ export async function launchProgram(options: LaunchOptions = {}): Promise<Runnin
   };
   const seller = new Seller();
   // A group of its own can be killed as one, browser included.
-  const program = spawn(process.execPath, [...command, ...args], {
+  const program = spawn(runner, [...command, ...args], {
+    cwd: home, // where a development run keeps its picture cache
     env,
     detached: true,
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
@@ -85,7 +89,7 @@ export async function launchProgram(options: LaunchOptions = {}): Promise<Runnin
     home,
     process: program,
     async launchAgain(...later) {
-      await once(spawn(process.execPath, [...command, ...later], { env, stdio: 'inherit' }), 'exit');
+      await once(spawn(runner, [...command, ...later], { env, stdio: 'inherit' }), 'exit');
     },
     async closeWindow() {
       const ended = once(program, 'exit');

@@ -13,6 +13,8 @@ export interface BrowserOptions {
   width: number;
   height: number;
   title: string;
+  /** Port of this machine that pages may reach. */
+  port: number;
   flags: string[];
 }
 
@@ -107,7 +109,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   };
 }
 
-function flagsFor({ profile, diskCache, headless, width, height, title, flags }: BrowserOptions): string[] {
+/** The browser takes this machine for a network that pages may not enter, and heeds only the last flag of the name. */
+const enterable = '--ip-address-space-overrides=';
+
+function flagsFor({ profile, diskCache, headless, width, height, title, port, flags }: BrowserOptions): string[] {
+  const places = flags.filter((flag) => flag.startsWith(enterable)).map((flag) => flag.slice(enterable.length));
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profile}`,
@@ -120,6 +126,7 @@ function flagsFor({ profile, diskCache, headless, width, height, title, flags }:
     ...quiet,
     ...likeThePackagedProgram,
     ...flags,
+    enterable + [`127.0.0.1:${port}=public`, ...places].join(','),
   ];
 }
 

@@ -1,13 +1,14 @@
 import { EventEmitter } from 'node:events';
 import type { MenuItem, Platform } from '../platform.ts';
-import type { Answer } from './bridge-requests.ts';
 import { type Browser, startBrowser } from './browser.ts';
+import { openDeposits } from './deposits.ts';
 import { type Desk, screenDesk } from './desk.ts';
 import { findBrowser } from './find-browser.mjs';
 import { openHiddenPage } from './hidden-page.ts';
 import { knownFolders } from './known-folders.ts';
 import { MainPage } from './main-page.ts';
 import { ChromiumWindow } from './main-window.ts';
+import type { Answer } from './page-link.ts';
 import { flushPageStorage } from './page-storage.ts';
 import { preparePage } from './prepare-page.ts';
 import { takeLock } from './single-instance.ts';
@@ -43,6 +44,24 @@ export function chromiumPlatform(options: ChromiumOptions): Platform {
     return browser ?? Promise.reject(new Error('No window is open.'));
   }
 
+  async function showPage(page: MainPage, title: string, size: { width: number; height: number }): Promise<Browser> {
+    const press = (key: string) => menu.find(({ accelerator }) => accelerator === key)?.click();
+    const deposits = await openDeposits();
+    const started = await startBrowser({
+      program: findBrowser(),
+      profile: folders.sessionData,
+      diskCache,
+      headless: options.headless ?? false,
+      title,
+      ...size,
+      port: deposits.port,
+      flags: options.browserFlags ?? [],
+    });
+    const accelerators = menu.flatMap(({ accelerator = [] }) => accelerator);
+    await preparePage(started, page, { deposits, answers, press, accelerators, schemes, downloads: folders.downloads });
+    return started;
+  }
+
   async function quit(): Promise<void> {
     if (isQuitting) return;
     isQuitting = true;
@@ -76,18 +95,7 @@ export function chromiumPlatform(options: ChromiumOptions): Platform {
     answer: (channel, handler) => void answers.set(channel, handler),
     openMainWindow({ title, ...size }) {
       const page = new MainPage();
-      browser = startBrowser({
-        program: findBrowser(),
-        profile: folders.sessionData,
-        diskCache,
-        headless: options.headless ?? false,
-        title,
-        ...size,
-        flags: options.browserFlags ?? [],
-      }).then(async (started) => {
-        await preparePage(started, page, { answers, schemes, menu, downloads: folders.downloads });
-        return started;
-      });
+      browser = showPage(page, title, size);
       page.on('destroyed', () => void quit());
       const window = new ChromiumWindow(page, browser);
       window.resize(size);

@@ -1,18 +1,29 @@
-/** What the page's end of the bridge sends to the host. */
-export type PageRequest =
-  | { kind: 'call'; channel: string; args: unknown[] }
-  /** Held until the host has events for the page. */
-  | { kind: 'events' }
+/** What the page sends to the host. */
+export type PageMessage =
+  | { kind: 'call'; call: number; channel: string; args: unknown[] }
   /** A key that belongs to an item of the application menu. */
   | { kind: 'accelerator'; key: string };
 
-export type CallReply = { value: unknown } | { error: string };
-export type HostEvents = [channel: string, value: unknown][];
+/** What the host sends to the page. */
+export type HostMessage =
+  | { kind: 'reply'; call: number; value: unknown }
+  | { kind: 'failure'; call: number; error: string }
+  | { kind: 'event'; channel: string; value: unknown };
 
-/** The function by which a new document says its name, so that the host knows whose requests follow. */
-export const introduction = 'plrnIntroduce';
+/** The functions in the page by which the page speaks and the host answers. */
+export const speakName = 'plrnSpeak';
+export const hearName = 'plrnHear';
+
+/**
+ * A message travels as base64 text over the browser's debugging pipe. That takes seconds for a large picture, so a longer
+ * one is deposited at an address of this machine (see `deposits.ts`), and only its name, behind this sign, is sent.
+ */
+export const depositSign = '@';
+export const longestText = 64 * 1024;
 
 export interface BridgeSettings {
+  /** Where large messages lie. */
+  depositAddress: string;
   platform: string;
   /** Accelerators of the application menu. */
   accelerators: string[];

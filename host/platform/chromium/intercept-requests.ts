@@ -4,9 +4,6 @@ export interface InterceptedRequest {
   address: string;
   method: string;
   headers: Headers;
-  body: Buffer;
-  /** The frame that asks. */
-  frame: string;
   isForMedia: boolean;
 }
 
@@ -16,15 +13,12 @@ export function interceptRequests(
   patterns: string[],
   answer: (request: InterceptedRequest) => Promise<Response>,
 ): Promise<unknown> {
-  session.on('Fetch.requestPaused', async ({ requestId, request, frameId, resourceType }) => {
+  session.on('Fetch.requestPaused', async ({ requestId, request, resourceType }) => {
     try {
-      const pieces = (request.postDataEntries ?? []).map(({ bytes = '' }) => Buffer.from(bytes, 'base64'));
       const response = await answer({
         address: request.url,
         method: request.method,
         headers: new Headers(request.headers),
-        body: Buffer.concat(pieces),
-        frame: frameId,
         isForMedia: resourceType === 'Media',
       });
       await session.send('Fetch.fulfillRequest', {

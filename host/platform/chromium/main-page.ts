@@ -1,12 +1,10 @@
 import { EventEmitter, once } from 'node:events';
 import type { Page, PageEvent, PageListener } from '../platform.ts';
 import type { Browser } from './browser.ts';
-import { EventQueue } from './event-queue.ts';
 
 /** The page of the main window, as the browser's events describe it. */
 export class MainPage implements Page {
   readonly id = 1;
-  readonly events = new EventQueue();
   readonly #listeners = new EventEmitter().setMaxListeners(0);
   #document = '';
   #address = '';
@@ -18,7 +16,8 @@ export class MainPage implements Page {
   isDestroyed = () => this.#isDestroyed;
   mainFrame = () => this.#document;
   address = () => this.#address;
-  send = (channel: string, value: unknown) => this.events.push(channel, value);
+  /** Each document brings its own; before the first there is nobody to hear. */
+  send: Page['send'] = () => {};
   on = (event: PageEvent, listener: PageListener) => void this.#listeners.on(event, listener);
   off = (event: PageEvent, listener: PageListener) => void this.#listeners.off(event, listener);
 
@@ -59,7 +58,6 @@ export class MainPage implements Page {
     this.#address = frame.url + (frame.urlFragment ?? '');
     // The window opens with an empty page, and a failed load shows the browser's own.
     this.#showsDocument = !frame.unreachableUrl && !frame.url.startsWith('data:');
-    this.events.clear();
   }
 
   #destroy(): void {

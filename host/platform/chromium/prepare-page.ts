@@ -1,41 +1,30 @@
-import type { MenuItem } from '../platform.ts';
-import { type Answer, BridgeRequests } from './bridge-requests.ts';
 import type { Browser } from './browser.ts';
 import { interceptRequests } from './intercept-requests.ts';
 import { answerLocalRequest, localPatterns, type SchemeHandlers } from './local-schemes.ts';
 import type { MainPage } from './main-page.ts';
 import { guardNewWindows } from './new-windows.ts';
+import { linkPage, type PageServices } from './page-link.ts';
 import { documentScript, workerScript } from './page-script.ts';
-import { bridgeAddress } from './reserved-addresses.ts';
 import { watchForHangs } from './watch-for-hangs.ts';
 
-/** What the host has registered for its page. */
-export interface PageServices {
-  answers: ReadonlyMap<string, Answer>;
+export interface PageSettings extends PageServices {
+  accelerators: string[];
   schemes: SchemeHandlers;
-  menu: readonly MenuItem[];
   downloads: string;
 }
 
 /** Gives the window's page its bridge, its schemes and its rights, before it loads the first document. */
-export async function preparePage(browser: Browser, mainPage: MainPage, services: PageServices): Promise<void> {
-  const { answers, schemes, menu, downloads } = services;
-  const { devTools, page, target } = browser;
+export async function preparePage(browser: Browser, mainPage: MainPage, settings: PageSettings): Promise<void> {
+  const { deposits, accelerators, schemes, downloads } = settings;
+  const { devTools, page } = browser;
   mainPage.follow(browser);
   watchForHangs(page, mainPage.reportHang);
-
-  const bridge = new BridgeRequests(mainPage, answers, (key) => menu.find((item) => item.accelerator === key)?.click());
-  const accelerators = menu.flatMap(({ accelerator = [] }) => accelerator);
+  const source = documentScript({ depositAddress: deposits.address, platform: process.platform, accelerators });
   await Promise.all([
     page.send('Page.enable'),
-    bridge.followDocuments(page),
-    interceptRequests(page, [`${bridgeAddress}*`, ...localPatterns], async (request) => {
-      if (!request.address.startsWith(bridgeAddress)) return answerLocalRequest(request, schemes);
-      return request.frame === target ? bridge.reply(request) : new Response(null, { status: 403 });
-    }),
-    page.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: documentScript({ platform: process.platform, accelerators }),
-    }),
+    linkPage(browser, mainPage, settings),
+    page.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+    interceptRequests(page, localPatterns, (request) => answerLocalRequest(request, schemes)),
     teachWorkers(browser),
     guardNewWindows(browser, schemes),
     // Refuses all that it doesn't name; filling the screen needs no permission.

@@ -1,63 +1,72 @@
 import type { HostLink } from '../../../../bridge/page-object.ts';
-import { type CallReply, type HostEvents, introduction, type PageRequest } from '../host-messages.ts';
+import { depositSign, type HostMessage, hearName, longestText, type PageMessage, speakName } from '../host-messages.ts';
 import { pack, unpack } from '../message-codec.ts';
-import { bridgeAddress } from '../reserved-addresses.ts';
 
-/** The browser's debugging pipe takes about 100 MB at once, so longer messages go and come in pieces. */
-const pieceSize = 8 * 1024 * 1024;
+interface Pending {
+  resolve: (value: unknown) => void;
+  reject: (error: string) => void;
+}
 
-/** The page's end of the bridge: requests that the host catches before they leave the browser. */
-export function connectToHost(): { link: HostLink; press: (key: string) => void } {
-  // Taken before the page's scripts can replace it.
+/** The page's end of the bridge; the host's end is `page-link.ts`. */
+export function connectToHost(depositAddress: string): { link: HostLink; press: (key: string) => void } {
+  // Taken before the page's scripts can replace them.
   const fetch = window.fetch.bind(window);
-  const document = crypto.randomUUID();
-  introduce(document);
+  const speak = Reflect.get(window, speakName) as (text: string) => void;
+  Reflect.deleteProperty(window, speakName);
+
+  async function send(message: PageMessage): Promise<void> {
+    const bytes = pack(message);
+    if (bytes.length <= longestText) return speak(bytes.toBase64());
+    // As a blob, because plain bytes would be repeated in full to everyone who watches the browser's network.
+    const deposited = await fetch(depositAddress, { method: 'POST', body: new Blob([bytes]) });
+    speak(depositSign + (await deposited.text()));
+  }
+
+  const pending = new Map<number, Pending>();
+  const listeners = new Map<string, Set<(value: unknown) => void>>();
   let lastCall = 0;
 
-  async function send(request: PageRequest): Promise<unknown> {
-    const call = ++lastCall;
-    // As text, because the browser repeats other bodies to the host in a much longer form.
-    const post = (step: string, piece: Uint8Array) =>
-      fetch(`${bridgeAddress}${document}/${call}/${step}`, { method: 'POST', body: piece.toBase64() });
-
-    const message = pack(request);
-    let sent = 0;
-    for (; message.length - sent > pieceSize; sent += pieceSize) {
-      await post('part', message.subarray(sent, sent + pieceSize));
-    }
-    let reply = await post('last', message.subarray(sent));
-    const pieces = [await reply.arrayBuffer()];
-    while (reply.status === 206) {
-      reply = await post('rest', new Uint8Array());
-      pieces.push(await reply.arrayBuffer());
-    }
-    return unpack(new Uint8Array(await joined(pieces)));
-  }
-
-  const listeners = new Map<string, Set<(value: unknown) => void>>();
-
-  async function receiveEvents(): Promise<void> {
-    for (;;) {
-      for (const [channel, value] of (await send({ kind: 'events' })) as HostEvents) {
-        for (const listener of [...(listeners.get(channel) ?? [])]) {
-          try {
-            listener(value);
-          } catch (error) {
-            reportError(error);
-          }
+  function take(message: HostMessage): void {
+    if (message.kind === 'event') {
+      for (const listener of [...(listeners.get(message.channel) ?? [])]) {
+        try {
+          listener(message.value);
+        } catch (error) {
+          reportError(error);
         }
       }
+      return;
     }
+    const call = pending.get(message.call);
+    pending.delete(message.call);
+    if (message.kind === 'reply') call?.resolve(message.value);
+    else call?.reject(message.error);
   }
-  // It ends only with the document or the host.
-  receiveEvents().catch(() => {});
+
+  async function takeDeposit(name: string): Promise<void> {
+    const deposited = await fetch(depositAddress + name);
+    take(unpack(new Uint8Array(await deposited.arrayBuffer())) as HostMessage);
+  }
+
+  Object.defineProperty(window, hearName, {
+    value: (text: string) => {
+      if (text.startsWith(depositSign)) void takeDeposit(text.slice(depositSign.length));
+      else take(unpack(Uint8Array.fromBase64(text)) as HostMessage);
+    },
+  });
 
   return {
     link: {
-      async invoke(channel, ...args) {
-        const reply = (await send({ kind: 'call', channel, args })) as CallReply;
-        if ('error' in reply) throw new Error(`Error invoking remote method '${channel}': ${reply.error}`);
-        return reply.value;
+      invoke(channel, ...args) {
+        const call = ++lastCall;
+        return new Promise((resolve, refuse) => {
+          const reject = (error: unknown) => {
+            pending.delete(call);
+            refuse(new Error(`Error invoking remote method '${channel}': ${error}`));
+          };
+          pending.set(call, { resolve, reject });
+          send({ kind: 'call', call, channel, args }).catch(reject);
+        });
       },
       listen(channel, listener) {
         const own = (value: unknown) => listener(value);
@@ -68,15 +77,4 @@ export function connectToHost(): { link: HostLink; press: (key: string) => void 
     },
     press: (key) => void send({ kind: 'accelerator', key }),
   };
-}
-
-async function joined(pieces: ArrayBuffer[]): Promise<ArrayBuffer> {
-  const [only, ...others] = pieces;
-  return only && others.length === 0 ? only : new Blob(pieces).arrayBuffer();
-}
-
-function introduce(document: string): void {
-  const page = window as unknown as Record<string, (name: string) => void>;
-  page[introduction]?.(document);
-  delete page[introduction];
 }
