@@ -4,10 +4,10 @@ import { operation } from './operation.ts';
 export type StoredTemplate = Record<string, unknown>;
 
 export const templateOperations = {
-  listTemplates: operation<[accountScope: string], StoredTemplate[]>('list-templates'),
-  saveTemplate: operation<[template: StoredTemplate, accountScope: string], StoredTemplate[]>('save-template'),
+  listTemplates: operation<[accountScope: string], StoredTemplate[]>('template-list'),
+  saveTemplate: operation<[template: StoredTemplate, accountScope: string], StoredTemplate[]>('template-save'),
   replaceTemplates: operation<[templates: StoredTemplate[], accountScope: string], StoredTemplate[]>(
-    'replace-templates',
+    'template-replace-all',
   ),
-  deleteTemplate: operation<[id: string, accountScope: string], StoredTemplate[]>('delete-template'),
+  deleteTemplate: operation<[id: string, accountScope: string], StoredTemplate[]>('template-delete'),
 };

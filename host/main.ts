@@ -18,6 +18,7 @@ import type { Platform } from './platform/platform.ts';
 import { configureDevUserData } from './start/development-profile.ts';
 import { evaluateIsolatedQaStartup, runOptionalHostIntegrations } from './start/isolated-acceptance.ts';
 import { readSettings } from './start/settings.ts';
+import { registerTemplates } from './templates/template-file.ts';
 import { registerUpdate } from './update/download-update.ts';
 import { createMainClient } from './window/main-client.ts';
 import { createWindow, registerWindowControls } from './window/main-window.ts';
@@ -31,6 +32,7 @@ const features: ((host: Host) => void | Promise<void>)[] = [
   registerCloud,
   registerImages,
   registerAssets,
+  registerTemplates,
   registerUpdate,
 ];
 

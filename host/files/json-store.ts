@@ -1,6 +1,6 @@
-import { mkdir, open, readFile, rename } from 'node:fs/promises';
-import path from 'node:path';
-import { replaceFile } from './replace-file.ts';
+import { readFile, rename } from 'node:fs/promises';
+import { replaceJson } from './replace-json.ts';
+import { takeTurns } from './take-turns.ts';
 
 export interface JsonStore<Value> {
   /** What the file holds; the empty value when it is missing or damaged. Fails when it exists but can't be read. */
@@ -18,7 +18,7 @@ export function jsonStore<Value>(
   accept: (value: unknown) => Value | undefined,
   empty: () => Value,
 ): JsonStore<Value> {
-  let lastChange: Promise<unknown> = Promise.resolve();
+  const inTurn = takeTurns();
 
   async function load(): Promise<{ value: Value; damaged: boolean }> {
     let text: string;
@@ -34,18 +34,15 @@ export function jsonStore<Value>(
 
   return {
     read: async () => (await load()).value,
-    change(work) {
-      const change = lastChange.then(async () => {
+    change: (work) =>
+      inTurn(async () => {
         const stored = await load();
         return work(stored.value, async () => {
           if (stored.damaged) await rename(file, `${file}.damaged-${Date.now()}`);
           stored.damaged = false;
           await replaceJson(file, stored.value);
         });
-      });
-      lastChange = change.catch(() => {});
-      return change;
-    },
+      }),
   };
 }
 
@@ -55,17 +52,4 @@ function parsed(text: string): unknown {
   } catch {
     return undefined;
   }
-}
-
-async function replaceJson(file: string, value: unknown): Promise<void> {
-  await mkdir(path.dirname(file), { recursive: true });
-  await replaceFile(file, async (temporary) => {
-    const handle = await open(temporary, 'w');
-    try {
-      await handle.writeFile(JSON.stringify(value, null, 2));
-      await handle.sync(); // or a power cut may leave an empty file under the name
-    } finally {
-      await handle.close();
-    }
-  });
 }
