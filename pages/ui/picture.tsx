@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { classes } from './classes.ts';
 import { Icon } from './icon.tsx';
 import s from './picture.module.css';
@@ -11,13 +11,15 @@ type PictureProps = {
   fill?: boolean;
   selected?: boolean;
   onOpen?: () => void;
+  /** The secondary press on a picture that can be opened. */
+  onMenu?: (() => void) | undefined;
   className?: string;
   /** A video or canvas in place of an image. */
   children?: ReactNode;
 };
 
 /** A whole picture on its mat, square unless placed otherwise. The hairline keeps white grounds from melting away. */
-export function Picture({ src, alt, fill, selected, onOpen, className, children }: PictureProps) {
+export function Picture({ src, alt, fill, selected, onOpen, onMenu, className, children }: PictureProps) {
   const look = {
     className: classes(s.picture, className),
     'data-fill': fill || undefined,
@@ -25,8 +27,19 @@ export function Picture({ src, alt, fill, selected, onOpen, className, children 
   };
   const content = children ?? <img src={src} alt={alt} loading="lazy" decoding="async" draggable={false} />;
   if (!onOpen) return <span {...look}>{content}</span>;
+  const openMenu = (event: MouseEvent) => {
+    event.preventDefault();
+    onMenu?.();
+  };
   return (
-    <button type="button" {...look} aria-label={alt} aria-pressed={selected} onClick={onOpen}>
+    <button
+      type="button"
+      {...look}
+      aria-label={alt}
+      aria-pressed={selected}
+      onClick={onOpen}
+      onContextMenu={onMenu && openMenu}
+    >
       {content}
     </button>
   );

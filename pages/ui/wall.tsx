@@ -24,6 +24,8 @@ type CardProps = {
   children?: ReactNode;
   /** Why it failed. */
   error?: string | undefined;
+  /** What became of the last action on it. */
+  outcome?: string | undefined;
   /** Small quiet buttons that appear with pointer and keyboard. */
   actions?: ReactNode;
   /** Shows the actions always, under the text: the card needs the user. */
@@ -34,7 +36,8 @@ type CardProps = {
 
 /** A result on the wall. The picture speaks; the words under it are small and in a fixed order. */
 export function Card(props: CardProps) {
-  const { picture, progress, title, badge, children, error, actions, waiting, onClose, closeLabel = '关闭' } = props;
+  const { picture, progress, title, badge, children, error, outcome, actions, waiting } = props;
+  const { onClose, closeLabel = '关闭' } = props;
   return (
     <li className={s.card}>
       <div className={s.stage}>
@@ -60,6 +63,7 @@ export function Card(props: CardProps) {
             {error}
           </p>
         )}
+        {outcome && <p role="status">{outcome}</p>}
       </div>
       {actions && waiting && <div className={s.fixed}>{actions}</div>}
     </li>

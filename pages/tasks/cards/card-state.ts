@@ -1,0 +1,87 @@
+import { customerMessage, publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { isCancelledGenerationQuote, isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
+import { publicImageTaskStatus, publicTaskStatus } from '../../core/tasks/public-texts.ts';
+import type { BadgeState } from '../../ui/index.ts';
+
+/** What a card says about its task. */
+export interface TaskCardState {
+  completed: boolean;
+  cancelled: boolean;
+  failed: boolean;
+  /** The service has it, and the connection to it is being found again. */
+  awaitingRecovery: boolean;
+  /** The service hasn't taken it yet. */
+  notAccepted: boolean;
+  /** Nothing goes on until the seller does something. */
+  needsSeller: boolean;
+  statusText: string;
+  /** '' unless failed. */
+  failureText: string;
+  badge: BadgeState;
+}
+
+const recoveryPattern = /待核对|待恢复|(?:查询|恢复|连接).*失败/s;
+
+/** Statuses at which a task stands until its page is told to go on. */
+const waitsForSeller = new Set(['等待继续生成', '价格已更新', '待保存结果']);
+
+export function taskCardState(task: StoredGenerationTask): TaskCardState {
+  const { status = '', page, message } = task;
+  const completed = isTaskDone(status);
+  const cancelled = isCancelledGenerationQuote(task);
+  const awaitingRecovery = recoveryPattern.test(status);
+  const failed = isTaskFailed(status) && !cancelled && !awaitingRecovery;
+  const statusText = publicStatusText(statusWord(task, awaitingRecovery));
+  const isWaiting = waitsForSeller.has(statusText);
+  return {
+    completed,
+    cancelled,
+    failed,
+    awaitingRecovery,
+    notAccepted: !task.taskId && (task.generationRoute === 'v2' || page === 'outfit_batch'),
+    needsSeller: isWaiting || (failed && status.includes('保存')),
+    statusText,
+    failureText: failed ? publicStatusText(message ? customerMessage(message) : statusText) : '',
+    badge: badgeOf({ cancelled, failed, isWaiting, completed }),
+  };
+}
+
+function statusWord({ status = '', page, generationRoute }: StoredGenerationTask, awaitingRecovery: boolean): string {
+  if (page === 'video') return publicTaskStatus(status);
+  const isOutfit = page === 'outfit_batch';
+  if (isOutfit && status === '待保存结果') return '保存中';
+  if (awaitingRecovery || (isOutfit && status === '正在恢复连接')) return '正在恢复连接';
+  // On the older route nobody saves a result that was found again until the seller asks for it.
+  if (status === '待保存结果' && generationRoute !== 'v2') return status;
+  return publicImageTaskStatus(status);
+}
+
+function badgeOf(state: { cancelled: boolean; failed: boolean; isWaiting: boolean; completed: boolean }): BadgeState {
+  if (state.cancelled) return 'cancelled';
+  if (state.failed) return 'fail';
+  if (state.isWaiting) return 'wait';
+  return state.completed ? 'done' : 'run';
+}
+
+export function taskModelLabel({ selectedClientModel }: StoredGenerationTask): string {
+  return selectedClientModel ? imageModelDisplayName(selectedClientModel) : '';
+}
+
+/** Generating again costs points anew, so nothing of the first request may be open. */
+export function mayRegenerate(task: StoredGenerationTask): boolean {
+  const { status = '', generationTerminalReceipt: receipt, generationSubmissionState } = task;
+  return (
+    (isTaskDone(status) || status === '生成失败') &&
+    !status.includes('保存') &&
+    !recoveryPattern.test(status) &&
+    (!receipt || receipt.terminal === true) &&
+    generationSubmissionState !== 'unknown'
+  );
+}
+
+/** Whether the record may go: never while the service works on it, or may have taken it. */
+export function mayRemoveTask({ status = '', taskId, generationSubmissionState }: StoredGenerationTask): boolean {
+  return isTaskDone(status) || (generationSubmissionState !== 'unknown' && (!taskId || status === '生成失败'));
+}

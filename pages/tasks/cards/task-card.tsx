@@ -1,0 +1,153 @@
+import { useRef, useState } from 'react';
+import { customerMessage, publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { desktopBridge } from '../../core/base/desktop.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { taskPointDisplay } from '../../core/tasks/cost-labels.ts';
+import { publicTaskCode } from '../../core/tasks/public-texts.ts';
+import { Badge, Button, Card, Points } from '../../ui/index.ts';
+import { previewImagesForMode, type TaskPreviewMode } from './card-images.ts';
+import { mayRegenerate, taskCardState } from './card-state.ts';
+import { type OnResave, resaveResults } from './resave-results.ts';
+import { ResultPreviewDialog } from './result-preview-dialog.tsx';
+import { TaskPreviewGrid, TaskProgressBar } from './task-preview-grid.tsx';
+
+/** What a page does with the tasks on its cards. */
+export interface TaskCardHandlers {
+  /** Takes the task up again in the page. */
+  onRestore?: ((task: StoredGenerationTask, images: readonly string[]) => void) | undefined;
+  /** In place of saving the images as they are. */
+  onResave?: OnResave | undefined;
+  onRegenerate?: ((task: StoredGenerationTask) => void) | undefined;
+}
+
+type TaskCardProps = TaskCardHandlers & {
+  task: StoredGenerationTask;
+  images: readonly string[];
+  previewMode: TaskPreviewMode;
+  slotCount: number;
+  model: string;
+  /** Absent: the record has to stay. */
+  onRemove?: ((taskId: string) => void) | undefined;
+  onImageContextMenu?: ((task: StoredGenerationTask, image: string) => void) | undefined;
+};
+
+/** One task on the result wall. It follows its record from the first step to the saved picture. */
+export function TaskCard(props: TaskCardProps) {
+  const { task, images, previewMode, slotCount, model, onRemove, onRestore, onRegenerate, onImageContextMenu } = props;
+  const { title, taskId, outputDir } = task;
+  const state = taskCardState(task);
+  const { failed, completed, cancelled, awaitingRecovery, notAccepted, needsSeller, statusText } = state;
+  const isWaiting = state.badge === 'wait';
+  const [openIndex, setOpenIndex] = useState<number>();
+  const resave = useResave(props);
+
+  const look = () => {
+    onRestore?.(task, images);
+    if (images.length > 0) setOpenIndex(0);
+  };
+  // A finished picture speaks for itself, and where nothing goes on, nothing runs.
+  const showsProgress = !notAccepted && !awaitingRecovery && !completed && !isWaiting;
+
+  return (
+    <Card
+      title={title || '生成任务'}
+      badge={
+        <Badge state={state.badge} bare>
+          {statusText}
+        </Badge>
+      }
+      error={state.failureText}
+      outcome={resave.outcome}
+      waiting={needsSeller}
+      closeLabel="关闭任务卡片"
+      onClose={onRemove && (() => onRemove(task.id))}
+      picture={
+        <TaskPreviewGrid
+          mode={previewMode}
+          images={previewImagesForMode(images, previewMode)}
+          slotCount={slotCount}
+          taskTitle={title}
+          failed={failed}
+          completed={completed}
+          cancelled={cancelled}
+          waiting={isWaiting}
+          progress={completed || failed ? 100 : 0}
+          pendingLabel={completed || failed ? undefined : statusText}
+          onOpen={setOpenIndex}
+          onImageContextMenu={(image) => onImageContextMenu?.(task, image)}
+        />
+      }
+      progress={showsProgress && <TaskProgressBar failed={failed} completed={completed} />}
+      actions={
+        <>
+          {(onRestore || images.length > 0) && (
+            <Button kind="quiet" size="xs" onClick={look}>
+              查看
+            </Button>
+          )}
+          {images.length > 0 && (
+            <Button kind="quiet" size="xs" busy={resave.isRunning && '保存中…'} onClick={resave.run}>
+              重新保存
+            </Button>
+          )}
+          {onRegenerate && mayRegenerate(task) && (
+            <Button kind="quiet" size="xs" onClick={() => onRegenerate(task)}>
+              重新生成
+            </Button>
+          )}
+          {outputDir && (
+            <Button kind="quiet" size="xs" onClick={() => void openFolder(outputDir)}>
+              打开目录
+            </Button>
+          )}
+        </>
+      }
+    >
+      <p>{publicTaskCode(taskId) || `任务 ${task.id.slice(-6)}`}</p>
+      <p className="num">
+        <span>{`${Number(task.outputCount) || images.length || 1} 张`}</span>
+        {model && <span>{model}</span>}
+        <Cost task={task} cancelled={cancelled} />
+      </p>
+      {openIndex !== undefined && (
+        <ResultPreviewDialog title={title} images={images} index={openIndex} onClose={() => setOpenIndex(undefined)} />
+      )}
+    </Card>
+  );
+}
+
+function Cost({ task, cancelled }: { task: StoredGenerationTask; cancelled: boolean }) {
+  const isVideo = task.page === 'video';
+  const estimate = isVideo ? task.estimatedPoints : undefined;
+  const text = taskPointDisplay(task.status ?? '', task.chargedPoints, estimate, isVideo, cancelled);
+  return Number.isFinite(Number(text)) ? <Points>{text}</Points> : <span>{text}</span>;
+}
+
+/** Without the folder there is nothing to show; its tasks can be saved elsewhere. */
+async function openFolder(folder: string): Promise<void> {
+  await desktopBridge()
+    ?.openPath?.(folder)
+    .catch(() => undefined);
+}
+
+function useResave({ task, images, onResave }: TaskCardProps) {
+  const running = useRef(false);
+  const [isRunning, setRunning] = useState(false);
+  const [outcome, setOutcome] = useState<string>();
+
+  async function run() {
+    if (running.current || images.length === 0) return;
+    running.current = true;
+    setRunning(true);
+    try {
+      const message = await resaveResults(task, images, onResave);
+      if (message) setOutcome(publicStatusText(message));
+    } catch (error) {
+      setOutcome(customerMessage(error));
+    } finally {
+      running.current = false;
+      setRunning(false);
+    }
+  }
+  return { run, isRunning, outcome };
+}

@@ -1,0 +1,163 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { loadGenerationTasks, patchGenerationTask, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { Layer } from '../../ui/index.ts';
+import { TaskMediaWaterfall } from './task-media-waterfall.tsx';
+
+/** Real pictures that the page can show. */
+const picture = (colour: string): string => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 4, height: 4 });
+  const context = canvas.getContext('2d');
+  if (context) context.fillStyle = colour;
+  context?.fillRect(0, 0, 4, 4);
+  return canvas.toDataURL();
+};
+
+const bridge = {
+  selectDirectory: vi.fn(async (_folder?: string) => ''),
+  openPath: vi.fn(async (_path: string) => undefined),
+  showMediaContextMenu: vi.fn(async () => undefined),
+  saveGeneratedImages: vi.fn(async ({ images = [] }: { images?: string[] }) => ({
+    savedPaths: images.map((_, index) => `D:\\out\\${index}.png`),
+    savedCount: images.length,
+    expectedCount: images.length,
+    failures: [],
+  })),
+  fileUrls: vi.fn(async (paths: string[]) => paths.map((path) => `plrn-local://preview/${encodeURIComponent(path)}`)),
+};
+
+let root: Root;
+let box: HTMLElement;
+
+beforeEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+  beginAccountScope({ actor_user_id: 7 });
+  vi.stubGlobal('pelorin', bridge);
+  box = document.body.appendChild(document.createElement('div'));
+  root = createRoot(box);
+});
+afterEach(() => {
+  root.unmount();
+  box.remove();
+  vi.unstubAllGlobals();
+  vi.clearAllMocks();
+});
+
+const store = (changes: Partial<StoredGenerationTask>) =>
+  upsertGenerationTask({
+    id: 'task-1',
+    businessMode: 'domestic',
+    workspace: '图片生成',
+    page: 'multi_image',
+    title: '图片生成',
+    outputCount: '1',
+    outputDir: 'D:\\out',
+    ...changes,
+  });
+
+function show(handlers = {}) {
+  root.render(
+    <Layer>
+      <TaskMediaWaterfall businessMode="domestic" page="multi_image" {...handlers} />
+    </Layer>,
+  );
+}
+
+const card = (text: string) => page.getByRole('listitem').filter({ hasText: text });
+
+test('a card follows its task from the first step to the picture', async () => {
+  show();
+  await expect.element(page.getByText('暂无任务')).toBeVisible();
+
+  store({ status: '生成中', taskId: 'abc123456', selectedClientModel: 'image_gpt' });
+  const running = card('任务尾号 123456');
+  await expect.element(running.getByRole('progressbar')).toBeVisible();
+  await expect.element(running).toHaveTextContent('1 张Ombrix3.0最终扣点以服务端确认为准');
+  await expect.element(running.getByRole('button', { name: '关闭任务卡片' })).not.toBeInTheDocument();
+
+  // Stored records keep no pictures inside their own address, so the page's cache stands for the saved file.
+  sessionStorage.setItem('plrn.result.images.task-1:account:actor-7', JSON.stringify([picture('red')]));
+  patchGenerationTask('task-1', { status: '已完成', chargedPoints: '0.5' });
+  await expect.element(running.getByRole('button', { name: '图片生成结果' })).toBeVisible();
+  await expect.element(running).toHaveTextContent('0.5');
+
+  await running.getByRole('button', { name: '关闭任务卡片' }).click();
+  await expect.element(page.getByText('暂无任务')).toBeVisible();
+  expect(loadGenerationTasks()).toEqual([]);
+});
+
+test('results are looked at one by one, and the focus comes back', async () => {
+  const images = [picture('red'), picture('blue')];
+  sessionStorage.setItem('plrn.result.images.task-1:account:actor-7', JSON.stringify(images));
+  store({ status: '已完成' });
+  const onRestore = vi.fn();
+  show({ onRestore });
+
+  const look = card('生成完成').getByRole('button', { name: '查看' });
+  await look.click();
+  expect(onRestore).toHaveBeenCalledWith(expect.objectContaining({ id: 'task-1' }), images);
+  await expect.element(page.getByRole('dialog', { name: '生成结果预览' })).toHaveTextContent('图片生成 · 1 / 2');
+  await page.getByRole('button', { name: '下一张' }).click();
+  await expect.element(page.getByRole('img', { name: '图片生成 第 2 张' })).toHaveAttribute('src', images[1]);
+  await userEvent.keyboard('{Escape}');
+  await expect.element(look).toHaveFocus();
+});
+
+test('a task without pictures is taken up by the page, and nothing opens', async () => {
+  store({ status: '生成失败', message: '内容安全审核未通过，请调整素材或描述后重试' });
+  const onRestore = vi.fn();
+  show({ onRestore });
+  await expect.element(card('内容安全审核未通过')).toBeVisible();
+  await page.getByRole('button', { name: '查看' }).click();
+  expect(onRestore).toHaveBeenCalledOnce();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
+test('a failed save asks for a folder first, and then has its files', async () => {
+  const address = 'https://img.example/1.png';
+  store({ status: '保存失败', taskId: 't1', resultImages: [address], message: '磁盘空间不足' });
+  show();
+  // Its actions stand there without a pointer over the card.
+  const resave = page.getByRole('button', { name: '重新保存' });
+  await expect.element(resave).toBeVisible();
+  await resave.click();
+  await vi.waitFor(() => expect(bridge.selectDirectory).toHaveBeenCalledWith('D:\\out'));
+  expect(bridge.saveGeneratedImages).not.toHaveBeenCalled();
+
+  bridge.selectDirectory.mockResolvedValueOnce('E:\\other');
+  await resave.click();
+  await expect.element(page.getByText('已自动保存 1 个结果')).toBeVisible();
+  expect(bridge.saveGeneratedImages).toHaveBeenCalledWith(
+    expect.objectContaining({ images: [address], outputDir: 'E:\\other', baseName: 'resave_task-1' }),
+  );
+  expect(loadGenerationTasks()[0]).toMatchObject({ status: '已完成', outputDir: 'E:\\other' });
+});
+
+test('a task that changes hands meanwhile is left alone', async () => {
+  store({ status: '保存失败', resultImages: ['https://img.example/1.png'] });
+  show();
+  bridge.selectDirectory.mockImplementationOnce(async () => {
+    beginAccountScope({ actor_user_id: 8 });
+    return 'E:\\other';
+  });
+  await page.getByRole('button', { name: '重新保存' }).click();
+  await vi.waitFor(() => expect(bridge.selectDirectory).toHaveBeenCalled());
+  expect(bridge.saveGeneratedImages).not.toHaveBeenCalled();
+});
+
+test('a picture that can not be loaded says so, and its menu is the host’s', async () => {
+  sessionStorage.setItem('plrn.result.images.task-1:account:actor-7', JSON.stringify(['data:image/png;base64,AA']));
+  store({ status: '已完成' });
+  show();
+  await expect.element(page.getByText('图片加载失败')).toBeVisible();
+
+  const good = picture('green');
+  sessionStorage.setItem('plrn.result.images.task-2:account:actor-7', JSON.stringify([good]));
+  store({ id: 'task-2', status: '已完成' });
+  await page.getByRole('button', { name: '图片生成结果' }).click({ button: 'right' });
+  expect(bridge.showMediaContextMenu).toHaveBeenCalledWith({ asset: good, suggestedName: '图片生成' });
+});

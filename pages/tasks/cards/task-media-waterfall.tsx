@@ -1,0 +1,70 @@
+import { Image } from 'lucide-react';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { desktopBridge } from '../../core/base/desktop.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { loadGenerationTasks, writeGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { Empty, Wall } from '../../ui/index.ts';
+import { previewSlotCount, taskCardImages, taskPreviewMode } from './card-images.ts';
+import { mayRemoveTask, taskModelLabel } from './card-state.ts';
+import { TaskCard, type TaskCardHandlers } from './task-card.tsx';
+import { useStoredTasks } from './use-stored-tasks.ts';
+
+type TaskMediaWaterfallProps = TaskCardHandlers & {
+  businessMode: BusinessMode;
+  page: string;
+  /** The most cards that are shown. */
+  limit?: number;
+  emptyTitle?: string;
+  emptyDescription?: string;
+};
+
+/** The result wall of a page: its tasks as cards, the newest first. */
+export function TaskMediaWaterfall({
+  businessMode,
+  page,
+  limit = 30,
+  emptyTitle = '暂无任务',
+  emptyDescription = '提交任务后，会在这里显示生成进度、结果缩略图和失败原因。',
+  ...handlers
+}: TaskMediaWaterfallProps) {
+  const tasks = useStoredTasks(page, businessMode).slice(0, limit);
+  if (tasks.length === 0) {
+    return (
+      <Empty icon={Image} title={emptyTitle}>
+        {emptyDescription}
+      </Empty>
+    );
+  }
+  const previewMode = taskPreviewMode(page);
+  return (
+    <Wall>
+      {tasks.map((task) => {
+        const images = taskCardImages(task);
+        return (
+          <TaskCard
+            key={task.id}
+            {...handlers}
+            task={task}
+            images={images}
+            previewMode={previewMode}
+            slotCount={previewSlotCount(task, images.length, previewMode)}
+            model={taskModelLabel(task)}
+            onRemove={mayRemoveTask(task) ? removeStoredTask : undefined}
+            onImageContextMenu={openMediaMenu}
+          />
+        );
+      })}
+    </Wall>
+  );
+}
+
+/** Only the record goes; the saved files stay. */
+export function removeStoredTask(taskId: string): void {
+  writeGenerationTasks(loadGenerationTasks().filter(({ id }) => id !== taskId));
+}
+
+function openMediaMenu({ title }: StoredGenerationTask, asset: string): void {
+  desktopBridge()
+    ?.showMediaContextMenu?.({ asset, suggestedName: title || '生成图片' })
+    .catch(() => undefined);
+}

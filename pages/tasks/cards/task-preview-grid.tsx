@@ -1,0 +1,106 @@
+import { Check, ClockAlert, ImageOff, Minus } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { CardStage, Picture, PictureGrid, Progress } from '../../ui/index.ts';
+import type { TaskPreviewMode } from './card-images.ts';
+
+type TaskStateBadgeProps = {
+  failed: boolean;
+  completed: boolean;
+  cancelled?: boolean;
+  /** Nothing turns while the seller is waited for. */
+  waiting?: boolean;
+  progress: number;
+  pendingLabel?: string | undefined;
+};
+
+/** Stands where the picture will be. */
+export function TaskStateBadge(props: TaskStateBadgeProps) {
+  const { failed, completed, cancelled = false, waiting = false, progress, pendingLabel } = props;
+  const icon =
+    (failed && ImageOff) || (completed && Check) || (cancelled && Minus) || (waiting && ClockAlert) || undefined;
+  return (
+    <CardStage icon={icon} failed={failed}>
+      {pendingLabel || (failed ? '生成失败' : `${progress}%`)}
+    </CardStage>
+  );
+}
+
+type TaskProgressBarProps = { failed: boolean; completed: boolean; progress?: number | undefined };
+
+export function TaskProgressBar({ failed, completed, progress }: TaskProgressBarProps) {
+  return <Progress aria-label="生成进度" value={progress} state={failed ? 'fail' : completed ? 'done' : 'run'} />;
+}
+
+type TaskPreviewGridProps = TaskStateBadgeProps & {
+  mode: TaskPreviewMode;
+  images: readonly string[];
+  slotCount: number;
+  taskTitle?: string | undefined;
+  /** Shown in the square in place of an image. */
+  singleSquareContent?: ReactNode;
+  className?: string;
+  onOpen: (index: number) => void;
+  onImageContextMenu?: ((image: string) => void) | undefined;
+};
+
+const brokenText = '图片加载失败';
+
+/** The results of a task as its card shows them: the first one whole, or up to four small ones. */
+export function TaskPreviewGrid(props: TaskPreviewGridProps) {
+  const { mode, images, slotCount, taskTitle, singleSquareContent, className, onOpen, onImageContextMenu } = props;
+  const { failed, pendingLabel, progress } = props;
+  const [broken, setBroken] = useState<ReadonlySet<string>>(new Set());
+
+  const picture = (index: number, name: string) => {
+    const image = images[index];
+    if (!image || broken.has(image)) return undefined;
+    return (
+      <Picture
+        alt={name}
+        fill={mode === 'grid'}
+        onOpen={() => onOpen(index)}
+        onMenu={() => onImageContextMenu?.(image)}
+      >
+        <img
+          src={image}
+          alt=""
+          loading="lazy"
+          decoding="async"
+          draggable={false}
+          onError={() => setBroken((earlier) => new Set(earlier).add(image))}
+        />
+      </Picture>
+    );
+  };
+  const isBroken = (index: number) => broken.has(images[index] ?? '');
+
+  if (mode === 'single-square') {
+    const label = isBroken(0) ? brokenText : pendingLabel;
+    return (
+      <div className={className}>
+        {singleSquareContent ?? picture(0, `${taskTitle || '任务'}结果`) ?? (
+          <TaskStateBadge {...props} failed={failed || isBroken(0)} pendingLabel={label} />
+        )}
+      </div>
+    );
+  }
+  return (
+    <div className={className}>
+      <PictureGrid>
+        {Array.from({ length: slotCount }, (_, index) => {
+          const waiting = pendingLabel || (failed ? '失败' : `${progress}%`);
+          return (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a slot is its place
+            <div key={index}>
+              {picture(index, `${taskTitle || '任务'}结果${index + 1}`) ?? (
+                <CardStage icon={isBroken(index) || failed ? ImageOff : undefined} failed={isBroken(index) || failed}>
+                  {isBroken(index) ? brokenText : waiting}
+                </CardStage>
+              )}
+            </div>
+          );
+        })}
+      </PictureGrid>
+    </div>
+  );
+}
