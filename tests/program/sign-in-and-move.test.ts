@@ -39,9 +39,9 @@ test('a seller signs in, opens every page, reads a notice and leaves for another
 
   for (const market of ['国内电商', '跨境电商']) {
     await page.getByRole('tab', { name: market }).click();
-    for (const entry of await shell.navigation().getByRole('button').all()) {
-      await entry.click();
-      await expect.poll(() => entry.getAttribute('aria-current')).toBe('page');
+    for (const entry of await shell.navigation().getByRole('button').allTextContents()) {
+      await shell.navigation().getByRole('button', { name: entry, exact: true }).click();
+      await shell.navigation().locator('[aria-current]', { hasText: entry }).waitFor();
       await shell.heading().waitFor();
     }
     await shell.picture(`page-of-${market}`);
