@@ -1,5 +1,6 @@
+import { secretName } from '../../bridge/mask-secrets.ts';
 import { bytesOf } from '../bridge/read-arguments.ts';
-import { maskText, secretName } from '../text/mask-text.ts';
+import { maskText } from '../text/mask-text.ts';
 
 const secretFields = ['password', 'code', 'verification_token', 'access_token', 'token', 'captcha_token'];
 const wordsName = /prompt|requirement|description|caption|text/i;
