@@ -33,8 +33,10 @@ export function accountRoutes(app: Routes, { state }: ServiceContext): void {
     );
     if (!text(username) || !account || account.password !== password) refuse(401, '账号或密码错误');
     if (account.status === 'disabled') refuse(403, '账号已停用，请联系主账号');
+    // A sign-in that only proves the password, for the lock of the template library, leaves the seller signed in.
+    const isCheck = text(deviceId).startsWith('plrn-template-verify-');
     for (const other of records.sessions) {
-      if (other.accountId === account.id && other.deviceId !== deviceId) other.replaced = true;
+      if (!isCheck && other.accountId === account.id && other.deviceId !== deviceId) other.replaced = true;
     }
     const token = state.id('token-');
     records.sessions.push({ token, accountId: account.id, deviceId: text(deviceId), replaced: false });
