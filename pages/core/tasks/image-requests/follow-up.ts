@@ -2,7 +2,7 @@ import { runWithConcurrency } from '../concurrency.ts';
 import { acquireBatchPollTask, releaseBatchPollTask, waitForBatchPollTask } from '../poll-claims.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import { isToBeFollowed } from './pending-request.ts';
-import type { ImageRequestEvent, ImageRequestState } from './request-events.ts';
+import type { ImageRequestEvent, ImageRequestState, ImageWorkflowReview } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import type { ResultSaver } from './save-terminal-result.ts';
 import type { WorkflowRun } from './workflow-run.ts';
@@ -13,6 +13,9 @@ export function requeryDelayMs(failuresInRow: number, sinceFirstRecoveryMs: numb
   const backOff = failuresInRow === 0 ? 0 : 3_000 * 2 ** Math.min(failuresInRow - 1, 7);
   return Math.max(base, Math.min(backOff, 300_000));
 }
+
+/** How long a reply may take before its request is looked up. */
+const replyPatienceMs = 60_000;
 
 export interface EventHandling {
   coordinator: ImageRequestCoordinator;
@@ -29,6 +32,18 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
   const failuresInRow = new Map<string, number>();
   const firstRecoveries = new Map<string, number>();
   const recovering = new Set<string>();
+
+  /** Sends what was quoted and follows it. A reply may never come: its request is looked up while this still waits. */
+  async function sendQuoted({ reviewKey }: ImageWorkflowReview, coordinator: ImageRequestCoordinator): Promise<void> {
+    let isWaiting = true;
+    void run.clock.pause(replyPatienceMs).then(() => {
+      if (isWaiting) followLeftRequests();
+    });
+    const events = await coordinator.confirm(reviewKey).finally(() => {
+      isWaiting = false;
+    });
+    await handleImageRequestEvents(events, { coordinator });
+  }
 
   const isPending = (id: string) => run.readLedger().some((request) => request.id === id);
 
@@ -112,6 +127,13 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
     });
   }
 
+  /** Requests that have left and that nobody follows, because their operation has broken off or still waits. */
+  function followLeftRequests(): void {
+    for (const request of run.publish()) {
+      if (isToBeFollowed(request) && !recovering.has(request.id)) scheduleRequery(request.id, true);
+    }
+  }
+
   function forget(id: string): void {
     timers.delete(id);
     failuresInRow.delete(id);
@@ -119,7 +141,9 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
   }
 
   return {
+    sendQuoted,
     handleImageRequestEvents,
+    followLeftRequests,
     recoverInBackground,
     isRecovering: (id: string) => recovering.has(id),
 
@@ -127,13 +151,6 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
     recoverNow(ids: readonly string[]): Promise<unknown> {
       for (const id of ids) if (!recovering.has(id)) forget(id);
       return recoverInBackground(ids, true);
-    },
-
-    /** An operation that breaks off leaves requests behind that nobody follows. */
-    followLeftRequests(): void {
-      for (const request of run.publish()) {
-        if (isToBeFollowed(request) && !recovering.has(request.id)) scheduleRequery(request.id, true);
-      }
     },
 
     end: () => timers.clear(),

@@ -7,7 +7,7 @@ import type { WorkflowRun } from './workflow-run.ts';
 export type BuildRequests = () => Promise<PendingImageRequest[]>;
 
 /** Single images of a set that are made anew, each beside the page's other work and any number at a time. */
-export function createIndependentImages(run: WorkflowRun, { handleImageRequestEvents, followLeftRequests }: FollowUp) {
+export function createIndependentImages(run: WorkflowRun, { sendQuoted, followLeftRequests }: FollowUp) {
   const runningKeys = new Set<string>();
   const coveredIds = new Set<string>();
 
@@ -30,9 +30,9 @@ export function createIndependentImages(run: WorkflowRun, { handleImageRequestEv
       id = request.id;
       coveredIds.add(id);
       const coordinator = run.createCoordinator(key);
-      const { reviewKey } = await coordinator.quote(requests, run.options().draftRevisionRef.current);
+      const quoted = await coordinator.quote(requests, run.options().draftRevisionRef.current);
       run.assertCurrent();
-      await handleImageRequestEvents(await coordinator.confirm(reviewKey), { coordinator });
+      await sendQuoted(quoted, coordinator);
     } catch (error) {
       if (run.isCurrent()) {
         run.show({ message: errorMessageOf(error) });

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../base/error-message.ts';
 import { isRecord } from '../../base/read-first.ts';
 import { generationV2ErrorCode } from '../../contracts/generation-v2/error-code.ts';
 
@@ -8,8 +9,7 @@ export function errorStatusOf(error: unknown): number {
 }
 
 export function errorMessageOf(error: unknown): string {
-  const message = isRecord(error) && typeof error.message === 'string' ? error.message : '';
-  return message || '原任务暂不能继续，系统会继续查询';
+  return errorMessage(error, '原任务暂不能继续，系统会继续查询');
 }
 
 export function submitFailureMessage(error: unknown): string {

@@ -222,6 +222,16 @@ test('giving up stops what has not left; what has left is followed and saved', a
   expect(page.saved).toHaveLength(4);
 });
 
+test('a picture whose request is never answered comes all the same', async () => {
+  page.service.answers.submit = () => new Promise(() => {});
+  void page.press();
+  await expect.poll(() => page.service.sent).toHaveLength(1);
+  await page.pass(60_000);
+  await page.pass(3_000);
+  expect(page.view().pending).toEqual([]);
+  expect([page.saved.length, page.service.sent.length]).toEqual([1, 1]);
+});
+
 test('the seller may save the selected pictures again, and into another folder', async () => {
   page.answers.save = () => '目录没有写入权限，请重新选择目录';
   await page.press();

@@ -150,13 +150,8 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       return review;
     }
     run.show({ message: '正在提交生成，最终消耗以服务端回执为准' });
-    await send(quoted);
+    await followUp.sendQuoted(quoted, coordinator());
     return null;
-  }
-
-  async function send({ reviewKey }: ImageWorkflowReview): Promise<void> {
-    const events = await coordinator().confirm(reviewKey);
-    await followUp.handleImageRequestEvents(events, { coordinator: coordinator() });
   }
 
   async function confirmQuote(): Promise<void> {
@@ -164,7 +159,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       const quoted = review;
       if (!quoted) throw new Error('本次准备已失效，请重新点击生成');
       dropReview();
-      await send(quoted);
+      await followUp.sendQuoted(quoted, coordinator());
     });
   }
 
