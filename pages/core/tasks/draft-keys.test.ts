@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { draftHasSentTask, draftSignature, fileSignature, tasksOfDraft } from './draft-keys.ts';
+
+test('a file counts by what tells it apart, never by its contents', () => {
+  const file = new File(['x'], 'a.png', { type: 'image/png', lastModified: 5 });
+  expect(draftSignature(['white', fileSignature(file), fileSignature(undefined)])).toBe(
+    '["white",["a.png",1,5,"image/png"],null]',
+  );
+  expect(draftSignature(fileSignature({ name: 'b.png' }))).toBe('["b.png",null,null,""]');
+});
+
+const draft = (id: string, changes: Partial<StoredGenerationTask> = {}, key = 'k') => ({
+  id,
+  details: { generationDraftKey: key },
+  ...changes,
+});
+
+test.each<[what: string, changes: Partial<StoredGenerationTask>, isSent: boolean]>([
+  ['never sent', { generationSubmissionState: 'unconfirmed' }, false],
+  ['refused because of its price', { generationSubmissionState: 'quote_changed' }, false],
+  ['perhaps sent', { generationSubmissionState: 'unknown' }, true],
+  ['accepted', { taskId: 't' }, true],
+])('a draft whose request was %s is with the service: %s', (_what, changes, isSent) => {
+  const tasks = [draft('1', changes), draft('2', { taskId: 't' }, 'other'), { details: undefined }];
+  expect(draftHasSentTask(tasks, 'k')).toBe(isSent);
+  expect(tasksOfDraft(tasks, 'k')).toEqual([tasks[0]]);
+});

@@ -1,0 +1,26 @@
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { mayHaveLeft } from './image-requests/pending-request.ts';
+
+/**
+ * Ties a request to the contents of the form that it was made from, so that the same contents are never sent while an
+ * earlier request of them may be with the service.
+ */
+export function draftSignature(values: unknown): string {
+  return JSON.stringify(values);
+}
+
+/** A picked file as it goes into a draft's key: never its contents. */
+export function fileSignature(file: Partial<Pick<File, 'name' | 'size' | 'lastModified' | 'type'>> | null | undefined) {
+  return file ? [file.name, file.size ?? null, file.lastModified ?? null, file.type ?? ''] : null;
+}
+
+type DraftTask = Pick<StoredGenerationTask, 'details' | 'taskId' | 'generationSubmissionState'>;
+
+export function tasksOfDraft<Task extends DraftTask>(tasks: readonly Task[], draftKey: string): Task[] {
+  return tasks.filter(({ details }) => details?.generationDraftKey === draftKey);
+}
+
+/** With the service, or perhaps: the draft must not be sent again. */
+export function draftHasSentTask(tasks: readonly DraftTask[], draftKey: string): boolean {
+  return tasksOfDraft(tasks, draftKey).some(mayHaveLeft);
+}
