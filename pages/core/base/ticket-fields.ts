@@ -25,16 +25,26 @@ export function ticketMessagesFromReply(reply: unknown): Fields[] {
   return objectRecordsFromPayload(reply, ['messages', 'replies', 'comments', 'logs']);
 }
 
-export function ticketIdOf(ticket: unknown): string {
-  return recordText(ticket, ['ticket_id', 'ticketId', 'id', 'number'], '未知工单');
+/** '' for a ticket that the service has not numbered: nothing can be asked about it. */
+export function ticketNumberOf(ticket: unknown): string {
+  return recordText(ticket, ['ticket_id', 'ticketId', 'id', 'number']);
 }
 
-const cutNote = '\n\n[诊断内容过长，客户端已自动截断。]';
+export function ticketIdOf(ticket: unknown): string {
+  return ticketNumberOf(ticket) || '未知工单';
+}
 
-/** The service refuses longer texts, so the end goes and a note says so. It counts UTF-16 code units, note included. */
-export function limitTicketContent(content: string, limit: number): string {
-  const text = content.trim();
-  return text.length <= limit ? text : text.slice(0, limit - cutNote.length) + cutNote;
+/** The end goes and the note says so. Lengths are UTF-16 code units, as the service counts them, note included. */
+export function limitTicketText(text: string, maximum: number, note: string): string {
+  const trimmed = text.trim();
+  return trimmed.length <= maximum ? trimmed : trimmed.slice(0, Math.max(0, maximum - note.length)) + note;
+}
+
+/** The longest content that the service takes for a new ticket. */
+export const ticketContentMaxLength = 4_500;
+
+export function limitTicketContent(content: string, maximum = ticketContentMaxLength): string {
+  return limitTicketText(content, maximum, '\n\n[诊断内容过长，客户端已自动截断。]');
 }
 
 export function limitTicketReplyContent(content: string): string {

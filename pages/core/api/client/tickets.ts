@@ -1,11 +1,10 @@
 import type { Fields } from '../../base/read-first.ts';
-import { limitTicketContent } from '../../base/ticket-fields.ts';
+import { limitTicketContent, ticketContentMaxLength } from '../../base/ticket-fields.ts';
 import { withoutKeys } from '../../contracts/walk-request.ts';
 import { isContentTooLongText } from '../error-texts/cloud-failure.ts';
 import { path } from './path.ts';
 import type { Body, Send } from './send.ts';
 
-const ticketContentMaxLength = 4500;
 const ticketContentRetryLength = 2600;
 const retryNote = '\n\n[首次提交诊断内容超长，已用精简内容自动重试。]';
 
