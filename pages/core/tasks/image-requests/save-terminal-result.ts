@@ -2,28 +2,16 @@ import type { StoredGenerationTask } from '../../base/stored-generation-task.ts'
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { isSavableImageList } from '../saving/savable-images.ts';
-import { ecommerceSetSaveLayout, poseGarmentImageBaseNames } from '../saving/save-layouts.ts';
-import { type ResultsToSave, type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
+import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
+import { earlierOutcome, resultFiles, savedResultFields } from './saved-results.ts';
 import { assertTaskStoreMatches } from './task-store-match.ts';
 import { type TerminalOutputs, terminalOutputsOfReply } from './terminal-outputs.ts';
 import type { WorkflowRun } from './workflow-run.ts';
-
-/** The files of a task: their folder, and names by the rules of its page. */
-export function resultFiles(task: StoredGenerationTask, images: ResultImages): ResultsToSave {
-  const imageBaseNames = poseGarmentImageBaseNames(task, images.length);
-  return {
-    images,
-    outputDir: task.outputDir ?? '',
-    baseName: task.id,
-    ...ecommerceSetSaveLayout(task, images.length),
-    ...(imageBaseNames && { imageBaseNames }),
-  };
-}
 
 /**
  * Brings finished requests to their end: the pictures into the seller's folder, the outcome into the list of tasks, and
@@ -66,6 +54,7 @@ export function createResultSaver(run: WorkflowRun) {
       refuseUnless(results.images.length > 0, '服务端已完成但结果仍未就绪，系统将继续查询');
       const shownCount = record(request.regenerateRequest.payload.params)?.display_output_count;
       const expectedCount = typeof shownCount === 'number' ? shownCount : results.images.length;
+      // When all of it lies in the folder already, only the end of the last try had failed.
       const outcome =
         (savesAgain ? undefined : earlierOutcome(request, expectedCount)) ??
         (await savePictures(work, response, results, expectedCount, savesAgain));
@@ -110,21 +99,10 @@ export function createResultSaver(run: WorkflowRun) {
   }
 
   function noteOutcome(work: SavingWork, outcome: SaveOutcome, isPartial: boolean): void {
-    const { task } = work;
-    const { complete, previewImages } = outcome;
-    const savedPaths = outcome.savedPaths.filter(Boolean);
-    const prepared = complete && isSavableImageList(savedPaths) ? savedPaths : task.generationPreparedResultImages;
-    const images = [previewImages, prepared, task.generationOriginalResultImages].find(isSavableImageList);
-    const message = `${isPartial ? '服务端部分图片失败，已保留原始索引；' : ''}${saveOutcomeMessage(outcome, '张图片')}`;
-    work.note({
-      generationPreparedResultImages: prepared,
-      resultImages: images,
-      status: complete ? (isPartial ? '部分完成' : '已完成') : '保存失败',
-      progress: 100,
-      message,
-      details: { ...task.details, 保存目录: task.outputDir, 已保存路径: savedPaths.join('\n') },
-    });
-    showTaskPreview(work.task, images ?? []);
+    const prefix = isPartial ? '服务端部分图片失败，已保留原始索引；' : '';
+    const message = prefix + saveOutcomeMessage(outcome, '张图片');
+    work.note({ ...savedResultFields(work.task, outcome, isPartial), message });
+    showTaskPreview(work.task, work.task.resultImages ?? []);
     run.show({ message });
   }
 
@@ -176,20 +154,3 @@ interface SavingWork {
 }
 
 export type ResultSaver = ReturnType<typeof createResultSaver>;
-
-/** Everything lies in the folder already, and only the end of the last try failed: there is nothing to save again. */
-function earlierOutcome({ details, outputDir, resultImages }: PendingImageRequest, expectedCount: number) {
-  const savedPaths = details?.已保存路径?.split('\n').filter(Boolean) ?? [];
-  if (details?.保存目录 !== outputDir || savedPaths.length !== expectedCount) return undefined;
-  const outcome: SaveOutcome = {
-    savedPaths,
-    failures: [],
-    savedCount: expectedCount,
-    expectedCount,
-    complete: true,
-    failureMessage: '',
-    ...(details.裁切提示 && { processingNotice: details.裁切提示 }),
-    previewImages: resultImages ?? [],
-  };
-  return outcome;
-}

@@ -16,6 +16,15 @@ const comparedFields = [
   'generationResultIndexes',
 ] as const satisfies (keyof StoredGenerationTask)[];
 
+/** Whether the fields have the same content, lists and records included. */
+export function haveSameFields<Record extends object>(
+  one: Record,
+  other: Record,
+  fields: readonly (keyof Record)[],
+): boolean {
+  return fields.every((field) => sameText(one[field], other[field]));
+}
+
 /**
  * A request may leave its ledger only when the seller's list of tasks shows the same outcome. A task that the list has no
  * place for, because of its age or because it is full, needs no match: it would never come to one.
@@ -27,7 +36,7 @@ export function assertTaskStoreMatches(
 ): void {
   const stored = tasks.find(({ id }) => id === request.id);
   const matches = stored
-    ? comparedFields.every((field) => sameText(stored[field], request[field]))
+    ? haveSameFields<StoredGenerationTask>(stored, request, comparedFields)
     : !keptGenerationTasks([request, ...tasks], now).includes(request);
   refuseUnless(matches, '任务结果尚未完整写入历史，原结果已保留并将重试保存');
 }

@@ -8,7 +8,8 @@ import { type BuildRequests, createIndependentImages } from './independent-image
 import { isToBeFollowed, mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
 import type { ImageWorkflowReview } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
-import { createResultSaver, resultFiles } from './save-terminal-result.ts';
+import { createResultSaver } from './save-terminal-result.ts';
+import { resultFiles } from './saved-results.ts';
 import { capabilityBeingRead, closedCapability, workflowCapability } from './workflow-capability.ts';
 import { createWorkflowRun, type WorkflowSetup } from './workflow-run.ts';
 

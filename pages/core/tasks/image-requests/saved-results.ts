@@ -1,0 +1,52 @@
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isSavableImageList } from '../saving/savable-images.ts';
+import { ecommerceSetSaveLayout, poseGarmentImageBaseNames } from '../saving/save-layouts.ts';
+import type { ResultsToSave, SaveOutcome } from '../saving/save-results.ts';
+import type { ResultImages } from '../slicing/result-images.ts';
+
+/** The files of a task: their folder, and names by the rules of its page. */
+export function resultFiles(task: StoredGenerationTask, images: ResultImages, baseName = task.id): ResultsToSave {
+  const imageBaseNames = poseGarmentImageBaseNames(task, images.length);
+  return {
+    images,
+    outputDir: task.outputDir ?? '',
+    baseName,
+    ...ecommerceSetSaveLayout(task, images.length),
+    ...(imageBaseNames && { imageBaseNames }),
+  };
+}
+
+/** What a task's record says once its images were saved, or as many of them as could be. */
+export function savedResultFields(
+  { generationPreparedResultImages, generationOriginalResultImages, outputDir = '', details }: StoredGenerationTask,
+  outcome: SaveOutcome,
+  isPartialSuccess: boolean,
+) {
+  const savedPaths = outcome.savedPaths.filter(Boolean);
+  const prepared = [outcome.complete ? savedPaths : [], generationPreparedResultImages].find(isSavableImageList);
+  const savedStatus = isPartialSuccess ? '部分完成' : '已完成';
+  return {
+    generationPreparedResultImages: prepared,
+    resultImages: [outcome.previewImages, prepared, generationOriginalResultImages].find(isSavableImageList),
+    status: outcome.complete ? savedStatus : '保存失败',
+    progress: 100,
+    details: { ...details, 保存目录: outputDir, 已保存路径: savedPaths.join('\n') },
+  };
+}
+
+/** The other way round: the outcome of a save that has put all images into the folder, if there was one. */
+export function earlierOutcome(task: StoredGenerationTask, expectedCount: number): SaveOutcome | undefined {
+  const { details, outputDir, resultImages = [] } = task;
+  const savedPaths = details?.已保存路径?.split('\n').filter(Boolean) ?? [];
+  if (details?.保存目录 !== outputDir || savedPaths.length !== expectedCount) return undefined;
+  return {
+    savedPaths,
+    failures: [],
+    savedCount: expectedCount,
+    expectedCount,
+    complete: true,
+    failureMessage: '',
+    ...(details?.裁切提示 && { processingNotice: details.裁切提示 }),
+    previewImages: resultImages,
+  };
+}
