@@ -36,6 +36,8 @@ export function createClientSession() {
     // The mark belongs to the account that leaves, so it goes before the next one comes.
     if (currentAccountScope().accountScope) setTemplateLibraryUnlocked(false);
     const scope = beginAccountScope(record);
+    // After a reload of the page nobody leaves, but the mark of the account that comes is still there.
+    if (scope.accountScope) setTemplateLibraryUnlocked(false);
     bindAccountInHost(record, scope);
     state.setState({ ...shown, work: record && createWorkSession(record, scope, endSession) });
   }
