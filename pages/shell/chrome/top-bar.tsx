@@ -1,4 +1,5 @@
 import { RefreshCw } from 'lucide-react';
+import { memo } from 'react';
 import { useStore } from 'zustand';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { clientEditionLabel, clientVersion, previewAccount } from '../../core/base/client-constants.ts';
@@ -17,7 +18,7 @@ const modes: readonly { mode: BusinessMode; label: string }[] = [
 ];
 
 /** Moves the window. A dialog leaves it in reach, but only the window buttons work meanwhile. */
-export function TopBar({ work, onLogout }: { work: WorkSession; onLogout: () => void }) {
+export const TopBar = memo(function TopBar({ work, onLogout }: { work: WorkSession; onLogout: () => void }) {
   const businessMode = useStore(work.navigation, (navigation) => navigation.businessMode);
   const session = useStore(work.session, ({ record }) => record);
   const ticketReply = useStore(work.notices.state, (notices) => notices.ticketReply);
@@ -74,7 +75,7 @@ export function TopBar({ work, onLogout }: { work: WorkSession; onLogout: () => 
       <WindowButtons />
     </header>
   );
-}
+});
 
 function RefreshButton({ balance }: Pick<WorkSession, 'balance'>) {
   const { refreshing, failed } = useStore(balance.state);
