@@ -22,7 +22,7 @@ export function LongWall<Item>({ items, list, min, card }: LongWallProps<Item>) 
     count: rowCount,
     getScrollElement: () => box.current?.parentElement ?? null,
     estimateSize: () => rowHeight,
-    overscan: 2,
+    overscan: 1,
   });
   // On a hidden page nothing is in sight. The room for all rows stays, and with it the place in the list.
   const inSight = rows.getVirtualItems();
