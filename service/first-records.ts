@@ -1,6 +1,6 @@
 import type { Account, Records } from './records.ts';
 
-export const allPermissions = ['image', 'video', 'agent', 'canvas', 'toolbox', 'collector'];
+export const allPermissions = ['*'];
 
 const account = (
   fields: Pick<Account, 'id' | 'username' | 'name' | 'role' | 'billingId'> & Partial<Account>,

@@ -14,6 +14,7 @@ import { generationV2Routes } from './routes/generation-v2.ts';
 import { legacyGenerationRoutes } from './routes/legacy-generation.ts';
 import { mediaRoutes } from './routes/media.ts';
 import { noticeRoutes } from './routes/notices.ts';
+import { rechargeRoutes } from './routes/recharge.ts';
 import { templateRoutes } from './routes/templates.ts';
 import { uploadRoutes } from './routes/uploads.ts';
 import { ServiceState } from './state.ts';
@@ -53,6 +54,7 @@ export async function startService(
   applicationRoutes(app, context, () => version);
   uploadRoutes(app, context);
   noticeRoutes(app, context);
+  rechargeRoutes(app, context);
   templateRoutes(app, context);
   generationV2Routes(app, context);
   legacyGenerationRoutes(app, context);

@@ -4,6 +4,7 @@ import { type Context, Hono } from 'hono';
 import { csrf } from 'hono/csrf';
 import { hundredths } from '../points.ts';
 import type { Service } from '../service.ts';
+import { answerTicket } from '../tickets.ts';
 import { renderPage } from './page.ts';
 import { readyFaults } from './ready-faults.ts';
 
@@ -43,6 +44,7 @@ export async function startControlPage(service: Service, port = 0): Promise<Cont
     account.video = hundredths(field('video')) ?? account.video;
     state.save();
   });
+  action('/answer', (field) => answerTicket(state, field('ticket'), field('content')));
   action('/take-over', (field) => {
     for (const session of state.records.sessions) {
       if (session.accountId === Number(field('account'))) session.replaced = true;

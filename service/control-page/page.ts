@@ -1,7 +1,7 @@
 import { html } from 'hono/html';
 import { progressOf } from '../generation-tasks.ts';
 import { decimalPoints } from '../points.ts';
-import type { Account, Charge } from '../records.ts';
+import type { Account, Charge, Ticket } from '../records.ts';
 import type { Service } from '../service.ts';
 import { readyFaults } from './ready-faults.ts';
 
@@ -16,6 +16,7 @@ const style = `
   td form { display: inline-flex }
   input { font: inherit; width: 90px; padding: 3px 6px }
   button { font: inherit; padding: 4px 10px; cursor: pointer }
+  .text { white-space: pre-wrap }
   .wrong { color: #b00020; font-weight: 600 }
 `;
 
@@ -48,6 +49,10 @@ export function renderPage(service: Service) {
         </tr>
         ${state.records.accounts.map((account) => accountRow(service, account))}
       </table>
+
+      <h2>Tickets</h2>
+      ${state.records.tickets.length === 0 && html`<p>Nobody has asked anything.</p>`}
+      ${state.records.tickets.map((ticket) => ticketForm(service, ticket)).reverse()}
 
       <h2>Charges</h2>
       <table>
@@ -113,6 +118,17 @@ function accountRow({ state }: Service, account: Account) {
       }
     </td>
   </tr>`;
+}
+
+function ticketForm({ state }: Service, { id, accountId, title, messages }: Ticket) {
+  return html`<details>
+    <summary>${id} ${state.account(accountId).username}: ${title}</summary>
+    ${messages.map(({ sender, content }) => html`<p><b>${sender}</b> <span class="text">${content}</span></p>`)}
+    <form method="post" action="/answer">
+      <input name="content" placeholder="Answer" style="width: 400px" />
+      <button name="ticket" value="${id}">Send</button>
+    </form>
+  </details>`;
 }
 
 function chargeRow(service: Service, charge: Charge) {

@@ -1,5 +1,5 @@
 import { createReadStream, existsSync, statSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { Readable } from 'node:stream';
 import { Hono } from 'hono';
@@ -37,6 +37,10 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
     const serial = state.records.tasks.indexOf(task) * 11 + index;
     await writeFile(file, await composePicture(samples, { ...output, serial, photos, format: 'png' }));
   };
+
+  media.get('/payment-qr.png', async (c) =>
+    c.body(await readFile(path.join(samples, 'payment-qr.png')), 200, { 'content-type': 'image/png' }),
+  );
 
   media.get('/:name', async (c) => {
     for (const fault of faults.strike({ path: `media/${c.req.param('name')}`, method: 'GET', text: '' })) {

@@ -70,7 +70,7 @@ export function noticeRoutes(app: Routes, { state }: ServiceContext): void {
       type: text(type) || 'other',
       title: text(title),
       content: text(content),
-      status: 'open',
+      status: '处理中',
       createdAt: now,
       latestReplyAt: null,
       unread: false,
@@ -83,7 +83,8 @@ export function noticeRoutes(app: Routes, { state }: ServiceContext): void {
   });
   app.get('/client/tickets/:id', (c) => {
     const ticket = own(c.get('account').id, c.req.param('id'));
-    return data(c, { ...row(ticket), ...ticket.extra, messages: ticket.messages });
+    const messages = ticket.messages.map((one) => ({ ...one, sender: one.sender === 'support' ? '管理员' : '我' }));
+    return data(c, { ...row(ticket), ...ticket.extra, messages });
   });
   app.post('/client/tickets/:id/messages', async (c) => {
     const ticket = own(c.get('account').id, c.req.param('id'));
