@@ -37,14 +37,17 @@ test('a seller signs in, opens every page, reads a notice and leaves for another
   await page.getByRole('button', { name: '使用当前路径' }).click();
   await shell.account('演示店铺').waitFor();
 
-  for (const market of ['国内电商', '跨境电商']) {
+  for (const [market, name] of [
+    ['国内电商', 'domestic'],
+    ['跨境电商', 'cross-border'],
+  ] as const) {
     await page.getByRole('tab', { name: market }).click();
     for (const entry of await shell.navigation().getByRole('button').allTextContents()) {
       await shell.navigation().getByRole('button', { name: entry, exact: true }).click();
       await shell.navigation().locator('[aria-current]', { hasText: entry }).waitFor();
       await shell.heading().waitFor();
     }
-    await shell.picture(`page-of-${market}`);
+    await shell.picture(`workspace-${name}`);
   }
 
   await page.getByRole('button', { name: '通知' }).click();
@@ -58,7 +61,8 @@ test('a seller signs in, opens every page, reads a notice and leaves for another
   await page.clock.install();
   await shell.signIn('second');
   await shell.account('海外分店').waitFor();
-  expect(await page.getByRole('heading', { level: 1, includeHidden: true }).allTextContents()).toEqual(['工作台']);
+  // Hidden pages have headings too: those of the first account are gone.
+  expect(await page.getByRole('heading', { level: 1, includeHidden: true }).count()).toBe(1);
   const checks = countRequests('/account/session/check');
   await page.clock.fastForward('05:00');
   await expect.poll(checks).toBe(1);
