@@ -1,5 +1,5 @@
 import { ImageOff } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import {
   Badge,
   Button,
@@ -18,6 +18,7 @@ import {
   Thumb,
   Wall,
   WorkPage,
+  WorkSettings,
 } from '../ui/index.ts';
 import s from './gallery.module.css';
 import { picture } from './pictures.ts';
@@ -35,8 +36,8 @@ const done: [file: string, task: string, model: string, points: string][] = [
   ['shoe-amber', '08cc72', 'Ombrix3.0', '0.5'],
 ];
 
-/** A whole work page made of the shared parts alone, at the place it has in the window. */
-export function ImagePage() {
+/** A whole work page made of the shared parts alone, or with the given settings, at the place it has in the window. */
+export function ImagePage({ settings }: { settings?: ReactNode }) {
   const [model, setModel] = useState('Ombrix2.5');
   const [ratio, setRatio] = useState('1:1');
   const [count, setCount] = useState(4);
@@ -114,71 +115,77 @@ export function ImagePage() {
         <WorkPage
           title="图片生成"
           status={<Badge state="run">生成中</Badge>}
-          fields={
-            <>
-              <SectionHead title="参考图" end="3/9" />
-              <Strip>
-                <Thumb src={picture('shoe-white')} label="商品图1" onRemove={nothing} />
-                <Thumb src={picture('thermos-white')} label="商品图2" onRemove={nothing} />
-                <Thumb src={picture('lamp-white')} label="商品图3" onRemove={nothing} />
-                <DropTarget tile title="上传参考图" onFiles={nothing} />
-              </Strip>
-              <SectionHead title="提示词" end="输入 @ 引用图片" />
-              <PromptBox
-                foot={
+          settings={
+            settings ?? (
+              <WorkSettings
+                fields={
                   <>
-                    <span>3/9 参考图</span>
-                    <Button kind="quiet" size="xs">
-                      清空
-                    </Button>
-                    <Button kind="quiet" size="xs">
-                      展开
-                    </Button>
-                    <span>54/5000</span>
+                    <SectionHead title="参考图" end="3/9" />
+                    <Strip>
+                      <Thumb src={picture('shoe-white')} label="商品图1" onRemove={nothing} />
+                      <Thumb src={picture('thermos-white')} label="商品图2" onRemove={nothing} />
+                      <Thumb src={picture('lamp-white')} label="商品图3" onRemove={nothing} />
+                      <DropTarget tile title="上传参考图" onFiles={nothing} />
+                    </Strip>
+                    <SectionHead title="提示词" end="输入 @ 引用图片" />
+                    <PromptBox
+                      foot={
+                        <>
+                          <span>3/9 参考图</span>
+                          <Button kind="quiet" size="xs">
+                            清空
+                          </Button>
+                          <Button kind="quiet" size="xs">
+                            展开
+                          </Button>
+                          <span>54/5000</span>
+                        </>
+                      }
+                    >
+                      <div>
+                        让
+                        <span className="picture-ref">
+                          <img src={picture('shoe-white')} alt="" />
+                          商品图1
+                        </span>
+                        立在薄荷绿的纸背景上，左侧柔光，投影清晰，保留鞋带和缝线细节，画面右上留出标题位置。
+                      </div>
+                    </PromptBox>
+                    <Select
+                      label="模型"
+                      value={model}
+                      onChange={setModel}
+                      options={['Ombrix2.0', 'Ombrix2.5', 'Ombrix3.0']}
+                    />
+                    <FieldGrid>
+                      <Select label="图片比例" value={ratio} onChange={setRatio} options={['1:1', '3:4', '16:9']} />
+                      <Select label="分辨率" value="2K" onChange={nothing} options={['1K', '2K']} />
+                      <Select label="输出格式" value="JPEG" onChange={nothing} options={['JPEG']} disabled />
+                      <Select
+                        label="生成张数"
+                        value={count}
+                        onChange={setCount}
+                        options={[1, 2, 3, 4].map((value) => ({ value, label: `${value} 张` }))}
+                      />
+                    </FieldGrid>
                   </>
                 }
-              >
-                <div>
-                  让
-                  <span className="picture-ref">
-                    <img src={picture('shoe-white')} alt="" />
-                    商品图1
-                  </span>
-                  立在薄荷绿的纸背景上，左侧柔光，投影清晰，保留鞋带和缝线细节，画面右上留出标题位置。
-                </div>
-              </PromptBox>
-              <Select
-                label="模型"
-                value={model}
-                onChange={setModel}
-                options={['Ombrix2.0', 'Ombrix2.5', 'Ombrix3.0']}
+                dock={
+                  <>
+                    <SavePlace path="D:\素材\Pelorin\domestic\图片生成">
+                      <Button size="xs" aria-label="选择图片保存位置">
+                        选择
+                      </Button>
+                      <Button size="xs">保存结果</Button>
+                    </SavePlace>
+                    <Button kind="spend" size="l" wide>
+                      立即生成图片
+                    </Button>
+                    <p className="hint">每成功 1 张 1.00 点，实际扣点以服务端为准</p>
+                  </>
+                }
               />
-              <FieldGrid>
-                <Select label="图片比例" value={ratio} onChange={setRatio} options={['1:1', '3:4', '16:9']} />
-                <Select label="分辨率" value="2K" onChange={nothing} options={['1K', '2K']} />
-                <Select label="输出格式" value="JPEG" onChange={nothing} options={['JPEG']} disabled />
-                <Select
-                  label="生成张数"
-                  value={count}
-                  onChange={setCount}
-                  options={[1, 2, 3, 4].map((value) => ({ value, label: `${value} 张` }))}
-                />
-              </FieldGrid>
-            </>
-          }
-          dock={
-            <>
-              <SavePlace path="D:\素材\Pelorin\domestic\图片生成">
-                <Button size="xs" aria-label="选择图片保存位置">
-                  选择
-                </Button>
-                <Button size="xs">保存结果</Button>
-              </SavePlace>
-              <Button kind="spend" size="l" wide>
-                立即生成图片
-              </Button>
-              <p className="hint">每成功 1 张 1.00 点，实际扣点以服务端为准</p>
-            </>
+            )
           }
         >
           <Wall>{[running, ...cards.slice(0, 2), failed, ...cards.slice(2)]}</Wall>

@@ -6,6 +6,8 @@ import { Modal, type ModalProps } from './modal.tsx';
 
 export type DialogProps = Pick<ModalProps, 'onClose' | 'locked' | 'light' | 'focus'> & {
   title: string;
+  /** Its name for screen readers, when that isn't the title. */
+  label?: string;
   /** One line under the title. */
   note?: ReactNode;
   /** 420, 500 or 560 wide; `full` takes the room there is, for pickers. */
@@ -22,6 +24,7 @@ export type DialogProps = Pick<ModalProps, 'onClose' | 'locked' | 'light' | 'foc
 /** A choice that must be made now, or a short form. Render it to open it. */
 export function Dialog({
   title,
+  label = title,
   note,
   size = 'm',
   actions,
@@ -31,7 +34,7 @@ export function Dialog({
   ...modal
 }: DialogProps) {
   return (
-    <Modal {...modal} label={title} className={s.dialog} data-size={size}>
+    <Modal {...modal} label={label} className={s.dialog} data-size={size}>
       <header className={s.head}>
         <h2>{title}</h2>
         {note && <p>{note}</p>}

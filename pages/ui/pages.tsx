@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { ButtonRow } from './button.tsx';
 import { classes } from './classes.ts';
 import s from './pages.module.css';
@@ -28,22 +28,32 @@ export function PageHead({ title, note, status, actions }: PageHeadProps) {
   );
 }
 
-/** Results on the left; settings on the right over the full height, with a dock for the main button that never scrolls away. */
+type Settings = { fields: ReactNode; dock: ReactNode };
+
+/**
+ * Results on the left; settings on the right over the full height. A form that brings fields and dock itself is given as
+ * `settings`, with a `WorkSettings` inside it.
+ */
 export function WorkPage({
-  fields,
-  dock,
   children,
-  ...head
-}: PageHeadProps & { fields: ReactNode; dock: ReactNode; children: ReactNode }) {
+  ...props
+}: PageHeadProps & (Settings | { settings: ReactNode }) & { children: ReactNode }) {
   return (
     <div className={s.work}>
-      <PageHead {...head} />
+      <PageHead {...props} />
       <div className={s.results}>{children}</div>
-      <aside className={s.settings}>
-        <div className={s.fields}>{fields}</div>
-        <div className={s.dock}>{dock}</div>
-      </aside>
+      {'settings' in props ? props.settings : <WorkSettings fields={props.fields} dock={props.dock} />}
     </div>
+  );
+}
+
+/** Fields that scroll, above a dock for the main button that never does. */
+export function WorkSettings({ fields, dock, ...rest }: Settings & Omit<ComponentProps<'aside'>, 'children'>) {
+  return (
+    <aside {...rest} className={s.settings}>
+      <div className={s.fields}>{fields}</div>
+      <div className={s.dock}>{dock}</div>
+    </aside>
   );
 }
 

@@ -74,10 +74,17 @@ export function SavePlace({
   );
 }
 
+type PromptBoxProps = {
+  /** `s` is low and stays so; `l` fills a dialog. */
+  size?: 's' | 'm' | 'l';
+  foot?: ReactNode;
+  children: ReactNode;
+};
+
 /** The frame of a prompt editor. The editable part comes first; `foot` holds counts and small buttons. */
-export function PromptBox({ children, foot }: { children: ReactNode; foot?: ReactNode }) {
+export function PromptBox({ size, children, foot }: PromptBoxProps) {
   return (
-    <div className={s.prompt}>
+    <div className={s.prompt} data-size={size}>
       {children}
       {foot && <div className={s.foot}>{foot}</div>}
     </div>

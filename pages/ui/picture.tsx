@@ -25,7 +25,8 @@ export function Picture({ src, alt, fill, selected, onOpen, onMenu, className, c
     'data-fill': fill || undefined,
     'data-selected': selected || undefined,
   };
-  const content = children ?? <img src={src} alt={alt} loading="lazy" decoding="async" draggable={false} />;
+  // Without an address yet, only the mat: the browser would draw a broken picture.
+  const content = children ?? (src && <img src={src} alt={alt} loading="lazy" decoding="async" draggable={false} />);
   if (!onOpen) return <span {...look}>{content}</span>;
   const openMenu = (event: MouseEvent) => {
     event.preventDefault();

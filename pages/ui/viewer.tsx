@@ -7,6 +7,7 @@ import s from './viewer.module.css';
 type ViewerProps = {
   /** What it is, for its name and that of its close button. */
   label?: string;
+  closeLabel?: string;
   title: string;
   /** Counted from 1. */
   position?: number;
@@ -20,6 +21,7 @@ type ViewerProps = {
 /** One result as large as the window allows, with nothing else near it. Arrow keys move through several. */
 export function Viewer({
   label = '生成结果预览',
+  closeLabel = `关闭${label}`,
   title,
   position = 1,
   count = 1,
@@ -42,7 +44,7 @@ export function Viewer({
           <b>{title}</b>
           {count > 1 && ` · ${position} / ${count}`}
         </p>
-        <IconButton icon={X} label={`关闭${label}`} onClick={onClose} />
+        <IconButton icon={X} label={closeLabel} onClick={onClose} />
       </header>
       {count > 1 && (
         <IconButton

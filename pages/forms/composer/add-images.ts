@@ -1,0 +1,40 @@
+import type { ComposerImage } from './composer-image.ts';
+
+export interface ImageRules {
+  maxImages: number;
+  acceptedTypes: readonly string[];
+  /** The page names types of its own. */
+  hasOwnTypes: boolean;
+}
+
+/** What can be added of a selection, and what the seller has to know about the rest. Too many are not added in part. */
+export function checkPickedFiles(
+  files: readonly File[],
+  imageCount: number,
+  { maxImages, acceptedTypes, hasOwnTypes }: ImageRules,
+): { accepted: File[]; notice: string } {
+  const accepted = files.filter(({ type }) => acceptedTypes.includes(type.toLowerCase()));
+  const refusal = hasOwnTypes ? '图片格式不受支持。' : '仅支持 JPG、JPEG、PNG、WEBP 图片。';
+  if (accepted.length === 0) return { accepted, notice: refusal };
+  const limit = `最多上传 ${maxImages} 张参考图`;
+  if (imageCount >= maxImages) return { accepted: [], notice: `${limit}。` };
+  if (imageCount + accepted.length > maxImages) {
+    return { accepted: [], notice: `${limit}，本次未添加，请减少图片数量。` };
+  }
+  return { accepted, notice: accepted.length < files.length ? refusal : '' };
+}
+
+/** Each gets an object address, which whoever holds the list has to release. */
+export function imagesOfFiles(files: readonly File[], first: number, roleForIndex: (index: number) => string) {
+  return files.map(
+    (file, index): ComposerImage => ({
+      id: `${Date.now()}-${crypto.randomUUID().replaceAll('-', '')}`,
+      file,
+      url: URL.createObjectURL(file),
+      fileName: file.name,
+      role: roleForIndex(first + index),
+      label: '',
+      insertedToken: '',
+    }),
+  );
+}

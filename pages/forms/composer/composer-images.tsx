@@ -1,0 +1,97 @@
+import { useState } from 'react';
+import { SectionHead, Spinner, Viewer } from '../../ui/index.ts';
+import { useFileAddress } from '../file-preview-image.tsx';
+import { type ComposerImage, moveItemById } from './composer-image.ts';
+import { ComposerThumb } from './composer-thumb.tsx';
+import { ImageSourcePickerDialog } from './image-source-picker-dialog.tsx';
+import { ImageStrip, UploadCard } from './image-strip.tsx';
+import { useImageOrder } from './use-image-order.ts';
+
+/** Large enough for any window, small enough to be decoded at once. */
+const previewSide = 2400;
+
+type ComposerImagesProps = {
+  images: readonly ComposerImage[];
+  /** Such as 3/9. */
+  count: string;
+  isFull: boolean;
+  /** Nothing can be added or removed. */
+  locked: boolean;
+  uploadFirst: boolean;
+  reorderable: boolean;
+  cardTitle: string;
+  uploadLabel: string;
+  uploadNote: string;
+  acceptedTypes: readonly string[];
+  accept: string;
+  onFiles: (files: File[]) => void;
+  onStore: (images: ComposerImage[]) => void;
+  onRemove: (image: ComposerImage) => void;
+  onInsert: ((image: ComposerImage) => void) | undefined;
+};
+
+/** The images that the composer sends. Those that the page shows elsewhere only count here. */
+export function ComposerImages(props: ComposerImagesProps) {
+  const { images, count, locked, onInsert, onRemove } = props;
+  const [shown, setShown] = useState<ComposerImage>();
+  const [openFiles, setOpenFiles] = useState<() => void>();
+  const dragOf = useImageOrder(images, (id, target) => props.onStore(moveItemById(images, id, target)));
+
+  const thumbs = images.map((image) => (
+    <ComposerThumb
+      key={image.id}
+      image={image}
+      drag={props.reorderable && !locked ? dragOf(image) : undefined}
+      onInsert={onInsert && (() => onInsert(image))}
+      onPreview={() => setShown(image)}
+      onRemove={locked ? undefined : () => onRemove(image)}
+    />
+  ));
+  const strip = { isFull: props.isFull, disabled: locked, accept: props.accept, uploadNote: props.uploadNote };
+  return (
+    <>
+      {props.uploadFirst ? (
+        <UploadCard
+          {...strip}
+          title={props.cardTitle}
+          count={count}
+          onFiles={props.onFiles}
+          onChooseSource={(open) => setOpenFiles(() => open)}
+        >
+          {thumbs}
+        </UploadCard>
+      ) : (
+        <>
+          <SectionHead title="参考图" end={count} />
+          <ImageStrip {...strip} uploadLabel={props.uploadLabel} onFiles={props.onFiles}>
+            {thumbs}
+          </ImageStrip>
+        </>
+      )}
+      {shown && (
+        <Viewer
+          label="参考图预览"
+          closeLabel="关闭预览"
+          title={`${shown.label} · ${shown.fileName}`}
+          onClose={() => setShown(undefined)}
+        >
+          <LargePicture image={shown} />
+        </Viewer>
+      )}
+      {openFiles && (
+        <ImageSourcePickerDialog
+          acceptedTypes={new Set(props.acceptedTypes)}
+          onComputer={openFiles}
+          onFile={(file) => props.onFiles([file])}
+          onClose={() => setOpenFiles(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+function LargePicture({ image: { file, url, label } }: { image: ComposerImage }) {
+  const reduced = useFileAddress(file, previewSide);
+  const address = file ? reduced : url;
+  return address ? <img src={address} alt={label} /> : <Spinner />;
+}

@@ -1,0 +1,169 @@
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from 'react';
+import type { ComposerImage } from '../composer-image.ts';
+import { editorSelection, placeCaretAtTextOffset } from './editor-text.ts';
+import s from './prompt-editor.module.css';
+import {
+  insertedReference,
+  type PromptEdit,
+  replacedRange,
+  textOfRange,
+  textToWrite,
+  typedText,
+} from './prompt-edits.ts';
+import { endOfChange, type PromptHistory } from './prompt-history.ts';
+import { useReferenceMenu } from './reference-menu.tsx';
+import { showPrompt } from './show-prompt.ts';
+
+export interface PromptEditorHandle {
+  /** Puts the reference at the caret, else at the end. */
+  insertReference: (image: ComposerImage) => void;
+  /** Goes on where the caret was, else at the end. */
+  focus: () => void;
+}
+
+export interface EditedPrompt {
+  prompt: string;
+  /** Those that can be cited. */
+  images: readonly ComposerImage[];
+  history: PromptHistory;
+  onChange: (prompt: string) => void;
+}
+
+type PromptEditorProps = EditedPrompt & {
+  ref: Ref<PromptEditorHandle>;
+  'aria-label': string;
+  placeholder: string;
+  editable: boolean;
+};
+
+/** Plain text in which references to images are chips. */
+export function PromptEditor(props: PromptEditorProps) {
+  const { ref, placeholder, prompt, images, history, editable, onChange } = props;
+  const box = useRef<HTMLDivElement>(null);
+  const isComposing = useRef(false);
+  const { menu, ...mention } = useReferenceMenu(images, insertReference);
+
+  useLayoutEffect(() => {
+    // An input method would lose what it has half written; its end brings the text up to date.
+    if (box.current && !isComposing.current) showPrompt(box.current, prompt, images);
+  }, [prompt, images]);
+
+  function apply(editor: HTMLElement, { text, caret }: PromptEdit, typedAt?: number) {
+    showPrompt(editor, text, images, caret);
+    if (text !== prompt) {
+      history.keep(prompt, typedAt);
+      onChange(text);
+    }
+    mention.follow(editor);
+  }
+
+  // React's own event of this name doesn't tell what is going to happen.
+  const beforeInput = useEffectEvent((event: InputEvent) => {
+    const editor = box.current;
+    const text = textToWrite(event);
+    const range = editor && (event.getTargetRanges()[0] ?? editorSelection(editor));
+    if (text === undefined || !range) return;
+    event.preventDefault();
+    apply(editor, replacedRange(editor, range, text));
+  });
+  useEffect(() => {
+    const editor = box.current;
+    const listen = (event: InputEvent) => beforeInput(event);
+    editor?.addEventListener('beforeinput', listen);
+    return () => editor?.removeEventListener('beforeinput', listen);
+  }, []);
+
+  function insertReference(image: ComposerImage) {
+    if (!box.current || !editable) return;
+    const edit = insertedReference(box.current, image);
+    box.current.focus();
+    apply(box.current, edit);
+  }
+  function focus() {
+    if (!box.current) return;
+    if (!editorSelection(box.current)) placeCaretAtTextOffset(box.current, prompt.length);
+    box.current.focus();
+  }
+  useImperativeHandle(ref, () => ({ insertReference, focus }));
+
+  function copy(event: ClipboardEvent<HTMLElement>) {
+    const editor = event.currentTarget;
+    const range = editorSelection(editor);
+    if (!range || range.collapsed) return;
+    event.preventDefault();
+    event.clipboardData.setData('text/plain', textOfRange(editor, range));
+    if (event.type === 'cut' && editable) apply(editor, replacedRange(editor, range, ''));
+  }
+
+  function removeChip({ target, currentTarget }: MouseEvent<HTMLElement>) {
+    if (!(target instanceof HTMLButtonElement && target.parentElement) || !editable) return;
+    const range = new Range();
+    range.selectNode(target.parentElement);
+    apply(currentTarget, replacedRange(currentTarget, range, ''));
+  }
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    if (event.nativeEvent.isComposing) return;
+    const isCommand = event.ctrlKey || event.metaKey;
+    const key = isCommand ? event.key.toLowerCase() : '';
+    if (key === 'z' || key === 'y') stepBack(event.currentTarget, key === 'y' || event.shiftKey);
+    else if (!mention.takeKey(event)) return;
+    event.preventDefault();
+    // Escape closes the menu, not the dialog around the editor.
+    event.stopPropagation();
+  }
+
+  function stepBack(editor: HTMLElement, forth: boolean) {
+    const text = forth ? history.redo(prompt) : history.undo(prompt);
+    if (text === undefined) return;
+    showPrompt(editor, text, images, endOfChange(prompt, text));
+    onChange(text);
+  }
+
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useSemanticElements: a text area can't hold chips */}
+      <div
+        ref={box}
+        role="textbox"
+        tabIndex={0}
+        aria-multiline
+        aria-label={props['aria-label']}
+        aria-readonly={!editable}
+        {...mention.aria}
+        className={s.editor}
+        contentEditable={editable ? 'plaintext-only' : false}
+        data-placeholder={placeholder}
+        spellCheck={false}
+        onBlur={mention.close}
+        onPointerDown={mention.close}
+        onKeyDown={onKeyDown}
+        onInput={({ currentTarget, timeStamp }) => {
+          if (!isComposing.current) apply(currentTarget, typedText(currentTarget), timeStamp);
+        }}
+        onCompositionStart={() => {
+          isComposing.current = true;
+        }}
+        onCompositionEnd={({ currentTarget, timeStamp }) => {
+          isComposing.current = false;
+          apply(currentTarget, typedText(currentTarget), timeStamp);
+        }}
+        onCopy={copy}
+        onCut={copy}
+        onDragStart={(event) => event.preventDefault()}
+        onClick={removeChip}
+      />
+      {menu}
+    </>
+  );
+}

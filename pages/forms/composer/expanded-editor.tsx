@@ -1,0 +1,70 @@
+import type { ReactNode } from 'react';
+import { Button, Dialog, PromptBox } from '../../ui/index.ts';
+import type { ComposerImage } from './composer-image.ts';
+import { ComposerPicture } from './composer-picture.tsx';
+import s from './expanded-editor.module.css';
+
+type ExpandedEditorProps = {
+  variant: 'default' | 'canvas';
+  /** Of the composer. */
+  title: string;
+  images: readonly ComposerImage[];
+  disabled: boolean;
+  count: string;
+  /** Extra parameters of the page; the canvas shows them here too. */
+  parameters: ReactNode;
+  onInsert: (image: ComposerImage) => void;
+  onClose: () => void;
+  /** The editor itself. */
+  children: ReactNode;
+};
+
+/** The prompt with room to write. */
+export function ExpandedEditor({ variant, title, count, onClose, children, ...rest }: ExpandedEditorProps) {
+  const box = (
+    <PromptBox size="l" foot={<span>{count}</span>}>
+      {children}
+    </PromptBox>
+  );
+  if (variant === 'default') {
+    return (
+      <Dialog
+        title="展开编辑"
+        label="展开编辑提示词"
+        note="支持换行，输入 @ 可引用参考图片。"
+        closeLabel="关闭展开编辑"
+        size="l"
+        onClose={onClose}
+      >
+        {box}
+      </Dialog>
+    );
+  }
+  return (
+    <Dialog
+      title={`${title || '生成'} · 指令编辑`}
+      closeLabel={null}
+      size="l"
+      light
+      onClose={onClose}
+      actions={<Button onClick={onClose}>收起</Button>}
+    >
+      <div className={s.rail}>
+        {rest.images.map((image) => (
+          <button
+            key={image.id}
+            type="button"
+            aria-label={`引用${image.label}`}
+            disabled={rest.disabled}
+            onClick={() => rest.onInsert(image)}
+          >
+            <ComposerPicture image={image} />
+            <span className="cut">{image.label}</span>
+          </button>
+        ))}
+      </div>
+      {rest.parameters}
+      {box}
+    </Dialog>
+  );
+}

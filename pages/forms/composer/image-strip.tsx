@@ -1,0 +1,82 @@
+import { Upload } from 'lucide-react';
+import { type ReactNode, useRef } from 'react';
+import { Button, DropTarget, SectionHead, Strip } from '../../ui/index.ts';
+import s from './image-strip.module.css';
+
+type ImageStripProps = {
+  /** Thumbs; none while there are no images. */
+  children: ReactNode[];
+  isFull: boolean;
+  disabled: boolean;
+  /** What the file dialog offers. */
+  accept: string;
+  uploadLabel: string;
+  uploadNote: string;
+  onFiles: (files: File[]) => void;
+};
+
+/** The images in a row, with the way to add some at its end. */
+export function ImageStrip({ children, isFull, disabled, uploadLabel, uploadNote, ...rest }: ImageStripProps) {
+  return (
+    <Strip>
+      {children}
+      <DropTarget
+        tile
+        className={s.tile}
+        title={isFull ? '已达上限' : uploadLabel}
+        accept={rest.accept}
+        disabled={isFull || disabled}
+        onFiles={rest.onFiles}
+      />
+      {children.length === 0 && (
+        <p className={s.empty}>
+          {uploadLabel}
+          <small>{uploadNote}</small>
+        </p>
+      )}
+    </Strip>
+  );
+}
+
+type UploadCardProps = Omit<ImageStripProps, 'uploadLabel'> & {
+  title: string;
+  count: string;
+  /** Asks where the next image comes from. It gets the way to the files of the computer. */
+  onChooseSource: (openFiles: () => void) => void;
+};
+
+/** The images on a card of their own, from the computer or from elsewhere. */
+export function UploadCard({ children, isFull, disabled, title, count, uploadNote, ...rest }: UploadCardProps) {
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a picture can be pasted into it
+    // biome-ignore lint/a11y/useSemanticElements: a field set can't take the focus
+    <div role="group" tabIndex={0} aria-label={title} className={s.card}>
+      <SectionHead title={title} end={count} />
+      <Strip>
+        {children}
+        <Button
+          icon={Upload}
+          aria-label="选择图片来源"
+          disabled={isFull || disabled}
+          onClick={() => rest.onChooseSource(() => chooser.current?.click())}
+        >
+          上传
+        </Button>
+        {children.length === 0 && <p className={s.empty}>/ 或拖拽至此 / 粘贴</p>}
+      </Strip>
+      <p className="hint">{uploadNote}</p>
+      <input
+        ref={chooser}
+        type="file"
+        hidden
+        multiple
+        accept={rest.accept}
+        onChange={({ currentTarget: input }) => {
+          rest.onFiles([...(input.files ?? [])]);
+          input.value = ''; // the same file may come again
+        }}
+      />
+    </div>
+  );
+}
