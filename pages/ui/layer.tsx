@@ -10,7 +10,7 @@ export function Layer({ active = true, children }: { active?: boolean; children:
   const [element, setElement] = useState<HTMLElement | null>(null);
   const outer = useGround();
   return (
-    <div ref={setElement} hidden={!active} style={{ display: 'contents' }}>
+    <div ref={setElement} data-layer hidden={!active} style={{ display: 'contents' }}>
       <GroundContext value={{ element, active: active && outer.active }}>
         <ConfirmHost>{children}</ConfirmHost>
       </GroundContext>

@@ -11,6 +11,7 @@ export const accountKeys = {
   templatesSyncedAt: 'plrn.saved.templates.last_sync_at.v1',
   templatePendingDeletes: 'plrn.saved.templates.pending_deletes.v1',
   templateLock: 'plrn.template.lock.v1',
+  lastTemplateSelection: 'plrn.template.last.selection',
   batchCompletionsAcked: 'plrn.batch.completion.acked.v1',
 };
 

@@ -1,0 +1,44 @@
+import { baseImageModelOptions, type Option, productImageModelOptions } from '../../core/base/option-lists.ts';
+import { type ImageModelId, normalizeImageModel, ratiosByModel } from '../../core/contracts/image-models/catalogue.ts';
+
+/** Models and ratios of the pages that use the older generation route. */
+
+export const ombrix21RatioOptions = ratiosByModel.image_nanoBanana2_1.filter((ratio) => ratio !== 'auto');
+export const ombrix25RatioOptions = ratiosByModel.image_ombrix2_5;
+const productRatioOptions: readonly string[] = ['1:1', '3:4', '9:16'];
+
+/** The brand models, which the product page submits as they were chosen, have ratios of their own. */
+const brandRatios: Partial<Record<string, readonly string[]>> = {
+  image_ombrix2_5: ombrix25RatioOptions,
+  image_nanoBanana2_1: ombrix21RatioOptions,
+};
+
+export const productRatioOptionsForModel = (model: string) => brandRatios[model] ?? productRatioOptions;
+
+export function productRatioForModel(model: string, ratio: string): string {
+  return productRatioOptionsForModel(model).includes(ratio) ? ratio : '1:1';
+}
+
+export function defaultImageModelForPage(page: string): ImageModelId {
+  return page === 'product' ? 'image_nanoBanana2' : 'image_gpt';
+}
+
+export function imageModelOptionsForPage(page: string): readonly Option[] {
+  return page === 'product' ? productImageModelOptions : baseImageModelOptions;
+}
+
+export function selectableImageModelFromDraft(model: unknown): ImageModelId {
+  return normalizeImageModel(model) || 'image_gpt';
+}
+
+/** The fast variant exists only on the pages. */
+export function apiImageModel(model: string): string {
+  return model === 'image_gpt_fast' ? 'image_gpt' : model;
+}
+
+/** The model that a page submits. */
+export function generationModelForPage(page: string, imageModel: string, videoModel: string): string {
+  if (page === 'video') return videoModel;
+  if (page === 'product') return imageModel in brandRatios ? imageModel : 'image_nanoBanana2';
+  return apiImageModel(imageModel);
+}
