@@ -74,3 +74,96 @@ test('an input method writes between references without losing a character', asy
   await expectPrompt('让 [参考图:商品图1]放在 [参考图:商品图2]上\n好');
   await expect.element(editor).toHaveTextContent(/商品图1.*放在.*商品图2.*上.*好/s);
 });
+
+test('the cross of a chip takes away that chip, not one like it', async () => {
+  show({ start: '一[参考图:鞋]二[鞋]三[鞋]', externalImageRefs: [{ id: 'a', label: '鞋' }] });
+  const third = editor.getByTitle('移除引用').nth(2);
+  await third.click();
+  await expectPrompt('一[参考图:鞋]二[鞋]三');
+  await userEvent.keyboard('[[鞋]');
+  await editor.getByTitle('移除引用').nth(1).click();
+  await expectPrompt('一[参考图:鞋]二三[鞋]');
+});
+
+test('pasted text is plain, and references survive cut and paste', async () => {
+  const source = document.body.appendChild(document.createElement('div'));
+  source.style.userSelect = 'text';
+  source.innerHTML = '<b>粗体</b><br>第二行';
+  getSelection()?.selectAllChildren(source);
+  await userEvent.copy();
+  source.remove();
+
+  show({ start: '头尾', externalImageRefs: [{ id: 'a', label: '鞋' }] });
+  await write('{ArrowLeft}');
+  await userEvent.paste();
+  await expectPrompt('头粗体\n第二行尾');
+  expect(editor.element().querySelector('b, div, br')).toBeNull();
+
+  await userEvent.keyboard('@{Enter}{Control>}a{/Control}');
+  await userEvent.cut();
+  await expectPrompt('');
+  await userEvent.paste();
+  await expectPrompt('头粗体\n第二行 [参考图:鞋] 尾');
+  await expect.element(editor.getByTitle('移除引用')).toBeInTheDocument();
+});
+
+test('names in the prompt follow pictures that change places or go, and so does undo', async () => {
+  show();
+  await add('鞋.png', '杯.png', '灯.png');
+  await write('@{Enter}配@{ArrowDown}{Enter}');
+  await expectPrompt('[参考图:商品图1]配 [参考图:商品图2]');
+
+  await page
+    .getByRole('button', { name: '商品图1', exact: true })
+    .dropTo(page.getByRole('button', { name: '商品图3', exact: true }));
+  await expectPrompt('[参考图:商品图3]配 [参考图:商品图1]');
+  page.getByRole('button', { name: '商品图1', exact: true }).element().focus();
+  await userEvent.keyboard('{Control>}{ArrowRight}{/Control}');
+  await expectPrompt('[参考图:商品图3]配 [参考图:商品图2]');
+
+  await page.getByRole('button', { name: '删除商品图2' }).click({ force: true });
+  await page.getByRole('button', { name: '取消' }).click();
+  await expectPrompt('[参考图:商品图3]配 [参考图:商品图2]');
+  await page.getByRole('button', { name: '删除商品图2' }).click({ force: true });
+  await page.getByRole('button', { name: '删除', exact: true }).click();
+  await expectPrompt('[参考图:商品图2]配 ');
+
+  await write('{Control>}z{/Control}');
+  await expectPrompt('[参考图:商品图2]配@');
+});
+
+test('a composer that keeps its pictures sends them, and releases them when it goes', async () => {
+  const report = vi.fn();
+  show({ maxImages: 2, imageRoleForIndex: (index) => (index === 0 ? 'reference' : undefined), onImagesChange: report });
+  const button = page.getByRole('button', { name: '立即生成' });
+  await expect.element(button).toBeDisabled();
+  await add('爆款.png', '自有.png');
+  await expect.element(page.getByRole('button', { name: '商品图1', exact: true })).toBeVisible();
+  await expect.element(page.getByLabelText('已达上限')).toBeDisabled();
+  await write('白底');
+  await button.click();
+
+  const [submission, images] = submit.mock.lastCall ?? [];
+  expect(submission).toMatchObject({ prompt: '白底', image_refs: [{ label: '参考图1' }, { fileName: '自有.png' }] });
+  expect(submission.image_refs[0]).not.toHaveProperty('file');
+  expect(images).toBe(report.mock.lastCall?.[0]);
+  expect(images[0].file.name).toBe('爆款.png');
+
+  expect((await fetch(images[0].url)).ok).toBe(true);
+  root.render(null);
+  await expect
+    .poll(() =>
+      fetch(images[0].url).then(
+        () => 'kept',
+        () => 'released',
+      ),
+    )
+    .toBe('released');
+});
+
+test('a prepared request can go on without any content', async () => {
+  const goOn = vi.fn();
+  show({ onContinuePreparedRequest: goOn, submitLabel: '继续生成' });
+  await page.getByRole('button', { name: '继续生成' }).click();
+  expect(goOn).toHaveBeenCalledOnce();
+});

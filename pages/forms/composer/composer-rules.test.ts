@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { type ComposerImage, externalComposerImages, labelReferenceImages, moveItemById } from './composer-image.ts';
+import { checkPickedFiles } from './add-images.ts';
+import {
+  type ComposerImage,
+  composerImageTypes,
+  externalComposerImages,
+  labelReferenceImages,
+  moveItemById,
+} from './composer-image.ts';
+import { pointsPhrase } from './points-phrase.ts';
 import { insertTokenAt, normalizePromptText } from './prompt-text.ts';
 import { promptTokenSegments, rewriteImageReferenceTokens } from './reference-tokens.ts';
 
@@ -79,4 +87,25 @@ test('images of the page get what they lack', () => {
     { id: 'external-鞋.png-2', label: '鞋.png', insertedToken: '[参考图:鞋.png]', url: 'x' },
     { id: 'external-参考图3-3', label: '参考图3' },
   ]);
+});
+
+test.each([
+  ['one more fits', ['a.png'], 8, 1, ''],
+  ['two are too many, so none is added', ['a.png', 'b.png'], 8, 0, '最多上传 9 张参考图，本次未添加，请减少图片数量。'],
+  ['nothing fits', ['a.png'], 9, 0, '最多上传 9 张参考图。'],
+  ['a GIF is left out', ['a.png', 'b.gif'], 0, 1, '仅支持 JPG、JPEG、PNG、WEBP 图片。'],
+])('picked files: %s', (_what, names, imageCount, added, notice) => {
+  const files = names.map((name) => new File([], name, { type: `image/${name.slice(2).toUpperCase()}` }));
+  const rules = { maxImages: 9, acceptedTypes: composerImageTypes, hasOwnTypes: false };
+  const checked = checkPickedFiles(files, imageCount, rules);
+  expect([checked.accepted.length, checked.notice]).toEqual([added, notice]);
+});
+
+test.each([
+  ['单张 0.50 点，预计 2.00 点', '0.50 点'],
+  ['预计 1.50 点/张，最终以服务端为准', '1.50 点/张，最终以服务端为准'],
+  ['预计扣点以服务端为准', '预计扣点以服务端为准'],
+  ['等待估算', ''],
+])('beside the button %j reads %j', (label, phrase) => {
+  expect(pointsPhrase(label)).toBe(phrase);
 });

@@ -1,0 +1,64 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { ImageSourcePickerDialog } from './image-source-picker-dialog.tsx';
+
+let root: Root;
+let box: HTMLElement;
+const onFile = vi.fn();
+const onClose = vi.fn(() => root.render(null));
+let answer: (mimeType: string) => void;
+
+function open(names: string[]) {
+  const items = names.map((name) => ({ id: name, name, kind: name.endsWith('.mp4') ? 'video' : 'image' }));
+  const readLocalAssetFile = (id: string) =>
+    new Promise((resolve) => {
+      answer = (mimeType) => resolve({ ok: true, id, name: id, mimeType, bytes: Uint8Array.of(1) });
+    });
+  vi.stubGlobal('pelorin', { listLocalAssets: async () => ({ ok: true, items, root: '' }), readLocalAssetFile });
+  const accepted = new Set(['image/png']);
+  root.render(
+    <ImageSourcePickerDialog acceptedTypes={accepted} onComputer={vi.fn()} onFile={onFile} onClose={onClose} />,
+  );
+  return page.getByRole('button', { name: '从本地资产库选择' }).click();
+}
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  box = document.body.appendChild(document.createElement('div'));
+  root = createRoot(box);
+});
+afterEach(() => {
+  root.unmount();
+  box.remove();
+  vi.unstubAllGlobals();
+});
+
+test('an image of the library comes as a file, when its type fits', async () => {
+  await open(['鞋.png', '动图.gif', '片.mp4']);
+  await expect.element(page.getByText('2 张图片')).toBeVisible();
+  await page.getByRole('button', { name: '选择 动图.gif' }).click();
+  await expect.element(page.getByRole('button', { name: '选择 鞋.png' })).toBeDisabled();
+  answer('image/gif');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('该图片格式不受支持');
+
+  await page.getByRole('button', { name: '选择 鞋.png' }).click();
+  answer('image/png');
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+  expect(onFile.mock.lastCall?.[0]).toMatchObject({ name: '鞋.png', type: 'image/png' });
+});
+
+test('what arrives after closing is dropped', async () => {
+  await open(['鞋.png']);
+  await page.getByRole('button', { name: '选择 鞋.png' }).click();
+  await userEvent.keyboard('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
+  answer('image/png');
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(onFile).not.toHaveBeenCalled();
+});
+
+test('a library without images says so', async () => {
+  await open(['片.mp4']);
+  await expect.element(page.getByText('资产库里还没有图片')).toBeVisible();
+});
