@@ -5,18 +5,16 @@ import { type ImageModelId, normalizeImageModel, ratiosByModel } from '../../cor
 
 export const ombrix21RatioOptions = ratiosByModel.image_nanoBanana2_1.filter((ratio) => ratio !== 'auto');
 export const ombrix25RatioOptions = ratiosByModel.image_ombrix2_5;
-const productRatioOptions: readonly string[] = ['1:1', '3:4', '9:16'];
+export const productRatioOptions: readonly string[] = ['1:1', '3:4', '9:16'];
 
-/** The brand models, which the product page submits as they were chosen, have ratios of their own. */
-const brandRatios: Partial<Record<string, readonly string[]>> = {
+/** The brand models have ratios of their own, and the product page submits them as they were chosen. */
+export const brandRatioOptions: Partial<Record<string, readonly string[]>> = {
   image_ombrix2_5: ombrix25RatioOptions,
   image_nanoBanana2_1: ombrix21RatioOptions,
 };
 
-export const productRatioOptionsForModel = (model: string) => brandRatios[model] ?? productRatioOptions;
-
 export function productRatioForModel(model: string, ratio: string): string {
-  return productRatioOptionsForModel(model).includes(ratio) ? ratio : '1:1';
+  return (brandRatioOptions[model] ?? productRatioOptions).includes(ratio) ? ratio : '1:1';
 }
 
 export function defaultImageModelForPage(page: string): ImageModelId {
@@ -39,6 +37,6 @@ export function apiImageModel(model: string): string {
 /** The model that a page submits. */
 export function generationModelForPage(page: string, imageModel: string, videoModel: string): string {
   if (page === 'video') return videoModel;
-  if (page === 'product') return imageModel in brandRatios ? imageModel : 'image_nanoBanana2';
+  if (page === 'product') return imageModel in brandRatioOptions ? imageModel : 'image_nanoBanana2';
   return apiImageModel(imageModel);
 }

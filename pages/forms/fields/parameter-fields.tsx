@@ -1,0 +1,137 @@
+import { type SubmitEvent, useState } from 'react';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { type FormParams, type FormValues, formValues, paramValue } from '../../core/base/form-values.ts';
+import { defaultVideoDuration, isSelectableVideoModel } from '../../core/base/video-options.ts';
+import { estimatedPointsForPage, submitCostLabelForPage, submitLabelWithCost } from '../../core/tasks/cost-labels.ts';
+import type { TaskRuntime } from '../../core/tasks/run-steps.ts';
+import { estimatedOutputSizeForPage } from '../../core/tasks/slicing/output-sizes.ts';
+import { Select, TextArea, TextField } from '../../ui/index.ts';
+import { type FormDraft, loadFormDraft, saveFormDraft, saveFormDraftFromElement } from '../form-drafts.ts';
+import { legacyQuoteRequestForForm } from '../prompts/legacy-quote-request.ts';
+import { mergeTemplateDraftValues } from '../prompts/locked-values.ts';
+import { apiImageModel } from '../prompts/model-choices.ts';
+import { SubmitActionButton } from '../submit-action-button.tsx';
+import { useFeaturePermissions } from '../use-feature-permissions.ts';
+import { useServerQuoteEstimate } from '../use-server-quote-estimate.ts';
+import { FixedSetting } from './fixed-setting.tsx';
+import { ImageResolutionSelect } from './image-resolution-select.tsx';
+import { OutputDirectoryField } from './output-directory-field.tsx';
+import s from './parameter-fields.module.css';
+import { type ParameterField, parameterFields } from './parameter-table.ts';
+
+type ParameterFieldsProps = {
+  apiClient: Pick<ApiClient, 'fetchFeaturePermissions' | 'quoteGeneration'>;
+  loggedIn: boolean;
+  page: string;
+  businessMode: BusinessMode;
+  imageModel: string;
+  videoModel: string;
+  runtime: TaskRuntime;
+  outputDir: string;
+  onOutputDirChange: (folder: string, remember: boolean) => void;
+  onSubmit: (values: FormValues) => void;
+};
+
+/** The form of the product and detail workspace. */
+export function ParameterFields(props: ParameterFieldsProps) {
+  const { page, businessMode, imageModel, videoModel } = props;
+  return <ParameterForm key={`${page} ${businessMode} ${imageModel} ${videoModel}`} {...props} />;
+}
+
+function ParameterForm(props: ParameterFieldsProps) {
+  const { page, businessMode, imageModel, videoModel, runtime, outputDir, onOutputDirChange, onSubmit } = props;
+  const fields = parameterFields(page, businessMode, imageModel, videoModel);
+  const [values, setValues] = useState(() => startValues(fields, loadFormDraft(page, businessMode)));
+  const ratio = paramValue(values, '输出比例', page === 'detail' ? '3:4' : '1:1');
+  const cost = useCost(props, values, ratio);
+
+  function submit(event: SubmitEvent<HTMLFormElement>) {
+    event.preventDefault();
+    const submission = mergeTemplateDraftValues(page, businessMode, formValues(event.currentTarget));
+    saveFormDraft(page, businessMode, submission.params, submission.locked);
+    onSubmit(submission);
+  }
+
+  return (
+    <form
+      className={s.fields}
+      onChange={(event) => saveFormDraftFromElement(page, businessMode, event.currentTarget)}
+      onSubmit={submit}
+    >
+      {fields.map((field) => (
+        <Parameter
+          key={field.name}
+          field={field}
+          imageModel={imageModel}
+          value={values[field.name] ?? ''}
+          onChange={(value) => setValues((known) => ({ ...known, [field.name]: value }))}
+        />
+      ))}
+      {page === 'video' && !isSelectableVideoModel(videoModel) && (
+        <FixedSetting label="画面比例" value="按照上传图片比例匹配" note="当前视频模型会跟随上传参考图比例。" />
+      )}
+      {(page === 'product' || page === 'detail') && (
+        <FixedSetting
+          label="分辨率"
+          value={estimatedOutputSizeForPage(page, ratio, imageModel)}
+          note="按最终单张预览估算，实际以服务端和本地处理结果为准。"
+        />
+      )}
+      <OutputDirectoryField
+        page={page}
+        businessMode={businessMode}
+        value={outputDir}
+        onValueChange={onOutputDirChange}
+      />
+      <SubmitActionButton label={submitLabelWithCost('开始生成', cost)} runtime={runtime} />
+    </form>
+  );
+}
+
+/** A draft may hold a choice that another model offered. */
+function startValues(fields: readonly ParameterField[], { params, locked }: FormDraft): FormParams {
+  const startValue = ({ name, value, options }: ParameterField) => {
+    const kept = name in params ? (locked[name] ?? params[name]) : undefined;
+    const offered = options?.map((option) => (typeof option === 'object' ? option.value : option));
+    return kept === undefined || offered?.includes(kept) === false ? value : kept;
+  };
+  return Object.fromEntries(fields.map((field) => [field.name, startValue(field)]));
+}
+
+/** The service's price where it names one, else the page's own estimate. */
+function useCost(props: ParameterFieldsProps, values: FormParams, ratio: string): string {
+  const { apiClient, loggedIn, page, businessMode, imageModel, videoModel } = props;
+  const isVideo = page === 'video';
+  const sentModel = apiImageModel(imageModel);
+  const resolution = paramValue(values, '分辨率', '4K');
+  const duration = paramValue(values, '视频时长', isVideo ? defaultVideoDuration(videoModel) : '6');
+  const permissions = useFeaturePermissions(apiClient, loggedIn);
+  const quote = useServerQuoteEstimate(
+    apiClient,
+    permissions,
+    isVideo ? 'video' : 'image',
+    isVideo ? videoModel : sentModel,
+    [legacyQuoteRequestForForm(page, businessMode, sentModel, videoModel, duration, resolution, ratio)],
+  );
+  if (quote.enabled) return quote.label;
+  const points = estimatedPointsForPage(page, videoModel, duration, resolution, imageModel);
+  return submitCostLabelForPage(page, points, imageModel);
+}
+
+type ParameterProps = {
+  field: ParameterField;
+  imageModel: string;
+  value: string;
+  onChange: (value: string) => void;
+};
+
+function Parameter({ field, imageModel, value, onChange }: ParameterProps) {
+  const { name, label, placeholder, options, isResolution } = field;
+  if (isResolution) {
+    return <ImageResolutionSelect name={name} imageModel={imageModel} defaultValue={value} onChange={onChange} />;
+  }
+  if (options) return <Select {...{ name, label, options, value, onChange }} />;
+  const TextEntry = /卖点|提示词|动作描述/.test(label) ? TextArea : TextField;
+  return <TextEntry {...{ name, label, placeholder, value, onChange }} />;
+}
