@@ -86,6 +86,9 @@ export function Options<V extends string | number>(
 }
 
 export type CheckProps = {
+  /** With a value, for forms that are read by name. */
+  name?: string;
+  value?: string;
   checked: boolean;
   onChange: (checked: boolean) => void;
   children?: ReactNode;
