@@ -1,14 +1,28 @@
 import { useEffect, useState } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 
-/** The stored tasks of a page, the newest first, as they are now. */
+const byNumber = new Intl.Collator(undefined, { numeric: true });
+
+/**
+ * The newest first, members of a set in their order. The store itself is ordered by the last change: cards would trade
+ * their places with every reply of the service.
+ */
+function inOrderOfCreation(tasks: readonly StoredGenerationTask[]): StoredGenerationTask[] {
+  const createdAt = (task: StoredGenerationTask) => task.createdAt || task.updatedAt || '';
+  return tasks.toSorted(
+    (one, other) => byNumber.compare(createdAt(other), createdAt(one)) || byNumber.compare(one.id, other.id),
+  );
+}
+
+/** The stored tasks of a page as they are now. */
 export function useStoredTasks(page: string, businessMode: BusinessMode) {
-  const [tasks, setTasks] = useState(() => pageTasks(page, businessMode));
+  const [tasks, setTasks] = useState(() => inOrderOfCreation(pageTasks(page, businessMode)));
 
   useEffect(() => {
-    const read = () => setTasks(pageTasks(page, businessMode));
+    const read = () => setTasks(inOrderOfCreation(pageTasks(page, businessMode)));
     read();
     window.addEventListener(taskStoreChangeEvent, read);
     // Another window has written the store.

@@ -4,8 +4,12 @@ import type { Fields } from '../../base/read-first.ts';
 import { isWebAddress } from '../../base/result-addresses.ts';
 import { buildGenerationV2Body, type GenerationV2Body } from '../generation-v2/request/canonical-body.ts';
 import { isWholeNumber } from '../generation-v2/request/fields.ts';
-import { ombrix21ImageModelOption, ombrix25ImageModelOption, ratiosByModel } from '../image-models/catalogue.ts';
-import { resolutionTiers } from '../image-models/pixel-sizes.ts';
+import {
+  type ImageModelOption,
+  ombrix21ImageModelOption,
+  ombrix25ImageModelOption,
+  ombrix31ImageModelOption,
+} from '../image-models/catalogue.ts';
 import { validateImageModelSelection } from '../image-models/selection.ts';
 import { refuseUnless } from '../refuse-unless.ts';
 import { gptSizeForTierAndRatio } from './pixel-sizes.ts';
@@ -41,12 +45,6 @@ export interface MultiImageRequestInput {
   clientRequestId: string;
 }
 
-export const ombrix21ModelId = ombrix21ImageModelOption.id;
-export const ombrix25ModelId = ombrix25ImageModelOption.id;
-export const ombrix25ModelOption = ombrix25ImageModelOption;
-export const ombrix25ResolutionOptions = resolutionTiers.map((tier) => ({ value: tier, label: tier }));
-export const ombrix25RatioChoices = ratiosByModel[ombrix25ModelId];
-
 /** A whole number from 1 to 10, whatever is given. */
 export function clampImageCount(count: unknown): number {
   return Math.min(Math.max(Math.round(Number(count) || 1), 1), 10);
@@ -54,18 +52,6 @@ export function clampImageCount(count: unknown): number {
 
 export function multiImageReferenceUrls({ urls, imageRefs = [] }: MultiImageRequestInput): string[] {
   return [...new Set([...urls, ...imageRefs.map(({ url }) => url)].filter(isWebAddress))];
-}
-
-export type Ombrix25Selection =
-  | { ok: true; model: typeof ombrix25ModelId; ratio: string; resolution: string }
-  | { ok: false; error: string };
-
-export function validateOmbrix25Selection(ratio: string, tier: string): Ombrix25Selection {
-  if (!ombrix25ResolutionOptions.some(({ value }) => value === tier)) {
-    return { ok: false, error: '当前模型不支持所选分辨率，请重新选择' };
-  }
-  if (!ombrix25RatioChoices.includes(ratio)) return { ok: false, error: '当前分辨率不支持所选图片比例，请重新选择' };
-  return { ok: true, model: ombrix25ModelId, ratio, resolution: tier };
 }
 
 function inputModeParams({ urls, imageRefs = [] }: MultiImageRequestInput): Fields {
@@ -193,41 +179,36 @@ export function multiImageGpt25QuoteRequest(input: MultiImageRequestInput): Gene
   return buildGenerationV2Body(body, 'quote');
 }
 
-/** The body of the 2.1, 2.5 and 3.1 models: these nine fields and nothing else. */
-function brandBody(model: string, input: MultiImageRequestInput): Fields {
+/** The 2.1, 2.5 and 3.1 models take these nine fields and nothing else. */
+function brandRequest({ id, label }: ImageModelOption, input: MultiImageRequestInput): Fields {
+  const { outputCount, urls } = input;
+  const selection = validateImageModelSelection(id, { ratio: input.aspectRatio, resolution: input.sizeTier });
+  if (!selection.ok) throw new Error(selection.error);
+  const prompt = (input.prompt ?? '').trim();
+  refuseUnless(prompt !== '', `${label} 需要填写提示词`);
+  refuseUnless(isWholeNumber(outputCount, 1, 10), `${label} 每次只支持生成 1–10 张图片`);
+  refuseUnless(
+    urls.every((url) => /^https:\/\/[^/?#]/i.test(url)),
+    `${label} 参考图需要 HTTPS 链接`,
+  );
   return {
-    model,
+    model: id,
     business_mode: input.businessMode,
     workspace: 'multi_image',
-    output_count: input.outputCount,
+    output_count: outputCount,
     client_request_id: input.clientRequestId,
-    prompt: (input.prompt ?? '').trim(),
-    urls: input.urls,
-    size: input.sizeTier,
-    aspectRatio: input.aspectRatio,
+    prompt,
+    urls,
+    size: selection.resolution,
+    aspectRatio: selection.ratio,
   };
 }
 
-function checkedBrandBody(model: string, label: string, input: MultiImageRequestInput): Fields {
-  refuseUnless((input.prompt ?? '').trim() !== '', `${label} 需要填写提示词`);
-  refuseUnless(isWholeNumber(input.outputCount, 1, 10), `${label} 每次只支持生成 1–10 张图片`);
-  const areSecure = input.urls.every((url) => /^https:\/\/[^/?#]/i.test(url));
-  refuseUnless(areSecure, `${label} 参考图需要 HTTPS 链接`);
-  return brandBody(model, input);
-}
+export const ombrix21MultiImageRequest = (input: MultiImageRequestInput) =>
+  brandRequest(ombrix21ImageModelOption, input);
 
-export function multiImageOmbrix25Request(input: MultiImageRequestInput): Fields {
-  const selection = validateOmbrix25Selection(input.aspectRatio, input.sizeTier);
-  if (!selection.ok) throw new Error(selection.error);
-  return checkedBrandBody(ombrix25ModelId, 'Ombrix2.5', input);
-}
+export const multiImageOmbrix25Request = (input: MultiImageRequestInput) =>
+  brandRequest(ombrix25ImageModelOption, input);
 
-export function ombrix21MultiImageRequest(input: MultiImageRequestInput): Fields {
-  const choice = { ratio: input.aspectRatio, resolution: input.sizeTier };
-  const selection = validateImageModelSelection(ombrix21ModelId, choice);
-  if (!selection.ok) throw new Error(selection.error);
-  return checkedBrandBody(ombrix21ModelId, 'Ombrix2.1', input);
-}
-
-/** The caller has checked ratio, tier and prompt. */
-export const ombrix31MultiImageRequest = (input: MultiImageRequestInput): Fields => brandBody('image_ombrix3_1', input);
+export const ombrix31MultiImageRequest = (input: MultiImageRequestInput) =>
+  brandRequest(ombrix31ImageModelOption, input);

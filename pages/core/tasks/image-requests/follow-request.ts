@@ -103,7 +103,7 @@ const reasonsToWait: Record<string, string> = {
 const foundStates: readonly unknown[] = ['accepted', 'accepting', 'rejected'];
 
 /** The service's answer when it is about this request and doesn't contradict itself, else that of a failed look-up. */
-function checkedAnswer(answer: unknown, requestId: string): Fields {
+export function checkedAnswer(answer: unknown, requestId: string): Fields {
   const isAboutRequest =
     isRecord(answer) &&
     answer.lookup_contract_version === 1 &&
@@ -119,7 +119,7 @@ function checkedAnswer(answer: unknown, requestId: string): Fields {
   return isFound || isMissing ? answer : { recovery_state: 'failed' };
 }
 
-function isPathOf(taskId: string, path: unknown): path is string {
+export function isPathOf(taskId: string, path: unknown): path is string {
   try {
     return path === generationV2QueryPath(taskId);
   } catch {

@@ -1,0 +1,166 @@
+import { useState } from 'react';
+import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
+import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { taskCardState } from '../../tasks/cards/card-state.ts';
+import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
+import { Badge, Button, Message, WorkPage } from '../../ui/index.ts';
+import { OutputFolderRow } from '../shared/output-folder-row.tsx';
+import { isUnsent, PendingRequests } from '../shared/pending-requests.tsx';
+import { tierOption } from '../shared/tier-and-ratio.ts';
+import type { ImageWorkView } from './image-work-base.ts';
+import { pageId } from './image-work-base.ts';
+import {
+  choiceError,
+  choiceForModel,
+  firstChoice,
+  isOpen,
+  type ModelChoice,
+  modelIdForComposerFamily,
+  modelOptions,
+  priceNote,
+  ratioOptions,
+  tierOptions,
+} from './model-choices.ts';
+import { useImageWork } from './use-image-work.ts';
+
+const formats = ['JPEG', 'PNG', 'WEBP'].map((value) => ({
+  value,
+  label: value,
+  disabled: true,
+  note: '暂不支持选择输出格式',
+}));
+
+const imageCountChoices = Array.from({ length: 10 }, (_, index) => ({
+  value: String(index + 1),
+  label: `${index + 1} 张`,
+}));
+
+type ImageGenerationPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'>;
+
+/** A prompt and up to nine reference images become one to ten images, saved into the seller's folder. */
+export function ImageGenerationPage({ title, businessMode, apiClient, session }: ImageGenerationPageProps) {
+  const [outputDir, chooseOutputDir] = useToolOutputDir(pageId, businessMode);
+  const { work, view } = useImageWork({ apiClient, session, businessMode, outputDir, chooseOutputDir });
+  const [choice, setChoice] = useState(firstChoice);
+  const [count, setCount] = useState(4);
+  const [prompt, setPrompt] = useState('');
+  const { capability, current, pending, review, busy } = view;
+  const model = modelIdForComposerFamily(choice.family);
+  const error = choiceError(model, choice.ratio, choice.tier);
+
+  const changing =
+    <Value,>(change: (value: Value) => void) =>
+    (value: Value) => {
+      work.formChanged();
+      change(value);
+    };
+  const changeChoice = changing((changes: Partial<ModelChoice>) => setChoice({ ...choice, ...changes }));
+  const isUnfinished = choice.family === 'gpt25' && pending.some(({ taskId }) => !taskId);
+
+  return (
+    <WorkPage
+      title={title}
+      status={<CurrentState current={current} />}
+      settings={
+        <MultimodalImageComposer
+          title={title}
+          imageReorderable
+          promptValue={prompt}
+          onPromptChange={changing(setPrompt)}
+          onImagesChange={work.formChanged}
+          model={model}
+          modelOptions={modelOptions(capability)}
+          onModelChange={changing((chosen: string) => setChoice(choiceForModel(choice, chosen)))}
+          ratio={choice.ratio}
+          ratioOptions={ratioOptions(choice, capability)}
+          onRatioChange={(ratio) => changeChoice({ ratio })}
+          resolution={choice.tier}
+          resolutionOptions={tierOptions(choice, capability)}
+          onResolutionChange={(tier) => changeChoice({ tier })}
+          format="JPEG"
+          formatOptions={formats}
+          count={count}
+          countOptions={imageCountChoices}
+          onCountChange={changing(setCount)}
+          showEstimatedPoints={false}
+          submitLabel={isUnfinished ? '继续生成' : '立即生成图片'}
+          disabled={!session?.access_token}
+          loading={busy}
+          submitDisabled={error !== '' || (!isOpen(choice, capability) && review.length === 0)}
+          error={error}
+          extraParameterSlot={choice.family === 'gpt25' && <TierNotes tier={choice.tier} view={view} />}
+          toolbarActionSlot={
+            <OutputFolderRow
+              folder={outputDir}
+              chooseLabel="选择图片保存位置"
+              owner={current?.id}
+              onChoose={work.chooseFolder}
+            >
+              <SaveButton view={view} onSave={work.saveCurrent} />
+            </OutputFolderRow>
+          }
+          footerSlot={<Footer note={priceNote(choice, count)} view={view} onCancel={work.cancelUnsubmitted} />}
+          onSubmit={(form, images) => void work.submit({ form, images })}
+        />
+      }
+    >
+      <TaskMediaWaterfall
+        businessMode={businessMode}
+        page={pageId}
+        emptyTitle="暂无图片生成任务"
+        emptyDescription="填写描述后生成，结果会显示在这里。"
+        onRestore={work.restore}
+      />
+    </WorkPage>
+  );
+}
+
+function CurrentState({ current }: Pick<ImageWorkView, 'current'>) {
+  const state = current && taskCardState(current);
+  return (
+    <span role="status" aria-label="图片任务状态">
+      <Badge state={state?.badge ?? 'none'}>{state?.statusText ?? '等待提交'}</Badge>
+    </span>
+  );
+}
+
+function SaveButton({ view, onSave }: { view: ImageWorkView; onSave: () => void }) {
+  const { current, savingIds } = view;
+  const isSaving = current !== undefined && savingIds.includes(current.id);
+  return (
+    <Button size="xs" busy={isSaving && '保存中'} disabled={!current?.resultImages?.length} onClick={onSave}>
+      保存结果
+    </Button>
+  );
+}
+
+/** Why the 3.5 model can't be used at a tier, and what its last run has left unsent. */
+function TierNotes({ tier, view: { capability, review } }: { tier: string; view: ImageWorkView }) {
+  const reason = tierOption(capability, tier)?.disabledReason;
+  const left = review.map(({ resolution, aspect_ratio, aspectRatio }) =>
+    [resolution, aspect_ratio, aspectRatio].join(' · '),
+  );
+  return (
+    <>
+      {!capability.available && <Message tone="warning">{capability.message}</Message>}
+      {reason && <Message tone="warning">{reason}</Message>}
+      {left.length > 0 && <Message>{`生成档位：${[...new Set(left)].join('；')}`}</Message>}
+    </>
+  );
+}
+
+type FooterProps = { note: string; view: ImageWorkView; onCancel: () => void };
+
+function Footer({ note, view: { pending, message }, onCancel }: FooterProps) {
+  const withoutTask = pending.filter(({ taskId }) => !taskId);
+  const mayCancel = withoutTask.length > 0 && withoutTask.every(isUnsent);
+  return (
+    <>
+      {note && <p className="hint">{note}</p>}
+      <PendingRequests count={pending.length} note="，结果会自动更新" onCancel={mayCancel ? onCancel : undefined} />
+      {message && <Message bare>{publicStatusText(message)}</Message>}
+    </>
+  );
+}

@@ -1,0 +1,130 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
+import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
+import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { createTaskStore } from '../../core/tasks/store/task-store.ts';
+import { createImageWork } from './image-work.ts';
+import type { Submission } from './task-records.ts';
+
+const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
+
+const pictures = (taskId: string, count: number) =>
+  Array.from({ length: count }, (_, index) => `https://media.example/${taskId}_${index + 1}.png`);
+
+/** The image page without a page, on a clock that runs ahead of every pause. */
+export function imagePage() {
+  const account = beginAccountScope(session);
+  const storage = memoryStorage();
+  const newer = imageService();
+  const sent: Fields[] = [];
+  const saved: ResultsToSave[] = [];
+  const answers = {
+    ...newer.answers,
+    submitOlder: (body: Fields): unknown => ({ task_id: `old_${body.client_request_id}`, status: 'processing' }),
+    queryOlder: (taskId: string): unknown => ({
+      task_id: taskId,
+      status: 'completed',
+      charged_points: '2',
+      result_urls: pictures(taskId, Number(sent.at(-1)?.output_count)),
+    }),
+    /** The reason why an image can't be saved, by its place. */
+    save: (_index: number): string => '',
+  };
+  const api = {
+    ...newer.api,
+    submitGeneration: async (body: Fields, onBody?: (body: Fields) => void) => {
+      onBody?.(body);
+      sent.push(body);
+      return answers.submitOlder(body);
+    },
+    queryTask: async (taskId: string, route?: string) =>
+      route === 'v2' ? answers.query(taskId.slice('v2_'.length)) : answers.queryOlder(taskId),
+    submitGenerationV2: newer.api.submitGenerationV2,
+  };
+  Object.defineProperties(newer.answers, {
+    submit: { get: () => answers.submit },
+    lookup: { get: () => answers.lookup },
+  });
+
+  let time = Date.now();
+  const clock = {
+    now: () => time,
+    async pause(ms: number) {
+      time += ms;
+    },
+  };
+  const save = async (results: ResultsToSave): Promise<SaveOutcome> => {
+    saved.push(results);
+    const failures = results.images.map((_, index) => answers.save(index));
+    const savedPaths = failures.map((failure, index) => (failure ? '' : `D:\\out\\${saved.length}_${index}.png`));
+    const savedCount = savedPaths.filter(Boolean).length;
+    return {
+      savedPaths,
+      failures: failures.filter(Boolean),
+      savedCount,
+      expectedCount: savedPaths.length,
+      complete: savedCount === savedPaths.length,
+      failureMessage: failures.find(Boolean) ?? '',
+      previewImages: savedPaths.map((path, index) => path || (results.images[index] ?? '')),
+    };
+  };
+
+  let outputDir = 'D:\\out';
+  const pages: ReturnType<typeof createImageWork>[] = [];
+  const tasks = createTaskStore({ storage, now: clock.now, announce: () => pages.at(-1)?.followTasks() });
+  /** The page as it is after a start of the program. */
+  const open = () => {
+    const work = createImageWork({
+      account,
+      apiClient: api as unknown as ApiClient,
+      businessMode: 'domestic',
+      page: () => ({ session, outputDir, chooseOutputDir: (folder) => (outputDir = folder) }),
+      parts: {
+        tasks,
+        ledger: createImageRecoveryLedger(storage),
+        clock,
+        upload: (async (_client: unknown, files: readonly File[]) =>
+          files.map(({ name }) => `https://up.example/${name}`)) as never,
+        save,
+        keepPreviews: () => undefined,
+        announceQuotaChange: () => undefined,
+      },
+    });
+    pages.push(work);
+    work.start();
+    return work;
+  };
+  return {
+    storage,
+    answers,
+    /** Bodies of the older route, and ids of the newer one, in the order in which they left. */
+    sent,
+    sentIds: newer.sent,
+    saved,
+    open,
+    /** As the wall shows them, oldest number first. */
+    tasks: () => tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id)),
+  };
+}
+
+export function submission(model: string, changes: Partial<Submission['form']> = {}, files: string[] = []): Submission {
+  const images = files.map((name, index) => ({
+    id: name,
+    file: new File([name], name, { type: 'image/png', lastModified: 1 }),
+    url: `blob:${name}`,
+    fileName: name,
+    role: 'product',
+    label: `商品图${index + 1}`,
+    insertedToken: `[参考图:商品图${index + 1}]`,
+  }));
+  const [prompt, ratio, resolution, format, count] = ['晨光中的保温杯', '1:1', '1K', 'JPEG', 4];
+  const params = { ratio, resolution, format, count };
+  const form = { prompt, prompt_text: prompt, image_refs: images, model, ...params, params, ...changes };
+  return { form, images };
+}
+
+/** Lets everything happen that is due. */
+export const settled = () => new Promise((resolve) => setTimeout(resolve, 0));

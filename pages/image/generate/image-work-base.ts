@@ -1,0 +1,147 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import {
+  type AccountScopeSnapshot,
+  accountScopeOf,
+  isAccountScopeCurrent,
+  taskAccountScope,
+} from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { Clock } from '../../core/tasks/clock.ts';
+import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import type { saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
+import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
+import type { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
+import type { TaskStore } from '../../core/tasks/store/task-store.ts';
+import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type { TierCapability } from '../shared/tier-and-ratio.ts';
+
+export const pageId = 'multi_image';
+
+/** What the work stands on. Tests hand in their own. */
+export interface ImageWorkParts {
+  tasks: TaskStore;
+  ledger: ImageRecoveryLedger;
+  clock: Clock;
+  upload: typeof uploadFiles;
+  save: typeof saveResultsForPreview;
+  keepPreviews: typeof cacheResultImages;
+  /** Balances are read again. */
+  announceQuotaChange: () => void;
+}
+
+export interface ImageWorkSetup {
+  account: AccountScopeSnapshot;
+  apiClient: ApiClient;
+  businessMode: BusinessMode;
+  parts: ImageWorkParts;
+  /** As they are now: the page gives new ones with every rendering. */
+  page: () => { session: LoginSession | null; outputDir: string; chooseOutputDir: (folder: string) => void };
+}
+
+/** What the page shows of its work. */
+export interface ImageWorkView {
+  /** The task whose state, messages and results the page speaks of. */
+  current: StoredGenerationTask | undefined;
+  message: string;
+  busy: boolean;
+  /** The requests of the 3.5 model that aren't finished. */
+  pending: readonly PendingImageRequest[];
+  capability: TierCapability;
+  /** Bodies of the last run that the service hasn't taken. */
+  review: readonly Fields[];
+  savingIds: readonly string[];
+}
+
+export const closedCapability = (message: string): TierCapability => ({
+  available: false,
+  message,
+  resolutionOptions: [],
+});
+
+/** What all roads of a request share: whose work it is, its tasks, and what the page sees of it. */
+export function createImageWorkBase({ account, apiClient, businessMode, parts, page }: ImageWorkSetup) {
+  const { tasks } = parts;
+  const view = createStore<ImageWorkView>(() => ({
+    current: undefined,
+    message: '',
+    busy: false,
+    pending: [],
+    capability: closedCapability('正在获取可用选项'),
+    review: [],
+    savingIds: [],
+  }));
+
+  const isWanted = () => isAccountScopeCurrent(account) && accountScopeOf(page().session) === account.accountScope;
+  const show = (message: string) => view.setState({ message });
+  const storedTask = (id: string) => tasks.loadGenerationTasks().find((task) => task.id === id);
+
+  function select(task: StoredGenerationTask | undefined): void {
+    const isAnother = task && task.id !== view.getState().current?.id;
+    view.setState({ current: task });
+    if (isAnother && task.outputDir) page().chooseOutputDir(task.outputDir);
+  }
+
+  return {
+    ...parts,
+    account,
+    apiClient,
+    businessMode,
+    view,
+    isWanted,
+    show,
+    storedTask,
+    select,
+    session: () => page().session,
+    operator: () => page().session?.actor_user_name || '当前账号',
+    outputDir: () => page().outputDir || initialOutputDir(pageId, businessMode),
+
+    /** Says it only while the page speaks of that task. */
+    showFor(taskId: string, message: string): void {
+      if (isWanted() && view.getState().current?.id === taskId) show(message);
+    },
+
+    /** Puts records in front of the list, in place of those that `replaces` names. */
+    putFirst(records: readonly StoredGenerationTask[], replaces: (id: string) => boolean = () => false): boolean {
+      const ids = new Set(records.map(({ id }) => id));
+      const others = tasks.loadGenerationTasks().filter(({ id }) => !ids.has(id) && !replaces(id));
+      return tasks.writeGenerationTasks([...records, ...others]);
+    },
+
+    /** Only one submission at a time. The function that comes back lets the next one in. */
+    beginSubmission(): () => void {
+      let isOpen = true;
+      view.setState({ busy: true });
+      return () => {
+        if (isOpen) view.setState({ busy: false });
+        isOpen = false;
+      };
+    },
+
+    /** Follows the current task through the store: a task of several images goes on as the first of them. */
+    followTasks(): void {
+      if (!isWanted()) return;
+      const { current } = view.getState();
+      const stored = pageTasks(pageId, businessMode, tasks.loadGenerationTasks());
+      const next = current
+        ? (stored.find(({ id }) => id === current.id) ?? stored.find(({ id }) => id === `${current.id}-1`))
+        : stored[0];
+      const shown = next?.id === current?.id ? current?.resultImages : undefined;
+      select(next && { ...next, resultImages: next.resultImages?.length ? next.resultImages : shown });
+    },
+
+    /** What the seller takes up again from its card. */
+    restore(task: StoredGenerationTask, images: readonly string[]): void {
+      if (!isWanted() || taskAccountScope(task) !== account.accountScope) return;
+      select({ ...task, resultImages: [...images] });
+      show(images.length > 0 ? `已恢复 ${images.length} 张图片` : (task.message ?? ''));
+    },
+  };
+}
+
+export type ImageWorkBase = ReturnType<typeof createImageWorkBase>;

@@ -1,0 +1,245 @@
+import { expect, test } from 'vitest';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { imagePage, settled, submission } from './image-page.fixture.ts';
+
+const fields =
+  (...names: string[]) =>
+  (task: object) =>
+    names.map((name) => (task as Record<string, unknown>)[name]);
+
+test('several images of one request become one task each, and the page goes on with the first', async () => {
+  const page = imagePage();
+  const work = page.open();
+  await work.submit(submission('image_nanoBanana2', { resolution: '4K', count: 4 }, ['cup.png']));
+  expect(page.sent).toHaveLength(1);
+  expect(page.sent[0]).toMatchObject({ size: '4K', output_count: 4, urls: ['https://up.example/cup.png'] });
+
+  const tasks = page.tasks();
+  expect(tasks.map(fields('status', 'chargedPoints', 'resultIndex', 'outputCount'))).toEqual([
+    ['已完成', '0.5', 0, '1'],
+    ['已完成', '0.5', 1, '1'],
+    ['已完成', '0.5', 2, '1'],
+    ['已完成', '0.5', 3, '1'],
+  ]);
+  expect(tasks.map(({ id, details }) => [id.slice(-2), details?.结果序号])).toContainEqual(['-4', '4/4']);
+  expect(page.saved).toMatchObject([{ outputDir: 'D:\\out', baseName: 'domestic_multi_image' }]);
+  const { current, message, busy } = work.view.getState();
+  expect([current?.id, message, busy]).toEqual([tasks[0]?.id, '本地处理完成，已拆分为独立图片任务', false]);
+});
+
+test('an image that the folder does not take keeps its result and can be saved again', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.save = (index) => (index === 1 ? '磁盘空间不足' : '');
+  await work.submit(submission('image_nanoBanana2', { count: 2 }));
+  expect(page.tasks().map(fields('status', 'message'))).toEqual([
+    ['已完成', '生成完成，已自动保存'],
+    ['保存失败', '磁盘空间不足'],
+  ]);
+
+  page.answers.save = () => '';
+  const [, failed] = page.tasks();
+  if (failed) work.restore(failed, failed.resultImages ?? []);
+  await work.saveCurrent();
+  expect(page.tasks().map(fields('status', 'outputCount'))).toEqual([
+    ['已完成', '1'],
+    ['已完成', '1'],
+  ]);
+  expect(page.sent).toHaveLength(1);
+});
+
+test('the images of Ombrix2.5 stay together, also when some are missing', async () => {
+  const page = imagePage();
+  const work = page.open();
+  const result_urls = ['a', 'b', 'c'].map((name) => `https://media.example/${name}.png`);
+  page.answers.queryOlder = (task_id) => ({ task_id, status: 'failed', message: '部分失败', result_urls });
+  await work.submit(submission('image_ombrix2_5', { count: 4, resolution: '2K' }));
+  expect(page.tasks()).toMatchObject([{ status: '部分完成', message: '部分成功：成功 3/4 张，已自动保存' }]);
+  expect(page.tasks()[0]?.resultImages).toHaveLength(3);
+});
+
+test('several images of Ombrix3.0 are requests of their own, stored before the first one leaves', async () => {
+  const page = imagePage();
+  const work = page.open();
+  const stored = () => page.tasks().map(({ id }) => id);
+  const storedAtSending: unknown[] = [];
+  page.answers.submitOlder = ({ client_request_id: id }) => {
+    storedAtSending.push(stored(), page.tasks().find((task) => task.id === id)?.generationSubmissionState);
+    if (String(id).endsWith('-2')) throw new ApiRequestError(402, {}, '余额不足');
+    return { task_id: `old_${id}`, status: 'processing' };
+  };
+  await work.submit(submission('image_gpt', { count: 3 }));
+  const ids = stored();
+  expect(ids.map((id) => id.slice(-2))).toEqual(['-1', '-2', '-3']);
+  expect(page.sent.map(fields('client_request_id', 'output_count'))).toEqual(ids.map((id) => [id, 1]));
+  expect(storedAtSending).toEqual([ids, 'unknown', ids, 'unknown', ids, 'unknown']);
+  expect(page.tasks().map(fields('status', 'message'))).toEqual([
+    ['已完成', '已自动保存 1 张图片'],
+    ['生成失败', '余额不足'],
+    ['已完成', '已自动保存 1 张图片'],
+  ]);
+});
+
+test.each(['image_nanoBanana2', 'image_gpt'])(
+  'a lost reply of %s leaves a task that can be looked up, and nothing is sent again',
+  async (model) => {
+    const page = imagePage();
+    const work = page.open();
+    page.answers.submitOlder = () => {
+      throw transportError('network_error');
+    };
+    await work.submit(submission(model, { count: model === 'image_gpt' ? 2 : 4 }));
+    for (const task of page.tasks()) {
+      expect(task).toMatchObject({
+        status: '等待恢复',
+        message: '提交状态同步中',
+        generationSubmissionState: 'unknown',
+        regenerateRequest: { submitMethod: 'generation', payload: { client_request_id: task.id, model } },
+      });
+    }
+    expect(work.view.getState().busy).toBe(false);
+  },
+);
+
+test('Ombrix3.5: every request is in the ledger as sent before it leaves, and leaves the ledger once it is saved', async () => {
+  const page = imagePage();
+  const work = page.open();
+  const ledgerAtSending: unknown[] = [];
+  page.answers.submit = (id) => {
+    ledgerAtSending.push(work.view.getState().pending.map(fields('generationSubmissionState', 'status')));
+    return taskReply(id, 'running');
+  };
+  await work.submit(submission('image_gpt_2_5', { count: 3 }, ['cup.png']));
+  const sent = ['unknown', '等待恢复'];
+  expect(ledgerAtSending[0]).toEqual([sent, sent, sent]);
+  await settled();
+  expect(page.tasks().map(fields('status', 'chargedPoints', 'taskId'))).toEqual(
+    page.sentIds.map((id) => ['已完成', '1.5', `v2_${id}`]),
+  );
+  expect(page.saved).toHaveLength(3);
+  expect(work.view.getState().pending).toEqual([]);
+});
+
+test('Ombrix3.5: a request whose reply was lost is looked up after a restart and never sent again', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.submit = () => {
+    throw transportError('network_error');
+  };
+  await work.submit(submission('image_gpt_2_5', { count: 1 }));
+  expect(work.view.getState()).toMatchObject({ message: '正在恢复连接', busy: false });
+
+  await work.submit(submission('image_gpt_2_5', { count: 1 }));
+  expect(work.view.getState().message).toBe('这份图片任务正在处理，结果会自动更新');
+
+  page.open();
+  await settled();
+  expect([page.sentIds.length, page.saved.length]).toEqual([1, 1]);
+  expect(page.tasks()).toMatchObject([{ status: '已完成' }]);
+});
+
+test.each([
+  ['another request', { client_request_id: 'other' }],
+  ['a promise that it may be sent again', { can_resubmit: true }],
+])('Ombrix3.5: an answer with %s is not believed', async (_what, more) => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.submit = () => {
+    throw transportError('network_error');
+  };
+  await work.submit(submission('image_gpt_2_5', { count: 1 }));
+  page.answers.lookup = (id) => lookupAnswer(id, 'accepted', more);
+  work.recover();
+  await settled();
+  expect(work.view.getState().message).toBe('正在恢复连接');
+  expect(work.view.getState().pending).toMatchObject([{ generationSubmissionState: 'unknown' }]);
+  expect(page.saved).toEqual([]);
+});
+
+test('Ombrix3.5: a new price charges nothing, and the request can be given up', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.submit = () => {
+    throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '价格变化');
+  };
+  await work.submit(submission('image_gpt_2_5', { count: 2 }));
+  expect(page.tasks().map(fields('status'))).toEqual([['价格已更新'], ['价格已更新']]);
+  expect(work.view.getState().review).toHaveLength(2);
+
+  work.cancelUnsubmitted();
+  expect(page.tasks().map(fields('status'))).toEqual([['已取消生成'], ['已取消生成']]);
+  expect(work.view.getState()).toMatchObject({ pending: [], review: [], message: '已取消尚未提交的请求' });
+});
+
+test('Ombrix3.5: what was saved from its card is not saved again', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.save = () => '目录没有写入权限';
+  await work.submit(submission('image_gpt_2_5', { count: 1 }));
+  await settled();
+  expect(page.tasks()).toMatchObject([{ status: '保存部分失败' }]);
+  expect(work.view.getState().pending).toHaveLength(1);
+
+  page.answers.save = () => '';
+  await work.saveCurrent();
+  expect(work.view.getState().pending).toEqual([]);
+  expect(page.saved).toHaveLength(2);
+});
+
+test.each(['image_nanoBanana2', 'image_gpt', 'image_gpt_2_5'])(
+  'however full the store is, no request of %s leaves that could not be found again',
+  async (model) => {
+    const outcomes = new Set<boolean>();
+    // The ledger also wants room for the results.
+    const least = model === 'image_gpt_2_5' ? 250_000 : 0;
+    for (let room = least; room <= least + 12_000; room += 500) {
+      const page = imagePage();
+      const work = page.open();
+      page.storage.room = room;
+      const canBeFound = (id: unknown) => {
+        const requests = [...page.tasks(), ...work.view.getState().pending];
+        expect(requests.some((request) => request.id === id && request.regenerateRequest)).toBe(true);
+      };
+      page.answers.submitOlder = ({ client_request_id: id }) => canBeFound(id);
+      page.answers.submit = canBeFound;
+      await work.submit(submission(model, { count: 2 }));
+      const hasLeft = page.sent.length + page.sentIds.length > 0;
+      if (!hasLeft) expect(work.view.getState().message).toContain('本次未提交');
+      outcomes.add(hasLeft);
+    }
+    expect(outcomes.size).toBe(2);
+  },
+);
+
+test('a form that changes while its images are uploaded is not sent', async () => {
+  const page = imagePage();
+  const work = page.open();
+  const sending = work.submit(submission('image_gpt_2_5', {}, ['cup.png']));
+  work.formChanged();
+  await sending;
+  expect([page.sentIds, page.tasks(), work.view.getState().busy]).toEqual([[], [], false]);
+});
+
+test('after a change of account nothing is written for the old one', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.submitOlder = ({ client_request_id: id }) => {
+    beginAccountScope({ actor_user_id: 8 });
+    return { task_id: `old_${id}`, status: 'processing' };
+  };
+  await work.submit(submission('image_nanoBanana2'));
+  expect([page.tasks(), page.saved]).toEqual([[], []]);
+});
+
+test.each<[text: string, model: string, form: object]>([
+  ['请先输入提示词或上传参考图', 'image_gpt', { prompt: ' ' }],
+  ['当前模型不支持所选分辨率，请重新选择', 'image_gpt', { resolution: '2K' }],
+  ['Ombrix3.1 需要填写提示词', 'image_ombrix3_1', { prompt: '' }],
+])('"%s"', async (text, model, form) => {
+  const page = imagePage();
+  const work = page.open();
+  await work.submit(submission(model, form, text.includes('3.1') ? ['cup.png'] : []));
+  expect([work.view.getState().message, page.tasks()]).toEqual([text, []]);
+});

@@ -1,0 +1,216 @@
+import { errorMessage } from '../../core/base/error-message.ts';
+import { generationV2ErrorCode } from '../../core/contracts/generation-v2/error-code.ts';
+import { gpt25FixedPoints } from '../../core/contracts/generation-v2/quote.ts';
+import { isWholeNumber } from '../../core/contracts/generation-v2/request/fields.ts';
+import { validateImageModelSelection } from '../../core/contracts/image-models/selection.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { draftSignature } from '../../core/tasks/draft-keys.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { isUnsent } from '../shared/pending-requests.tsx';
+import type { ImageWorkBase } from './image-work-base.ts';
+import type { AcceptedRequests } from './ledger-follow.ts';
+import { hasProtocolError, type LedgerRecords } from './ledger-records.ts';
+import type { ServiceCapability } from './service-capability.ts';
+import { filesOf, pendingRequests, type Submission } from './task-records.ts';
+
+type Outcome = 'accepted' | 'retry' | 'quote_changed' | 'manual';
+
+/** Sends one request for each image of the 3.5 model. Each is in the ledger before it leaves, and leaves once. */
+export function createLedgerRun(
+  work: ImageWorkBase,
+  ledger: LedgerRecords,
+  capability: ServiceCapability,
+  accepted: AcceptedRequests,
+) {
+  const { view, businessMode } = work;
+  /** Of the page's form: whatever changes there keeps back what hasn't been sent. */
+  let revision = 0;
+
+  async function start(submission: Submission): Promise<void> {
+    const { form, images } = submission;
+    if (!isWholeNumber(form.count, 1, 10)) {
+      work.show('图片张数必须为 1–10 的整数，本次未提交');
+      return;
+    }
+    const signature = formSignature(submission);
+    if (isPending(signature)) return;
+
+    const startedAt = revision;
+    const isCurrent = () => work.isWanted() && revision === startedAt;
+    const release = work.beginSubmission();
+    view.setState({ review: [] });
+    let isSending = false;
+    try {
+      const outputDir = work.outputDir();
+      refuseUnless(outputDir !== '', '请先选择保存目录，再生成图片');
+      const selection = validateImageModelSelection(form.model, form);
+      if (!selection.ok) throw new Error(selection.error);
+      await capability.requireSelection(selection);
+      if (!isCurrent()) return;
+      const files = filesOf(images);
+      const uploaded = await work.upload(work.apiClient, files);
+      if (!isCurrent()) return;
+      // Uploads take their time, and the service may have closed the tier meanwhile.
+      if (files.length > 0) await capability.requireSelection(selection);
+      if (!isCurrent()) return;
+
+      const id = makeClientRequestId(`${businessMode}-multi-image-gpt25`, work.session());
+      const batch = { id, signature, outputDir, points: gpt25FixedPoints(1) };
+      const requests = store(pendingRequests(work, submission, uploaded, batch));
+      isSending = true;
+      work.show('按每张 1.50 点提交生成；实际扣点以服务端回执为准');
+      const outcomes = await Promise.all(requests.map((request) => send(request, requests, isCurrent)));
+      if (!isCurrent()) return;
+      const left = requests.filter((_, index) => ['retry', 'quote_changed'].includes(outcomes[index] ?? ''));
+      view.setState({ review: left.map(({ regenerateRequest }) => regenerateRequest.payload) });
+    } catch (error) {
+      if (!isCurrent()) return;
+      const text = errorMessage(error, '图片请求暂不可用，本次未提交');
+      work.show(isSending ? '部分任务可能已提交，正在恢复连接' : text);
+    } finally {
+      release();
+    }
+  }
+
+  /** Whether a request of the same form waits in the ledger. It is shown instead of sending another one. */
+  function isPending(signature: string): boolean {
+    try {
+      const same = ledger.read().filter(({ taskId, details }) => !taskId && details?.草稿签名 === signature);
+      const open = same.find(hasProtocolError) ?? same.find((request) => !isUnsent(request)) ?? same[0];
+      if (!open) return false;
+      work.select(open);
+      work.show('这份图片任务正在处理，结果会自动更新');
+    } catch (error) {
+      work.show(errorMessage(error, '原请求恢复记录无法读取，请保留本地数据'));
+    }
+    return true;
+  }
+
+  /**
+   * Writes the requests and reads them back, then marks them as sent and reads that back too. Nothing is waited for on the
+   * way, so no request is left half prepared. From here on none of them is ever sent again.
+   */
+  function store(requests: readonly PendingImageRequest[]): PendingImageRequest[] {
+    ledger.merge(requests);
+    ledger.verify(requests);
+    const leaving = requests.map(
+      (request): PendingImageRequest => ({
+        ...request,
+        generationSubmissionState: 'unknown',
+        status: '等待恢复',
+        message: '提交中，正在确认任务状态',
+      }),
+    );
+    try {
+      const shown = leaving.map((request) => ({ ...request, status: '提交中' }));
+      refuseUnless(work.putFirst(shown), '本地任务记录无法完整保存，本次未提交；请检查本地存储后重试');
+      ledger.merge(leaving);
+    } catch (error) {
+      keepBack(requests, errorMessage(error, '本次未提交'));
+      throw error;
+    }
+    ledger.verify(leaving);
+    work.select(work.storedTask(requests[0]?.id ?? ''));
+    return leaving;
+  }
+
+  async function send(
+    request: PendingImageRequest,
+    all: readonly PendingImageRequest[],
+    isCurrent: () => boolean,
+  ): Promise<Outcome> {
+    const { payload } = request.regenerateRequest;
+    try {
+      const reply = await work.apiClient.submitGenerationV2(payload, (body) => {
+        const isSame = isCurrent() && JSON.stringify(body) === JSON.stringify(payload);
+        refuseUnless(isSame, '生成参数已变化，本次未提交');
+        ledger.verify([request]);
+      });
+      if (!work.isWanted()) return 'accepted';
+      if (accepted.take(request, reply)) return 'accepted';
+      const shownId = view.getState().current?.id;
+      if (all.some(({ id }) => id === shownId)) work.show('任务已受理，正在恢复连接');
+      return ledger.find(request.id)?.taskId ? 'accepted' : 'retry';
+    } catch (error) {
+      return work.isWanted() ? noteFailure(request.id, error) : 'accepted';
+    }
+  }
+
+  function noteFailure(id: string, error: unknown): Outcome {
+    const code = generationV2ErrorCode(error);
+    const note = (outcome: Outcome, message: string, changes: Partial<PendingImageRequest> = {}) => {
+      ledger.patch(id, { status: '等待恢复', progress: 40, message, ...changes });
+      work.showFor(id, message);
+      return outcome;
+    };
+    if (code === 'QUOTE_CHANGED') {
+      const refused = { status: '价格已更新', generationSubmissionState: 'quote_changed' } as const;
+      return note('quote_changed', '服务端价格已更新，本项未提交', refused);
+    }
+    if (code === 'TASK_PROTOCOL_UNVERIFIED') {
+      const details = { ...ledger.find(id)?.details, generationProtocolError: code };
+      return note('manual', '任务状态异常，请联系支持', { details });
+    }
+    return note('retry', '正在恢复连接');
+  }
+
+  function cancelUnsubmitted(): void {
+    if (!work.isWanted()) return;
+    try {
+      const unsubmitted = currentBatch().filter(({ taskId }) => !taskId);
+      if (unsubmitted.length === 0) return;
+      refuseUnless(unsubmitted.every(isUnsent), '任务状态尚未确认，暂不能取消');
+      view.setState({ review: [] });
+      giveUp(unsubmitted);
+      const cancelled = { status: '已取消生成', message: '已取消尚未提交的请求，没有提交生成', progress: 100 };
+      for (const request of unsubmitted) work.tasks.upsertGenerationTask({ ...request, ...cancelled });
+      work.show('已取消尚未提交的请求');
+    } catch (error) {
+      work.show(errorMessage(error, '任务状态未确认，暂不能取消'));
+    }
+  }
+
+  /** Nothing was sent, and nobody will send it any more. */
+  function keepBack(requests: readonly PendingImageRequest[], message: string): void {
+    giveUp(requests);
+    const failed = {
+      status: '生成准备失败',
+      progress: 100,
+      message,
+      generationSubmissionState: 'unconfirmed',
+    } as const;
+    for (const { id } of requests) work.tasks.patchGenerationTask(id, failed);
+  }
+
+  function giveUp(requests: readonly PendingImageRequest[]): void {
+    const ids = requests.map(({ id }) => id);
+    ledger.remove(ids, 'cancel-unconfirmed');
+  }
+
+  function currentBatch(): PendingImageRequest[] {
+    const requests = ledger.read();
+    const shownId = view.getState().current?.id;
+    const one = requests.find(({ id }) => id === shownId) ?? requests.find(({ taskId }) => !taskId) ?? requests[0];
+    return requests.filter(({ generationBatchId }) => generationBatchId === one?.generationBatchId);
+  }
+
+  return {
+    start,
+    cancelUnsubmitted,
+    formChanged(): void {
+      revision += 1;
+      if (view.getState().review.length > 0) view.setState({ review: [] });
+    },
+  };
+}
+
+/** What the seller has put together, as one text. */
+function formSignature({ form, images }: Submission): string {
+  const { model, prompt, ratio, resolution, format, count } = form;
+  const references = images.map(({ id, url, asset_id, image_id, fileName, file }) => [
+    ...[id, url, asset_id, image_id, fileName],
+    ...[file?.size, file?.lastModified],
+  ]);
+  return draftSignature([model, prompt.trim(), ratio, resolution, format, count, references]);
+}

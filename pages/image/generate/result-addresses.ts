@@ -1,0 +1,20 @@
+import { isRecord } from '../../core/base/read-first.ts';
+import { isWebAddress } from '../../core/base/result-addresses.ts';
+
+const listNames = ['result_urls', 'resultUrls', 'image_urls', 'imageUrls'];
+
+export function urlWithoutQuery(address: string): string {
+  return address.replace(/[?#].*$/s, '');
+}
+
+/**
+ * The images that a reply brings. Only its lists count, and the first one decides, also when it is empty: elsewhere the
+ * service repeats the reference images of the request.
+ */
+export function resultImageUrls(reply: unknown, references: readonly string[]): string[] {
+  const outer = isRecord(reply) ? reply : {};
+  const data = isRecord(outer.data) ? outer.data : outer;
+  const list = listNames.flatMap((name) => [data[name], outer[name]]).find(Array.isArray) ?? [];
+  const known = new Set(references.map(urlWithoutQuery));
+  return list.filter(isWebAddress).filter((address) => !known.has(urlWithoutQuery(address)));
+}

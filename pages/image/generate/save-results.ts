@@ -1,0 +1,157 @@
+import { errorMessage } from '../../core/base/error-message.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
+import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
+import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import type { ImageWorkBase } from './image-work-base.ts';
+import type { LedgerRecords } from './ledger-records.ts';
+import { givesPartialResults, modelIdForComposerFamily } from './model-choices.ts';
+import { type ImageSource, keptFailure, perImagePoints, tasksOfImages } from './split-into-tasks.ts';
+
+export interface ResultsToKeep {
+  images: readonly string[];
+  /** The page's id of the task. */
+  id: string;
+  /** The service's id. */
+  taskId: string | undefined;
+  reply?: unknown;
+  chargedPoints?: string;
+  sources?: readonly ImageSource[];
+}
+
+/** Brings results into the seller's folder and tells their task how it went. */
+export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
+  const { tasks, view } = work;
+  const savingIds = () => view.getState().savingIds;
+
+  /** Never fails: the results stay with their task, and can be saved again. */
+  async function saveImageResults(results: ResultsToKeep): Promise<void> {
+    const { images, id } = results;
+    // A request may have waited longer than the list keeps its tasks.
+    const task = work.storedTask(id) ?? ledger.find(id);
+    if (images.length === 0 || !work.isWanted() || savingIds().includes(id) || !task) return;
+    view.setState({ savingIds: [...savingIds(), id] });
+    try {
+      await save(task, results);
+    } catch (error) {
+      if (work.isWanted()) noteFailure(task, images, errorMessage(error, '本地保存失败，请重新保存'));
+    } finally {
+      view.setState({ savingIds: savingIds().filter((saving) => saving !== id) });
+    }
+  }
+
+  async function save(task: StoredGenerationTask, results: ResultsToKeep): Promise<void> {
+    const { images, id, reply, chargedPoints = '', sources = [] } = results;
+    const taskId = (images.length === 1 && sources.length === 1 && sources[0]?.taskId) || results.taskId || undefined;
+    const outputDir = task.outputDir || work.outputDir();
+    const partialText = partialTextOf(task, images.length);
+    const keptStatus = partialText ? '' : keptFailure(task.status);
+    const keepShown = (shown: readonly string[]) =>
+      work.keepPreviews(cacheKeyOf(task, taskId), shown, work.account.accountScope);
+
+    keepShown(images);
+    const savingText = `已显示 ${images.length} 张图片，正在并行保存`;
+    tasks.patchGenerationTask(id, {
+      taskId,
+      status: keptStatus || '保存中',
+      progress: 95,
+      resultImages: [...images],
+      outputDir,
+      message: savingText,
+    });
+    work.showFor(id, savingText);
+
+    const baseName = `${work.businessMode}_multi_image`;
+    const outcome = await work.save({ images: [...images], outputDir, baseName });
+    if (!work.isWanted()) return;
+    keepShown(outcome.previewImages);
+
+    const charged = pointsOfReply(reply).chargedPoints || chargedPoints;
+    const isOneCard = outcome.previewImages.length <= 1 || task.selectedClientModel === oneCardModel;
+    if (!isOneCard) {
+      const points = perImagePoints(charged || task.chargedPoints, outcome.previewImages.length);
+      splitIntoImageTasks({ ...task, taskId }, outcome, { sources, outputDir, partialText, pointsEach: points });
+      return;
+    }
+    const savedStatus = partialText ? '部分完成' : '已完成';
+    const changes = {
+      status: keptStatus || (outcome.complete ? savedStatus : '保存部分失败'),
+      progress: 100,
+      ...(sources[0] && { resultIndex: sources[0].resultIndex }),
+      ...(charged && { chargedPoints: charged }),
+      resultImages: outcome.previewImages,
+      outputDir,
+      message: outcome.complete && partialText ? `${partialText}，已自动保存` : saveOutcomeMessage(outcome, '张图片'),
+    };
+    tasks.patchGenerationTask(id, { ...changes, taskId });
+    const text = outcome.complete ? '本地处理完成，已自动保存到输出目录' : outcome.failureMessage || '本地保存部分失败';
+    work.showFor(id, text);
+    ledger.takeOver(id, changes);
+  }
+
+  function splitIntoImageTasks(
+    task: StoredGenerationTask,
+    { previewImages: images, savedPaths, complete, failureMessage }: SaveOutcome,
+    split: { sources: readonly ImageSource[]; outputDir: string; partialText: string; pointsEach: string },
+  ): void {
+    const { partialText } = split;
+    const savedText = partialText ? `${partialText}，已自动保存` : '生成完成，已自动保存';
+    const message = complete ? savedText : failureMessage || '生成完成，部分保存失败';
+    const records = tasksOfImages(task, { ...split, images, savedPaths, message, isPartial: partialText !== '' });
+    for (const { id, resultImages = [] } of records) {
+      work.keepPreviews(id, resultImages, work.account.accountScope);
+    }
+    work.putFirst(records, (id) => id === task.id || id.startsWith(`${task.id}-`));
+    const doneText = partialText || '本地处理完成，已拆分为独立图片任务';
+    work.showFor(`${task.id}-1`, complete ? doneText : failureMessage || '本地保存部分失败');
+  }
+
+  function noteFailure(task: StoredGenerationTask, images: readonly string[], text: string): void {
+    const status = (!partialTextOf(task, images.length) && keptFailure(task.status)) || '保存失败';
+    const changes = { status, progress: 100, resultImages: [...images], message: text };
+    tasks.patchGenerationTask(task.id, changes);
+    try {
+      ledger.takeOver(task.id, changes);
+      work.showFor(task.id, text);
+    } catch {
+      work.showFor(task.id, `${text}；保存记录更新失败，任务仍在后台处理`);
+    }
+  }
+
+  /** The seller asks for the files of the task that the page shows. */
+  async function saveCurrent(): Promise<void> {
+    const { current, savingIds: saving } = view.getState();
+    const images = (current?.resultImages ?? []).filter(Boolean);
+    if (!current || images.length === 0) {
+      work.show('暂无可保存图片');
+      return;
+    }
+    if (saving.includes(current.id)) return;
+    const { id, taskId = '', chargedPoints, resultIndex } = current;
+    const sources = resultIndex === undefined ? [] : [{ taskId, resultIndex }];
+    const results = { images, id, taskId, chargedPoints: String(chargedPoints ?? ''), sources };
+    await whileClaimed(taskId, () => saveImageResults(results));
+  }
+
+  return { saveImageResults, saveCurrent };
+}
+
+export type ResultSaver = ReturnType<typeof createResultSaver>;
+
+/** This model's images stay together on one card. */
+const oneCardModel = modelIdForComposerFamily('ombrix25');
+
+/** '' when all images came. */
+function partialTextOf(
+  { selectedClientModel, status = '', outputCount }: StoredGenerationTask,
+  images: number,
+): string {
+  const isPartial =
+    givesPartialResults(selectedClientModel) &&
+    (keptFailure(status) !== '' || status === '部分完成' || Number(outputCount) > images);
+  return isPartial ? `部分成功：成功 ${images}/${outputCount} 张` : '';
+}
+
+function cacheKeyOf({ id, resultIndex }: StoredGenerationTask, taskId: string | undefined): string {
+  return resultIndex === undefined ? taskId || id : id;
+}

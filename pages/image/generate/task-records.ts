@@ -1,0 +1,149 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { buildGenerationV2Body } from '../../core/contracts/generation-v2/request/canonical-body.ts';
+import {
+  clampImageCount,
+  type MultiImageReference,
+  type MultiImageRequestInput,
+  multiImageGpt25QuoteRequest,
+} from '../../core/contracts/multi-image/request-bodies.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
+import type { ComposerImage } from '../../forms/composer/composer-image.ts';
+import type { ComposerSubmission } from '../../forms/composer/composer-props.ts';
+import { type ImageWorkBase, pageId } from './image-work-base.ts';
+import {
+  composerFamilyForModel,
+  composerFamilyLabel,
+  estimatedPoints,
+  firstChoice,
+  type ModelChoice,
+  modelIdForComposerFamily,
+  sentTier,
+  sizeLabel,
+} from './model-choices.ts';
+
+/** What the seller has submitted. */
+export interface Submission {
+  form: ComposerSubmission;
+  images: readonly ComposerImage[];
+}
+
+export function choiceOf({ model, resolution, ratio }: ComposerSubmission): ModelChoice {
+  return { family: composerFamilyForModel(model, firstChoice.family), tier: resolution, ratio };
+}
+
+export const filesOf = (images: readonly ComposerImage[]): File[] => images.flatMap(({ file }) => file ?? []);
+
+/** The images as the prompt names them, each with the address under which its file was uploaded. */
+export function imageRefsWithUploads(
+  images: readonly ComposerImage[],
+  uploaded: readonly string[],
+): MultiImageReference[] {
+  const addresses = [...uploaded];
+  return images.map(({ id, file, url, fileName, role, label, insertedToken }) => ({
+    id,
+    placeholder: label,
+    url: (file && addresses.shift()) || url,
+    fileName,
+    role,
+    label,
+    insertedToken,
+  }));
+}
+
+/** What every body of a submission is built from. */
+export function requestInput(
+  { form, images }: Submission,
+  uploaded: readonly string[],
+  businessMode: MultiImageRequestInput['businessMode'],
+  clientRequestId: string,
+): MultiImageRequestInput {
+  const choice = choiceOf(form);
+  return {
+    businessMode,
+    modelFamily: choice.family,
+    sizeTier: sentTier(choice),
+    aspectRatio: form.ratio,
+    outputCount: clampImageCount(form.count),
+    userRequirements: form.prompt,
+    prompt: form.prompt,
+    urls: uploaded,
+    imageRefs: imageRefsWithUploads(images, uploaded),
+    outputFormat: form.format,
+    clientRequestId,
+  };
+}
+
+/** One task for the whole submission, before anything is uploaded. */
+export function submissionRecord(work: ImageWorkBase, { form, images }: Submission, id: string): StoredGenerationTask {
+  const choice = choiceOf(form);
+  const fileCount = filesOf(images).length;
+  const now = new Date().toISOString();
+  return {
+    id,
+    businessMode: work.businessMode,
+    page: pageId,
+    workspace: '图片生成',
+    title: '图片生成',
+    outputCount: String(clampImageCount(form.count)),
+    estimatedPoints: estimatedPoints(choice, form.count),
+    status: '上传素材',
+    progress: 20,
+    operator: work.operator(),
+    message: fileCount > 0 ? '正在上传素材' : '正在提交任务',
+    selectedClientModel: modelIdForComposerFamily(choice.family),
+    targetOutputSize: sizeLabel(choice),
+    outputDir: work.outputDir(),
+    details: {
+      模型: composerFamilyLabel(choice.family),
+      清晰度: sentTier(choice),
+      比例: form.ratio,
+      分辨率: sizeLabel(choice),
+      上传图片: `${fileCount} 张`,
+      图片引用: form.image_refs.map(({ label }) => label).join('、') || '-',
+    },
+    resultImages: [],
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+/** One paid request for each image of the 3.5 model, as it will be sent. */
+export function pendingRequests(
+  work: ImageWorkBase,
+  submission: Submission,
+  uploaded: readonly string[],
+  batch: { id: string; signature: string; outputDir: string; points: string },
+): PendingImageRequest[] {
+  const { form } = submission;
+  return Array.from({ length: form.count }, (_, index) => {
+    const id = `${batch.id}-${index + 1}`;
+    const body = multiImageGpt25QuoteRequest(requestInput(submission, uploaded, work.businessMode, id));
+    return newPendingRequest(buildGenerationV2Body(body, 'submit'), {
+      id,
+      storageAccountScope: work.account.accountScope,
+      businessMode: work.businessMode,
+      page: pageId,
+      workspace: '图片生成',
+      title: '图片生成',
+      operator: work.operator(),
+      outputCount: '1',
+      status: '提交任务',
+      progress: 40,
+      generationBatchId: batch.id,
+      estimatedPoints: batch.points,
+      chargedPoints: '',
+      resultImages: [],
+      outputDir: batch.outputDir,
+      targetOutputSize: String(body.aspectRatio),
+      details: {
+        模型: 'Ombrix3.5',
+        比例: form.ratio,
+        分辨率: `${form.resolution} · ${body.aspectRatio}`,
+        结果序号: `${index + 1}/${form.count}`,
+        草稿签名: batch.signature,
+      },
+      message: '按每张 1.50 点准备，正在提交生成',
+    });
+  });
+}

@@ -1,0 +1,62 @@
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useStore } from 'zustand';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { notifyQuotaChanged } from '../../core/api/transport/quota-event.ts';
+import { currentAccountScope } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import { pageClock } from '../../core/tasks/clock.ts';
+import { pageLedger } from '../../core/tasks/image-requests/ledger.ts';
+import { saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
+import { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
+import * as tasks from '../../core/tasks/store/task-store.ts';
+import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { createImageWork } from './image-work.ts';
+import type { ImageWorkParts } from './image-work-base.ts';
+
+const recoveryPauseMs = 15_000;
+
+const pageParts: ImageWorkParts = {
+  tasks,
+  ledger: pageLedger,
+  clock: pageClock,
+  upload: uploadFiles,
+  save: saveResultsForPreview,
+  keepPreviews: cacheResultImages,
+  announceQuotaChange: notifyQuotaChanged,
+};
+
+interface ImageWorkOptions {
+  apiClient: ApiClient;
+  session: LoginSession | null;
+  businessMode: BusinessMode;
+  outputDir: string;
+  chooseOutputDir: (folder: string) => void;
+}
+
+/** The page's paid work, for as long as the account and the market stay. */
+export function useImageWork(options: ImageWorkOptions) {
+  const latest = useRef(options);
+  useLayoutEffect(() => {
+    latest.current = options;
+  });
+
+  const account = currentAccountScope();
+  const { apiClient, businessMode } = options;
+  const work = useMemo(
+    () => createImageWork({ account, apiClient, businessMode, page: () => latest.current, parts: pageParts }),
+    [account, apiClient, businessMode],
+  );
+
+  useEffect(() => {
+    window.addEventListener(tasks.taskStoreChangeEvent, work.followTasks);
+    work.start();
+    const timer = setInterval(work.recover, recoveryPauseMs);
+    return () => {
+      window.removeEventListener(tasks.taskStoreChangeEvent, work.followTasks);
+      clearInterval(timer);
+    };
+  }, [work]);
+
+  return { work, view: useStore(work.view) };
+}
