@@ -2,7 +2,8 @@ import type { HiddenPage } from '../platform.ts';
 import type { DevTools } from './devtools.ts';
 
 /** A page without a window, in a storage of its own that goes with it. */
-export async function openHiddenPage({ browser, session }: DevTools, userAgent: string): Promise<HiddenPage> {
+export async function openHiddenPage(devTools: DevTools, userAgent: string): Promise<HiddenPage> {
+  const { browser } = devTools;
   const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true });
   await browser.send('Browser.grantPermissions', { permissions: [], browserContextId });
   await browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
@@ -12,7 +13,7 @@ export async function openHiddenPage({ browser, session }: DevTools, userAgent: 
     hidden: true,
   });
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
-  const page = session(sessionId);
+  const page = devTools.session(sessionId);
   await page.send('Page.enable');
   await page.send('Emulation.setUserAgentOverride', { userAgent });
   return {

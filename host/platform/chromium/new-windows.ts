@@ -1,44 +1,57 @@
 import { mayOpenWindow } from '../platform.ts';
 import type { Browser } from './browser.ts';
+import type { Session } from './devtools.ts';
 import { interceptRequests } from './intercept-requests.ts';
 import { answerLocalRequest, localPatterns, type SchemeHandlers } from './local-schemes.ts';
 import { toWebAddress } from './reserved-addresses.ts';
 
+interface NewWindow {
+  type: string;
+  targetId: string;
+  url: string;
+  openerId?: string;
+  canAccessOpener: boolean;
+}
+
 const blank = 'about:blank';
 
 /** Holds back each window that a page opens, and closes it unless it shows media or a local file without an opener. */
-export async function guardNewWindows(browser: Browser, handlers: SchemeHandlers): Promise<void> {
-  const { devTools, page, target } = browser;
+export async function guardNewWindows({ devTools, page, target }: Browser, schemes: SchemeHandlers): Promise<void> {
+  const { browser } = devTools;
+  /** Addresses that the page has asked to open, in order. */
   const asked: string[] = [];
-  page.on('Page.windowOpen', ({ url }) => asked.push(url));
+  /** Local files that wait for a window. */
+  const files: string[] = [];
 
-  devTools.browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo }) => {
-    const { targetId, openerFrameId, canAccessOpener } = targetInfo;
-    if (targetId === target) return;
-    // Only windows that a script or link opens by name have an opener; the others carry their address from the start.
-    const address = openerFrameId ? (asked.shift() ?? '') : targetInfo.url;
-    const isAllowed = address === blank || (mayOpenWindow(address) && !canAccessOpener);
-    const isLocalFile = address.startsWith('plrn-');
-    if (isAllowed && !isLocalFile) {
-      await devTools.session(sessionId).send('Runtime.runIfWaitingForDebugger');
-      return;
-    }
-    await devTools.browser.send('Target.closeTarget', { targetId });
-    if (isAllowed) await showLocalFile(browser, address, handlers);
+  async function admit(window: Session, { targetId, url, openerId, canAccessOpener }: NewWindow): Promise<void> {
+    // A window that is opened otherwise, for a link clicked with a key held down, say, has its address from the start.
+    const address = openerId === target ? (asked.shift() ?? '') : url;
+    if (address === blank) return show(window, files.shift());
+    const isAllowed = mayOpenWindow(address) && !canAccessOpener;
+    if (isAllowed && address.startsWith('blob:')) return show(window);
+    await browser.send('Target.closeTarget', { targetId });
+    if (!isAllowed) return;
+    // No page can send a window to an address of ours, but we can send one to the web address in its place.
+    files.push(address);
+    await browser.send('Target.createTarget', { url: blank, newWindow: true });
+  }
+
+  async function show(window: Session, file?: string): Promise<void> {
+    if (file) await interceptRequests(window, localPatterns, (request) => answerLocalRequest(request, schemes));
+    await window.send('Runtime.runIfWaitingForDebugger');
+    if (file) await window.send('Page.navigate', { url: toWebAddress(file) });
+  }
+
+  page.on('Page.windowOpen', ({ url }) => asked.push(url));
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    if (targetInfo.type !== 'page' || targetInfo.targetId === target) return;
+    // It fails when the window has gone meanwhile.
+    admit(devTools.session(sessionId), targetInfo).catch(() => {});
   });
-  await devTools.browser.send('Target.setAutoAttach', {
+  await browser.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
     filter: [{ type: 'page' }],
   });
-}
-
-/** A window can't go to an address of ours, but to the web address that stands for it. */
-async function showLocalFile({ devTools }: Browser, address: string, handlers: SchemeHandlers): Promise<void> {
-  const { targetId } = await devTools.browser.send('Target.createTarget', { url: blank, newWindow: true });
-  const { sessionId } = await devTools.browser.send('Target.attachToTarget', { targetId, flatten: true });
-  const window = devTools.session(sessionId);
-  await interceptRequests(window, localPatterns, (request) => answerLocalRequest(request, handlers));
-  await window.send('Page.navigate', { url: toWebAddress(address) });
 }
