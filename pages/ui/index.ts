@@ -11,6 +11,7 @@ export { onEnter } from './composed-text.ts';
 export { ConfirmDialog, type ConfirmDialogProps, useConfirm } from './confirm.tsx';
 export * from './dialog.tsx';
 export * from './drop-target.tsx';
+export * from './facts.tsx';
 export { Field, FieldGrid, type FieldProps } from './field.tsx';
 export * from './icon.tsx';
 export * from './layer.tsx';

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { Fragment, type ReactNode } from 'react';
 import { classes } from './classes.ts';
 import s from './table.module.css';
 
@@ -20,12 +20,16 @@ type TableProps<Row> = {
   rows: readonly Row[];
   rowKey: (row: Row) => string | number;
   isSelected?: (row: Row) => boolean;
+  /** Pressing a row, or Enter on it, opens what it stands for. */
+  onOpen?: (row: Row) => void;
   /** The last column, with its actions, stays in view while the rest scrolls sideways. */
   keepLast?: boolean;
   /** Lower rows. */
   dense?: boolean;
   /** Smaller text, for many columns. */
   fine?: boolean;
+  /** What is open below a row, such as a short form. */
+  under?: (row: Row) => ReactNode;
   /** Stands in place of the rows when there are none. */
   empty?: ReactNode;
   /** Without a border of its own, inside a panel. */
@@ -35,7 +39,7 @@ type TableProps<Row> = {
 
 /** A table whose head stays in view while its rows scroll. */
 export function Table<Row>(props: TableProps<Row>) {
-  const { columns, rows, rowKey, isSelected, keepLast, dense, fine, empty, bare, className } = props;
+  const { columns, rows, rowKey, isSelected, onOpen, under, keepLast, dense, fine, empty, bare, className } = props;
   return (
     <div className={classes(s.box, className)} data-bare={bare || undefined}>
       <table
@@ -54,13 +58,28 @@ export function Table<Row>(props: TableProps<Row>) {
           </tr>
         </thead>
         <tbody>
-          {rows.map((row) => (
-            <tr key={rowKey(row)} aria-selected={isSelected?.(row)}>
-              {columns.map((column) => (
-                <Cell key={column.head} column={column} row={row} />
-              ))}
-            </tr>
-          ))}
+          {rows.map((row) => {
+            const open = under?.(row);
+            return (
+              <Fragment key={rowKey(row)}>
+                <tr
+                  aria-selected={isSelected?.(row)}
+                  tabIndex={onOpen ? 0 : undefined}
+                  onClick={onOpen && (() => onOpen(row))}
+                  onKeyDown={onOpen && ((event) => event.key === 'Enter' && onOpen(row))}
+                >
+                  {columns.map((column) => (
+                    <Cell key={column.head} column={column} row={row} />
+                  ))}
+                </tr>
+                {open && (
+                  <tr className={s.under}>
+                    <td colSpan={columns.length}>{open}</td>
+                  </tr>
+                )}
+              </Fragment>
+            );
+          })}
         </tbody>
       </table>
       {rows.length === 0 && empty}

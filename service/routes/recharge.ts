@@ -14,7 +14,7 @@ const inImagePoints = [
   offer('IMG-500', '店铺包', 500, 459, 365, {
     subtitle: '主图、白底图和详情页，够用一个上新季',
     primary: true,
-    bonus_label: '赠送 20 点',
+    bonus_label: '多送 20 点',
   }),
   offer('IMG-2000', '团队包', 2000, 1699, 365, {
     subtitle: '多个子账号共用，额度可分配',
@@ -40,9 +40,9 @@ export function rechargeRoutes(app: Routes, { state, mediaAddress }: ServiceCont
       unavailable_reason: '本期名额已满',
     });
     return [
-      { group_id: 'image', group_name: '图片点数套餐', packages: inImagePoints },
+      { group_id: 'image', group_name: '常用套餐', packages: inImagePoints },
       { group_id: 'season', group_name: '限时活动', packages: [soldOut] },
-      { group_id: 'video', group_name: '视频点数套餐', packages: inVideoPoints },
+      { group_id: 'video', group_name: '常用套餐', packages: inVideoPoints },
     ];
   };
   const payment = { qr_url: `${mediaAddress}/payment-qr.png`, account: 'Pelorin 收款账户' };

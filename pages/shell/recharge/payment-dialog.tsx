@@ -1,0 +1,150 @@
+import { useState } from 'react';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { currentAccountScope } from '../../core/base/account-scope.ts';
+import { openExternalLink } from '../../core/base/external-links.ts';
+import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
+import { Button, Dialog, Facts, LinkButton, Message, SectionHead } from '../../ui/index.ts';
+import { failed, type Outcome, OutcomeMessage, refused, succeeded } from '../outcome.tsx';
+import { type PendingRechargeTicket, storePendingRechargeTicket } from './pending-ticket.ts';
+import s from './recharge.module.css';
+import { submitRecharge } from './submit-recharge.ts';
+
+type PaymentDialogProps = {
+  draft: PendingRechargeTicket;
+  apiClient: ApiClient;
+  onClose: () => void;
+  onSubmitted: (ticket: PendingRechargeTicket) => void;
+  onOpenTickets: () => void;
+};
+
+/** Shows how to pay and takes the proof: only then the service hears of it. */
+export function PaymentDialog({ draft, apiClient, onClose, onSubmitted, onOpenTickets }: PaymentDialogProps) {
+  const [account] = useState(currentAccountScope);
+  const [ticket, setTicket] = useState(draft);
+  const [proofs, setProofs] = useState<readonly File[]>([]);
+  const [message, setMessage] = useState<Outcome>();
+  const [state, setState] = useState<'open' | 'submitting' | 'submitted'>('open');
+  const isSubmitted = state === 'submitted';
+
+  async function submit() {
+    if (!ticket.packageId) return setMessage(refused('套餐信息缺失，请关闭弹窗后重新选择套餐。'));
+    if (proofs.length === 0) return setMessage(refused('请先选择付款截图。'));
+    setState('submitting');
+    setMessage(undefined);
+    try {
+      const submitted = await submitRecharge(apiClient, ticket, proofs);
+      storePendingRechargeTicket(submitted, account);
+      setTicket(submitted);
+      setProofs([]);
+      setState('submitted');
+      setMessage(succeeded('充值工单已提交，请等待管理员核对入账。'));
+      onSubmitted(submitted);
+    } catch (error) {
+      setState('open');
+      setMessage(failed(error));
+    }
+  }
+
+  return (
+    <Dialog
+      title="充值付款"
+      note="请扫码付款，付款完成后上传截图，管理员核对后入账。"
+      size="l"
+      locked={state === 'submitting'}
+      onClose={onClose}
+      aside={
+        <Button disabled={state === 'submitting'} onClick={onClose}>
+          关闭
+        </Button>
+      }
+      actions={
+        <>
+          {isSubmitted && ticket.ticketId && (
+            <Button
+              onClick={() => {
+                storePendingRechargeTicket(ticket, account);
+                onOpenTickets();
+              }}
+            >
+              进入工单中心
+            </Button>
+          )}
+          <Button
+            kind="primary"
+            disabled={isSubmitted || proofs.length === 0}
+            busy={state === 'submitting' && '正在提交工单'}
+            onClick={submit}
+          >
+            {isSubmitted ? '已提交' : '提交付款截图'}
+          </Button>
+        </>
+      }
+    >
+      <div className={s.payment}>
+        <QrCode ticket={ticket} onFailed={(error) => setMessage(failed(error))} />
+        <div className={s.status}>
+          <Facts items={statusOf(ticket, isSubmitted)} />
+          <b>{ticket.message}</b>
+        </div>
+      </div>
+      <ProofChoice
+        proofs={proofs}
+        disabled={state !== 'open'}
+        onChoose={(files) => {
+          setProofs(files);
+          setMessage(undefined);
+        }}
+      />
+      <OutcomeMessage outcome={message} />
+    </Dialog>
+  );
+}
+
+function statusOf(ticket: PendingRechargeTicket, isSubmitted: boolean) {
+  return [
+    { label: '工单状态：', value: isSubmitted ? '已提交' : '待上传付款截图' },
+    { label: '工单号：', value: ticket.ticketId },
+    { label: '申请号：', value: ticket.requestId },
+    { label: '套餐：', value: ticket.packageName },
+    { label: '到账钱包：', value: ticket.walletType === 'video' ? '视频点数' : '图片点数' },
+    { label: '付款金额：', value: ticket.paymentAmount },
+    { label: '收款信息：', value: ticket.paymentAccount },
+  ].filter(({ value }) => value);
+}
+
+function QrCode({ ticket, onFailed }: { ticket: PendingRechargeTicket; onFailed: (error: unknown) => void }) {
+  const { paymentQrUrl, paymentUrl } = ticket;
+  return (
+    <figure className={s.qr}>
+      <figcaption>付款二维码</figcaption>
+      {paymentQrUrl ? (
+        <img src={paymentQrUrl} alt="付款二维码" draggable={false} />
+      ) : (
+        <Message tone="warning">服务端套餐未返回付款二维码，请刷新套餐或联系管理员配置。</Message>
+      )}
+      {paymentUrl && <LinkButton onClick={() => openExternalLink(paymentUrl).catch(onFailed)}>打开付款链接</LinkButton>}
+    </figure>
+  );
+}
+
+type ProofChoiceProps = { proofs: readonly File[]; disabled: boolean; onChoose: (files: File[]) => void };
+
+function ProofChoice({ proofs, disabled, onChoose }: ProofChoiceProps) {
+  return (
+    <section className={s.proofs}>
+      <SectionHead title="上传付款截图" />
+      <p className="hint">支持 PNG / JPG / JPEG / WEBP。上传截图后才会创建充值工单并提交给管理员。</p>
+      <PictureDropTarget title="选择截图" disabled={disabled} onFiles={onChoose} />
+      <ul>
+        {proofs.map((file) => (
+          <li key={`${file.name} ${file.lastModified}`}>
+            <span className="cut" title={file.name}>
+              {file.name}
+            </span>
+            <span className="num">{Math.max(1, Math.round(file.size / 1024))} KB</span>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

@@ -1,0 +1,42 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { type RechargePackageGroup, rechargePackageGroups, rechargePageConfig } from './packages.ts';
+
+const nothing = { groups: [] as readonly RechargePackageGroup[], config: rechargePageConfig(undefined) };
+
+/** A refusal comes with the status of a success. */
+const isRefused = (reply: unknown) =>
+  [reply, recordOrEmpty(reply).data].some((record) => recordOrEmpty(record).success === false);
+
+/** What the service sells, read whenever the page comes into view. `onRead` is called after each reading. */
+export function useRechargePackages(
+  { apiClient, active }: Pick<WorkspacePageProps, 'apiClient' | 'active'>,
+  onRead: () => void,
+) {
+  const [offer, setOffer] = useState(nothing);
+  const [loading, setLoading] = useState(true);
+  const [failed, setFailed] = useState(false);
+  const newestLoad = useRef(0);
+
+  async function load() {
+    newestLoad.current += 1;
+    const load = newestLoad.current;
+    setLoading(true);
+    setFailed(false);
+    const reply = await apiClient.fetchRechargePackages().catch(() => ({ success: false }));
+    if (load !== newestLoad.current) return;
+    const hasFailed = isRefused(reply);
+    setOffer(hasFailed ? nothing : { groups: rechargePackageGroups(reply), config: rechargePageConfig(reply) });
+    setFailed(hasFailed);
+    setLoading(false);
+    onRead();
+  }
+
+  const show = useEffectEvent(() => void load());
+  useEffect(() => {
+    if (active) show();
+  }, [active]);
+
+  return { ...offer, loading, failed, load };
+}
