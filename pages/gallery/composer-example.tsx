@@ -21,7 +21,7 @@ const products = labelReferenceImages(
 );
 const text = '让[参考图:商品图1]立在薄荷绿的纸背景上，左侧柔光，投影清晰，保留鞋带和缝线细节，画面右上留出标题位置。';
 
-/** The composer in its page. `state` is "filled", "empty", "busy", "expanded" or "upload". */
+/** The composer in its page. `state` is "filled", "empty", "busy", "expanded", "canvas" or "upload". */
 export function ComposerExample({ state }: { state: string }) {
   const isEmpty = state === 'empty' || state === 'upload';
   const [images, setImages] = useState(isEmpty ? [] : products);
@@ -32,7 +32,7 @@ export function ComposerExample({ state }: { state: string }) {
   const [sent, setSent] = useState('');
   useEffect(() => {
     const buttons = [...document.querySelectorAll('button')];
-    if (state === 'expanded') buttons.find(({ textContent }) => textContent === '展开')?.click();
+    if (state === 'expanded' || state === 'canvas') buttons.find(({ textContent }) => textContent === '展开')?.click();
   }, [state]);
   return (
     <ImagePage
@@ -47,6 +47,7 @@ export function ComposerExample({ state }: { state: string }) {
           imageReorderable
           uploadFirst={state === 'upload'}
           loading={state === 'busy'}
+          expansionVariant={state === 'canvas' ? 'canvas' : 'default'}
           model={model}
           modelOptions={options('Ombrix2.0', 'Ombrix2.5', 'Ombrix3.0')}
           onModelChange={setModel}

@@ -48,7 +48,7 @@ export function ComposerActions(props: ComposerActionsProps) {
         </div>
       ) : (
         <>
-          {toolbar ?? footer}
+          {toolbar || footer}
           {price && <Points>{price}</Points>}
           {submit}
         </>

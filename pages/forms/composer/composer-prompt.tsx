@@ -1,4 +1,4 @@
-import { type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { type ReactNode, type Ref, useImperativeHandle, useRef, useState } from 'react';
 import { Button, PromptBox, SectionHead } from '../../ui/index.ts';
 import type { ComposerImage } from './composer-image.ts';
 import { type EditedPrompt, PromptEditor, type PromptEditorHandle } from './editor/prompt-editor.tsx';
@@ -27,9 +27,6 @@ export function ComposerPrompt(props: ComposerPromptProps) {
   const editable = !disabled && !readOnly;
   const insertReference = (image: ComposerImage) => (large.current ?? inline.current)?.insertReference(image);
   useImperativeHandle(ref, () => ({ insertReference }));
-  useEffect(() => {
-    if (isExpanded) large.current?.focus();
-  }, [isExpanded]);
 
   const edited = { prompt, images, history, onChange, placeholder, editable };
   const length = `${characterCount(prompt)}/${promptMaxCharacters}`;
@@ -73,7 +70,7 @@ export function ComposerPrompt(props: ComposerPromptProps) {
           onInsert={insertReference}
           onClose={() => setIsExpanded(false)}
         >
-          <PromptEditor {...edited} ref={large} aria-label="完整生成提示词" />
+          <PromptEditor {...edited} ref={large} takesFocus aria-label="完整生成提示词" />
         </ExpandedEditor>
       )}
     </>

@@ -41,30 +41,50 @@ export function ExpandedEditor({ variant, title, count, onClose, children, ...re
     );
   }
   return (
-    <Dialog
-      title={`${title || '生成'} · 指令编辑`}
-      closeLabel={null}
-      size="l"
-      light
-      onClose={onClose}
-      actions={<Button onClick={onClose}>收起</Button>}
+    <KeptFromCanvas onEscape={onClose}>
+      <Dialog
+        title={`${title || '生成'} · 指令编辑`}
+        closeLabel={null}
+        size="l"
+        light
+        onClose={onClose}
+        actions={<Button onClick={onClose}>收起</Button>}
+      >
+        {box}
+        <div className={s.rail}>
+          {rest.images.map((image) => (
+            <button
+              key={image.id}
+              type="button"
+              aria-label={`引用${image.label}`}
+              disabled={rest.disabled}
+              onClick={() => rest.onInsert(image)}
+            >
+              <ComposerPicture image={image} />
+              <span className="cut">{image.label}</span>
+            </button>
+          ))}
+        </div>
+        {rest.parameters}
+      </Dialog>
+    </KeptFromCanvas>
+  );
+}
+
+/** What happens in a dialog reaches the parts of the page that opened it. A canvas would pan, zoom and delete nodes. */
+function KeptFromCanvas({ onEscape, children }: { onEscape: () => void; children: ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: nothing to press
+    <div
+      onPointerDown={(event) => event.stopPropagation()}
+      onWheel={(event) => event.stopPropagation()}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        // The dialog listens further out and no longer hears of it.
+        if (event.key === 'Escape') onEscape();
+      }}
     >
-      <div className={s.rail}>
-        {rest.images.map((image) => (
-          <button
-            key={image.id}
-            type="button"
-            aria-label={`引用${image.label}`}
-            disabled={rest.disabled}
-            onClick={() => rest.onInsert(image)}
-          >
-            <ComposerPicture image={image} />
-            <span className="cut">{image.label}</span>
-          </button>
-        ))}
-      </div>
-      {rest.parameters}
-      {box}
-    </Dialog>
+      {children}
+    </div>
   );
 }

@@ -167,3 +167,37 @@ test('a prepared request can go on without any content', async () => {
   await page.getByRole('button', { name: '继续生成' }).click();
   expect(goOn).toHaveBeenCalledOnce();
 });
+
+test('pictures can be dropped and pasted anywhere in the form', async () => {
+  show();
+  await write('白底');
+  const bring = (type: 'drop' | 'paste', file: File) => {
+    const data = new DataTransfer();
+    data.items.add(file);
+    const init = { bubbles: true, cancelable: true };
+    const event =
+      type === 'drop'
+        ? new DragEvent(type, { ...init, dataTransfer: data })
+        : new ClipboardEvent(type, { ...init, clipboardData: data });
+    editor.element().dispatchEvent(event);
+  };
+  bring('paste', picture('截图.png'));
+  bring('drop', picture('鞋.png'));
+  await expect.element(page.getByText('2/9', { exact: true })).toBeVisible();
+  bring('drop', picture('说明.pdf', 'application/pdf'));
+  await expect.element(page.getByRole('status')).toHaveTextContent('仅支持 JPG、JPEG、PNG、WEBP 图片。');
+  expect(prompt.current).toBe('白底');
+});
+
+test('the large editor goes on where the text ends, and Escape closes its menu first', async () => {
+  show({ start: '白底', externalImageRefs: [{ id: 'a', label: '鞋' }] });
+  await page.getByRole('button', { name: '展开' }).click();
+  await expect.element(page.getByRole('textbox', { name: '完整生成提示词' })).toHaveFocus();
+  await userEvent.keyboard('上@');
+  await expect.element(page.getByRole('listbox')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument();
+  await userEvent.keyboard('{Backspace}{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await expectPrompt('白底上');
+});

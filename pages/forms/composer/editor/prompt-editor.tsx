@@ -44,11 +44,13 @@ type PromptEditorProps = EditedPrompt & {
   'aria-label': string;
   placeholder: string;
   editable: boolean;
+  /** The seller goes on writing here as soon as it appears. */
+  takesFocus?: boolean;
 };
 
 /** Plain text in which references to images are chips. */
 export function PromptEditor(props: PromptEditorProps) {
-  const { ref, placeholder, prompt, images, history, editable, onChange } = props;
+  const { ref, placeholder, prompt, images, history, editable, takesFocus, onChange } = props;
   const box = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
   const { menu, ...mention } = useReferenceMenu(images, insertReference);
@@ -95,6 +97,10 @@ export function PromptEditor(props: PromptEditorProps) {
     box.current.focus();
   }
   useImperativeHandle(ref, () => ({ insertReference, focus }));
+  const focusFirst = useEffectEvent(() => takesFocus && focus());
+  useEffect(() => {
+    focusFirst();
+  }, []);
 
   function copy(event: ClipboardEvent<HTMLElement>) {
     const editor = event.currentTarget;
