@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { DevTools, type Session } from './devtools.ts';
@@ -65,15 +65,19 @@ const likeThePackagedProgram = [
   '--enable-aggressive-domstorage-flushing',
 ];
 
+/** The browser would offer to translate the program, and to keep its users' passwords. */
+const firstPreferences = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+};
+
 const closingLimit = 5_000;
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   if (!options.program) throw new Error('No browser was found. PLRN_CHROMIUM may name one.');
-  mkdirSync(options.profile, { recursive: true });
-  // Left by a crash; the program's own lock keeps a second browser away from the profile.
-  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) {
-    rmSync(path.join(options.profile, name), { force: true });
-  }
+  prepareProfile(options.profile);
   const child = spawn(options.program, flagsFor(options), { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
   let complaint = '';
   child.stderr?.on('data', (text) => {
@@ -107,6 +111,16 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       clearTimeout(timer);
     },
   };
+}
+
+function prepareProfile(profile: string): void {
+  const preferences = path.join(profile, 'Default/Preferences');
+  mkdirSync(path.dirname(preferences), { recursive: true });
+  if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(firstPreferences));
+  // Left by a crash; the program's own lock keeps a second browser away from the profile.
+  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) {
+    rmSync(path.join(profile, name), { force: true });
+  }
 }
 
 /** The browser takes this machine for a network that pages may not enter, and heeds only the last flag of the name. */
