@@ -28,7 +28,7 @@ export function PageHead({ title, note, status, actions }: PageHeadProps) {
   );
 }
 
-type Settings = { fields: ReactNode; dock: ReactNode };
+type Settings = { fields: ReactNode; dock?: ReactNode };
 
 /**
  * Results on the left; settings on the right over the full height. A form that brings fields and dock itself is given as
@@ -52,7 +52,7 @@ export function WorkSettings({ fields, dock, ...rest }: Settings & Omit<Componen
   return (
     <aside {...rest} className={s.settings}>
       <div className={s.fields}>{fields}</div>
-      <div className={s.dock}>{dock}</div>
+      {dock && <div className={s.dock}>{dock}</div>}
     </aside>
   );
 }

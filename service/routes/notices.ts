@@ -48,7 +48,7 @@ export function noticeRoutes(app: Routes, { state }: ServiceContext): void {
     content: ticket.content,
     status: ticket.status,
     created_at: ticket.createdAt,
-    latest_reply_at: ticket.latestReplyAt,
+    latest_reply_at: ticket.latestReplyAt && new Date(ticket.latestReplyAt).toLocaleString('sv'),
     admin_summary: ticket.messages.findLast((message) => message.sender === 'support')?.content ?? '',
   });
   const own = (accountId: number, id: string) =>
@@ -83,7 +83,8 @@ export function noticeRoutes(app: Routes, { state }: ServiceContext): void {
   });
   app.get('/client/tickets/:id', (c) => {
     const ticket = own(c.get('account').id, c.req.param('id'));
-    const messages = ticket.messages.map((one) => ({ ...one, sender: one.sender === 'support' ? '管理员' : '我' }));
+    const [, ...answers] = ticket.messages;
+    const messages = answers.map((one) => ({ ...one, sender: one.sender === 'support' ? '管理员' : '我' }));
     return data(c, { ...row(ticket), ...ticket.extra, messages });
   });
   app.post('/client/tickets/:id/messages', async (c) => {

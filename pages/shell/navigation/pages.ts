@@ -126,7 +126,11 @@ const pages: Record<string, PageEntry> = {
     icon: Wallet,
     load: async () => (await import('../recharge/recharge-center-page.tsx')).RechargeCenterPage,
   },
-  tickets: { title: '工单中心', icon: LifeBuoy },
+  tickets: {
+    title: '工单中心',
+    icon: LifeBuoy,
+    load: async () => (await import('../tickets/ticket-center-page.tsx')).TicketCenterPage,
+  },
   videoBatch: { title: '视频批量', crossTitle: '跨境视频批量', icon: Film, inputs: { fixedTaskType: 'video' } },
   product: { title: '四图生成', crossTitle: '跨境主图' },
   product_main_ai: { title: '四图 AI 智能匹配' },

@@ -1,0 +1,44 @@
+import { MessagesSquare } from 'lucide-react';
+import { Empty, SectionHead, Skeleton } from '../../ui/index.ts';
+import type { TicketDesk } from './ticket-desk.ts';
+import type { TicketView } from './ticket-view.ts';
+import s from './tickets.module.css';
+
+type TicketDetailProps = {
+  ticket: TicketView | undefined;
+  messages: ReturnType<TicketDesk['state']['getState']>['messages'];
+};
+
+export function TicketDetail({ ticket, messages }: TicketDetailProps) {
+  return (
+    <>
+      <SectionHead title="工单详情" />
+      {ticket ? (
+        <>
+          <h3 className={s.title}>{ticket.title}</h3>
+          <p className="muted">
+            状态：{ticket.status} · 类型：{ticket.type}
+          </p>
+          <p className={s.text}>{ticket.content}</p>
+          {messages ? <Messages messages={messages} /> : <Skeleton className={s.messageToCome} />}
+        </>
+      ) : (
+        <Empty icon={MessagesSquare} title="从工单列表选择一条记录后查看管理员回复和状态流转。" />
+      )}
+    </>
+  );
+}
+
+function Messages({ messages }: { messages: NonNullable<TicketDetailProps['messages']> }) {
+  return (
+    <ol className={s.messages}>
+      {messages.map(({ sender, text }, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: they are only ever added at the end
+        <li key={place}>
+          <b>{sender}</b>
+          <p className={s.text}>{text}</p>
+        </li>
+      ))}
+    </ol>
+  );
+}

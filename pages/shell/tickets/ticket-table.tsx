@@ -1,0 +1,34 @@
+import { LifeBuoy } from 'lucide-react';
+import { type Column, Empty, Table, Tag } from '../../ui/index.ts';
+import type { TicketView } from './ticket-view.ts';
+import s from './tickets.module.css';
+
+const columns: Column<TicketView>[] = [
+  { head: '工单号', cell: ({ shownNumber }) => <span className="code">{shownNumber}</span> },
+  { head: '类型', cell: ({ type }) => type },
+  { head: '标题', cell: ({ title }) => title, cut: 200 },
+  { head: '状态', cell: ({ status }) => <Tag>{status}</Tag> },
+  { head: '最新回复时间', cell: ({ repliedAt }) => <span className="num muted">{repliedAt}</span> },
+  { head: '管理员回复摘要', cell: ({ summary }) => summary, cut: 220 },
+];
+
+type TicketTableProps = {
+  tickets: readonly TicketView[];
+  selected: TicketView | undefined;
+  onOpen: (ticket: TicketView) => void;
+};
+
+export function TicketTable({ tickets, selected, onOpen }: TicketTableProps) {
+  return (
+    <Table
+      fine
+      className={s.table}
+      columns={columns}
+      rows={tickets}
+      rowKey={(ticket) => ticket.number || tickets.indexOf(ticket)}
+      isSelected={(ticket) => ticket === selected}
+      onOpen={onOpen}
+      empty={<Empty icon={LifeBuoy} title="暂无工单。" />}
+    />
+  );
+}
