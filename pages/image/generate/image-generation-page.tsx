@@ -57,7 +57,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
       change(value);
     };
   const changeChoice = changing((changes: Partial<ModelChoice>) => setChoice({ ...choice, ...changes }));
-  const isUnfinished = choice.family === 'gpt25' && pending.some(({ taskId }) => !taskId);
+  const isUnfinished = !busy && choice.family === 'gpt25' && pending.some(({ taskId }) => !taskId);
 
   return (
     <WorkPage
@@ -92,16 +92,19 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           error={error}
           extraParameterSlot={choice.family === 'gpt25' && <TierNotes tier={choice.tier} view={view} />}
           toolbarActionSlot={
-            <OutputFolderRow
-              folder={outputDir}
-              chooseLabel="选择图片保存位置"
-              owner={current?.id}
-              onChoose={work.chooseFolder}
-            >
-              <SaveButton view={view} onSave={work.saveCurrent} />
-            </OutputFolderRow>
+            <>
+              <Progress view={view} onCancel={work.cancelUnsubmitted} />
+              <OutputFolderRow
+                folder={outputDir}
+                chooseLabel="选择图片保存位置"
+                owner={current?.id}
+                onChoose={work.chooseFolder}
+              >
+                <SaveButton view={view} onSave={work.saveCurrent} />
+              </OutputFolderRow>
+            </>
           }
-          footerSlot={<Footer note={priceNote(choice, count)} view={view} onCancel={work.cancelUnsubmitted} />}
+          footerSlot={<p className="hint">{priceNote(choice, count)}</p>}
           onSubmit={(form, images) => void work.submit({ form, images })}
         />
       }
@@ -151,14 +154,14 @@ function TierNotes({ tier, view: { capability, review } }: { tier: string; view:
   );
 }
 
-type FooterProps = { note: string; view: ImageWorkView; onCancel: () => void };
+type ProgressProps = { view: ImageWorkView; onCancel: () => void };
 
-function Footer({ note, view: { pending, message }, onCancel }: FooterProps) {
+/** Stands above the main button, which so keeps its place. */
+function Progress({ view: { pending, message }, onCancel }: ProgressProps) {
   const withoutTask = pending.filter(({ taskId }) => !taskId);
   const mayCancel = withoutTask.length > 0 && withoutTask.every(isUnsent);
   return (
     <>
-      {note && <p className="hint">{note}</p>}
       <PendingRequests count={pending.length} note="，结果会自动更新" onCancel={mayCancel ? onCancel : undefined} />
       {message && <Message bare>{publicStatusText(message)}</Message>}
     </>

@@ -219,7 +219,8 @@ test('a form that changes while its images are uploaded is not sent', async () =
   const sending = work.submit(submission('image_gpt_2_5', {}, ['cup.png']));
   work.formChanged();
   await sending;
-  expect([page.sentIds, page.tasks(), work.view.getState().busy]).toEqual([[], [], false]);
+  expect([page.sentIds, page.tasks()]).toEqual([[], []]);
+  expect(work.view.getState()).toMatchObject({ busy: false, message: '生成参数已变化，尚未提交；请重新点击生成' });
 });
 
 test('after a change of account nothing is written for the old one', async () => {

@@ -38,6 +38,7 @@ export function createLedgerRun(
 
     const startedAt = revision;
     const isCurrent = () => work.isWanted() && revision === startedAt;
+    const assertCurrent = () => refuseUnless(isCurrent(), '生成参数已变化，尚未提交；请重新点击生成');
     const release = work.beginSubmission();
     view.setState({ review: [] });
     let isSending = false;
@@ -47,13 +48,13 @@ export function createLedgerRun(
       const selection = validateImageModelSelection(form.model, form);
       if (!selection.ok) throw new Error(selection.error);
       await capability.requireSelection(selection);
-      if (!isCurrent()) return;
+      assertCurrent();
       const files = filesOf(images);
       const uploaded = await work.upload(work.apiClient, files);
-      if (!isCurrent()) return;
+      assertCurrent();
       // Uploads take their time, and the service may have closed the tier meanwhile.
       if (files.length > 0) await capability.requireSelection(selection);
-      if (!isCurrent()) return;
+      assertCurrent();
 
       const id = makeClientRequestId(`${businessMode}-multi-image-gpt25`, work.session());
       const batch = { id, signature, outputDir, points: gpt25FixedPoints(1) };
@@ -65,7 +66,7 @@ export function createLedgerRun(
       const left = requests.filter((_, index) => ['retry', 'quote_changed'].includes(outcomes[index] ?? ''));
       view.setState({ review: left.map(({ regenerateRequest }) => regenerateRequest.payload) });
     } catch (error) {
-      if (!isCurrent()) return;
+      if (!work.isWanted()) return;
       const text = errorMessage(error, '图片请求暂不可用，本次未提交');
       work.show(isSending ? '部分任务可能已提交，正在恢复连接' : text);
     } finally {

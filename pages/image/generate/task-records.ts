@@ -116,6 +116,7 @@ export function pendingRequests(
   batch: { id: string; signature: string; outputDir: string; points: string },
 ): PendingImageRequest[] {
   const { form } = submission;
+  const createdAt = new Date().toISOString();
   return Array.from({ length: form.count }, (_, index) => {
     const id = `${batch.id}-${index + 1}`;
     const body = multiImageGpt25QuoteRequest(requestInput(submission, uploaded, work.businessMode, id));
@@ -131,6 +132,7 @@ export function pendingRequests(
       status: '提交任务',
       progress: 40,
       generationBatchId: batch.id,
+      createdAt,
       estimatedPoints: batch.points,
       chargedPoints: '',
       resultImages: [],
