@@ -34,6 +34,7 @@ const failed = (data: object, more: object = {}) => ({
   data: { status: 3, ...data },
 });
 const done = (index: number, url?: string) => ({ index, status: 'completed', ...(url && { result_url: url }) });
+const nulls = { output_count: null, charged_points: null, partial_success: null };
 const lost = (index: number) => ({ index, status: 'failed', error_code: 'UPSTREAM' });
 
 describe('a finished task', () => {
@@ -43,6 +44,21 @@ describe('a finished task', () => {
     ['some pictures', 2, completed({ outputs: [done(0, first), lost(1)] }, { partial_success: true }), true],
     ['an address that is still missing', 2, completed({ outputs: [done(0, first), done(1)] }), false],
     ['no picture yet', 1, completed({ result_urls: null }), false],
+    ['one picture and nulls', 1, completed({ result_urls: [first], outputs: null }, nulls), true],
+    [
+      'some pictures and nulls',
+      2,
+      completed(
+        {
+          outputs: [
+            { ...done(0, first), error_code: null },
+            { ...lost(1), result_url: null },
+          ],
+        },
+        { ...nulls, partial_success: true },
+      ),
+      true,
+    ],
     ['nothing at all', 2, failed({ outputs: [lost(0), lost(1)] }), true],
   ])('with %s is final: %4$s', (_, count, reply, final) => {
     const receipt = buildGenerationV2TerminalReceipt(reply, request(count), 'v2_1');

@@ -1,6 +1,6 @@
 import { isRecord } from '../../base/read-first.ts';
 import { isPointAmount } from '../decimal-points.ts';
-import { allowedKeys, isPresent, record } from '../record.ts';
+import { allowedKeys, record } from '../record.ts';
 import { refuseUnless } from '../refuse-unless.ts';
 import { assetUrl } from '../web-address.ts';
 import type { GenerationV2Model } from './models.ts';
@@ -54,7 +54,10 @@ const receiptKeys = [
   'data',
 ];
 
-/** Makes the lasting record of a task that the service has declared finished. */
+/**
+ * Makes the lasting record of a task that the service has declared finished. A field that the service fills with null
+ * says nothing, like one that is missing: it must not keep a paid result from being stored.
+ */
 export function buildGenerationV2TerminalReceipt(
   reply: unknown,
   request: ReceiptRequest,
@@ -63,8 +66,10 @@ export function buildGenerationV2TerminalReceipt(
   const { client_request_id: requestId, output_count: count } = request;
   refuseUnless(requestId !== undefined && requestId !== '', '终态凭据缺少原请求身份');
   const task = assertGenerationV2Task(reply, expectedTaskId, request.model, requestId);
-  const { status, charged_points: chargedPoints, partial_success: partial = false, data } = task;
-  const sameCount = !isPresent(task, 'output_count') || task.output_count === count;
+  const { status, data } = task;
+  const chargedPoints = task.charged_points ?? undefined;
+  const partial = task.partial_success ?? false;
+  const sameCount = (task.output_count ?? count) === count;
   refuseUnless((status === 'completed' || status === 'failed') && sameCount, '终态凭据与原输出任务不一致');
   refuseUnless(chargedPoints === undefined || isPointAmount(chargedPoints), '终态凭据点数格式无效');
   refuseUnless(typeof partial === 'boolean', '终态凭据部分完成标记无效');
@@ -73,7 +78,7 @@ export function buildGenerationV2TerminalReceipt(
   const listedUrls = data.result_urls ?? [];
   refuseUnless(Array.isArray(listedUrls) && listedUrls.length <= count, '终态凭据结果数量无效');
   const urls = listedUrls.map(assetUrl);
-  const outputs = isPresent(data, 'outputs') ? readOutputs(data.outputs, count) : undefined;
+  const outputs = readOutputs(data.outputs, count);
   const results = outputs ? indexedResults(outputs, urls) : urls;
   if (outputs) checkOutcome(outputs, status, partial);
   refuseUnless(results.length === 0 || count === 1 || outputs?.length === count, '终态凭据必须保留完整的原输出索引');
@@ -126,7 +131,8 @@ export function generationV2TerminalReceiptHasResults(receipt: GenerationV2Termi
   );
 }
 
-function readOutputs(list: unknown, count: number): ReceiptOutput[] {
+function readOutputs(list: unknown, count: number): ReceiptOutput[] | undefined {
+  if (list === undefined || list === null) return undefined;
   refuseUnless(Array.isArray(list) && list.length <= count, '终态凭据输出索引无效');
   const usedIndexes = new Set<number>();
   const outputs = list.map((entry: unknown) => readOutput(entry, count, usedIndexes));
@@ -134,17 +140,19 @@ function readOutputs(list: unknown, count: number): ReceiptOutput[] {
 }
 
 function readOutput(entry: unknown, count: number, usedIndexes: Set<number>): ReceiptOutput {
-  const { index, status, error_code: errorCode, result_url: url } = record(entry) ?? {};
+  const { index, status, ...details } = record(entry) ?? {};
   const known =
     isWholeNumber(index, 0, count - 1) && !usedIndexes.has(index) && (status === 'completed' || status === 'failed');
   refuseUnless(known, '终态凭据输出索引或状态无效');
   usedIndexes.add(index);
+  const errorCode = details.error_code ?? undefined;
   refuseUnless(errorCode === undefined || isErrorMark(errorCode), '终态凭据错误标记无效');
-  refuseUnless(status === 'completed' || url === undefined, '失败输出不能作为可保存结果');
+  const url = details.result_url ?? '';
+  refuseUnless(status === 'completed' || url === '', '失败输出不能作为可保存结果');
   return {
     index,
     status,
-    ...(url !== undefined && { result_url: assetUrl(url) }),
+    ...(url !== '' && { result_url: assetUrl(url) }),
     ...(errorCode !== undefined && { error_code: errorCode }),
   };
 }
