@@ -1,3 +1,4 @@
+import { httpUrlList } from './http-url.ts';
 import { responseRecord, standardDataRecord } from './reply-readers.ts';
 
 const singleKeys = [
@@ -12,13 +13,8 @@ const singleKeys = [
   'url',
 ];
 
-export const isWebAddress = (value: unknown): value is string =>
-  typeof value === 'string' && /^https?:\/\//i.test(value);
-
-const addressesOf = (value: unknown): string[] => [value].flat().filter(isWebAddress);
-
 function addressesIn(value: unknown): string[] {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return addressesOf(value);
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return httpUrlList(value);
   return firstWithAddresses(value, singleKeys, addressesIn);
 }
 
@@ -45,7 +41,7 @@ export function payloadHasResultUrls(reply: unknown): boolean {
 /** Batch video lines: only lists made for results count, never a single address beside them. */
 export function videoUrlsFromResponse(reply: unknown): string[] {
   const keys = ['video_urls', 'videoUrls', 'result_urls', 'resultUrls'];
-  return firstWithAddresses(standardDataRecord(reply), keys, addressesOf);
+  return firstWithAddresses(standardDataRecord(reply), keys, httpUrlList);
 }
 
 export const batchVideoResultUrls = videoUrlsFromResponse;

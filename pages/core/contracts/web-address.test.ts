@@ -3,7 +3,6 @@ import {
   assetUrl,
   httpsMediaUrl,
   isCleanHttpAddress,
-  isHttpUrl,
   isLocalMaterial,
   isLocalOrDataPath,
   isPublicHttpUrl,
@@ -77,8 +76,4 @@ test.each([
   ['asset_1', false, false],
 ])('%j lies on this machine: %s, needs an upload: %s', (text, path, material) => {
   expect([isLocalOrDataPath(text), isLocalMaterial(text)]).toEqual([path, material]);
-});
-
-test('a web address is known by its beginning alone', () => {
-  expect(['HTTP://', 'https://a b', 'https:a', ' https://a'].map(isHttpUrl)).toEqual([true, true, false, false]);
 });

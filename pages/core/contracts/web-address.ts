@@ -72,11 +72,6 @@ export function safeHttpsUrl(value: unknown): string | undefined {
   return text === undefined ? undefined : new URL(text).href;
 }
 
-/** How an address begins; nothing is said about the rest. */
-export function isHttpUrl(text: string): boolean {
-  return /^https?:\/\//i.test(text);
-}
-
 export function isLocalOrDataPath(text: string): boolean {
   return /^(?:file:|data:|[a-z]:[\\/]|\\\\)/i.test(text);
 }

@@ -1,5 +1,5 @@
+import { isHttpUrl } from '../../core/base/http-url.ts';
 import { isRecord } from '../../core/base/read-first.ts';
-import { isWebAddress } from '../../core/base/result-addresses.ts';
 
 const listNames = ['result_urls', 'resultUrls', 'image_urls', 'imageUrls'];
 
@@ -16,5 +16,5 @@ export function resultImageUrls(reply: unknown, references: readonly string[]): 
   const data = isRecord(outer.data) ? outer.data : outer;
   const list = listNames.flatMap((name) => [data[name], outer[name]]).find(Array.isArray) ?? [];
   const known = new Set(references.map(urlWithoutQuery));
-  return list.filter(isWebAddress).filter((address) => !known.has(urlWithoutQuery(address)));
+  return list.filter(isHttpUrl).filter((address) => !known.has(urlWithoutQuery(address)));
 }

@@ -1,7 +1,7 @@
 import { businessModeWireName } from '../../base/business-mode.ts';
+import { isHttpUrl } from '../../base/http-url.ts';
 import type { Fields } from '../../base/read-first.ts';
 import { scalarText } from '../../base/reply-readers.ts';
-import { isWebAddress } from '../../base/result-addresses.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { refuseGpt25OnLegacyRoute } from '../../contracts/request-rules/model-identity.ts';
 import { workspaceWireName } from '../client/legacy-names.ts';
@@ -23,7 +23,7 @@ export function ombrix21WhiteBackgroundSubmission(request: Fields): LegacySubmis
     scalarText(request.prompt) !== '' &&
     Array.isArray(urls) &&
     urls.length === 1 &&
-    isWebAddress(urls[0]);
+    isHttpUrl(urls[0]);
   refuseUnless(isComplete, 'Ombrix2.1 白底图只支持单张商品图、2K、1:1，请重新确认参数');
   return {
     route: 'white-bg/submit',

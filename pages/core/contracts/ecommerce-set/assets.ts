@@ -1,7 +1,9 @@
+import { isHttpUrl } from '../../base/http-url.ts';
 import { type Fields, readFirstText } from '../../base/read-first.ts';
-import { forbiddenRequestKeys, holdsAnyKey, isAssetImageToken } from '../request-rules/forbidden-keys.ts';
+import { isAssetImageToken } from '../image-token.ts';
+import { forbiddenRequestKeys, holdsAnyKey } from '../request-rules/forbidden-keys.ts';
 import { isPlainRequestObject } from '../walk-request.ts';
-import { isHttpUrl, isLocalOrDataPath } from '../web-address.ts';
+import { isLocalOrDataPath } from '../web-address.ts';
 
 /** An uploaded picture, which the prompts of the set name by its token. */
 export interface EcommerceSetAsset {

@@ -1,5 +1,5 @@
 import { isResolutionTier } from '../image-models/pixel-sizes.ts';
-import { legacySizeForRatio } from '../request-rules/image-sizes.ts';
+import { gptImageMaxPixels, legacySizeForRatio } from '../request-rules/image-sizes.ts';
 
 /** The pixel size that the 3.0 model is asked for, and the one by which a task is labelled. */
 
@@ -13,8 +13,6 @@ const standardLabels: Readonly<Record<string, string>> = {
   '9:16': '941x1672',
   '16:9': '1672x941',
 };
-
-const maxPixels4K = 8_294_400;
 
 const compact = (text: string) => text.replace(/\s+/g, '');
 
@@ -30,7 +28,7 @@ function computedSizeForRatio(tier: string, ratio: string): string {
   const [short, long] = [Math.min(width, height), Math.max(width, height)];
   if (short === 0 || long / short > 3) return '';
   const longSide = tier === '1K' ? 1024 : tier === '2K' ? 2048 : 3840;
-  const withinPixels = tier === '4K' ? Math.sqrt(maxPixels4K / (width * height)) : Number.POSITIVE_INFINITY;
+  const withinPixels = tier === '4K' ? Math.sqrt(gptImageMaxPixels / (width * height)) : Number.POSITIVE_INFINITY;
   const unit = Math.max(1, Math.floor(Math.min(longSide / long, withinPixels)));
   return `${width * unit}x${height * unit}`;
 }

@@ -1,7 +1,7 @@
 import type { BusinessMode } from '../../base/business-mode.ts';
 import { serverBusinessMode } from '../../base/business-mode.ts';
+import { isHttpUrl } from '../../base/http-url.ts';
 import type { Fields } from '../../base/read-first.ts';
-import { isWebAddress } from '../../base/result-addresses.ts';
 import { buildGenerationV2Body, type GenerationV2Body } from '../generation-v2/request/canonical-body.ts';
 import { isWholeNumber } from '../generation-v2/request/fields.ts';
 import {
@@ -51,7 +51,7 @@ export function clampImageCount(count: unknown): number {
 }
 
 export function multiImageReferenceUrls({ urls, imageRefs = [] }: MultiImageRequestInput): string[] {
-  return [...new Set([...urls, ...imageRefs.map(({ url }) => url)].filter(isWebAddress))];
+  return [...new Set([...urls, ...imageRefs.map(({ url }) => url)].filter(isHttpUrl))];
 }
 
 function inputModeParams({ urls, imageRefs = [] }: MultiImageRequestInput): Fields {

@@ -1,4 +1,5 @@
 import type { Fields } from '../../base/read-first.ts';
+import { isAssetImageToken } from '../image-token.ts';
 import { copyRequest, foldKey } from '../walk-request.ts';
 
 /** Keys that never leave the client: secrets, account and billing data, prices and the service's own routing. */
@@ -102,17 +103,11 @@ export function stripForbiddenRequestKeys(value: unknown): unknown {
   return copyRequest(value, (key) => !isForbiddenKey(key));
 }
 
-const assetImageToken = /^@图片[1-9]$/;
-
 /** In the bodies of e-commerce sets `token` names an uploaded image, such as "@图片3"; any other token is a secret. */
 export function stripForbiddenKeysKeepImageTokens(value: Fields): Fields;
 export function stripForbiddenKeysKeepImageTokens(value: unknown): unknown;
 export function stripForbiddenKeysKeepImageTokens(value: unknown): unknown {
   return copyRequest(value, (key, entry) => !isForbiddenKey(key) || (key === 'token' && isAssetImageToken(entry)));
-}
-
-export function isAssetImageToken(value: unknown): value is string {
-  return typeof value === 'string' && assetImageToken.test(value);
 }
 
 /** For lists whose elements are dropped whole when they hold what they shouldn't. */

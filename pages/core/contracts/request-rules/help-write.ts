@@ -1,8 +1,9 @@
 import { requestFlag } from '../../base/flags.ts';
+import { isHttpUrl } from '../../base/http-url.ts';
 import { type Fields, readFirstText } from '../../base/read-first.ts';
 import { recordOrEmpty, scalarText } from '../../base/reply-readers.ts';
 import { isPlainRequestObject, withoutKeys } from '../walk-request.ts';
-import { isHttpUrl, isLocalOrDataPath } from '../web-address.ts';
+import { isLocalOrDataPath } from '../web-address.ts';
 import { forbiddenRequestKeys, holdsAnyKey } from './forbidden-keys.ts';
 import { scriptRefForbiddenKeys } from './script-references.ts';
 

@@ -1,5 +1,5 @@
+import { httpUrlList } from '../../base/http-url.ts';
 import { type Fields, isRecord, readFirstText } from '../../base/read-first.ts';
-import { isWebAddress } from '../../base/result-addresses.ts';
 
 /** An uploaded picture that a prompt names by its placeholder. */
 export interface InlineImageReference {
@@ -39,11 +39,6 @@ function inlineReference(element: Fields): InlineImageReference | undefined {
     ...(imageId && { image_id: imageId }),
     role,
   };
-}
-
-/** The http(s) addresses of a list, or of a single text. */
-export function httpUrlList(value: unknown): string[] {
-  return [value].flat().filter(isWebAddress);
 }
 
 /** Every address under which a request names a picture, once, in the order of the fields. */

@@ -1,4 +1,4 @@
-import { isWebAddress } from '../../base/result-addresses.ts';
+import { isHttpUrl } from '../../base/http-url.ts';
 
 const maxAddressLength = 8192;
 
@@ -10,7 +10,7 @@ export function isLocalPreviewAsset(image: string): boolean {
 /** An address that is worth keeping. Pictures inside their own address would fill the page store. */
 export function isSavableImage(image: unknown): image is string {
   if (typeof image !== 'string' || image.length > maxAddressLength) return false;
-  return isWebAddress(image) || isLocalPreviewAsset(image);
+  return isHttpUrl(image) || isLocalPreviewAsset(image);
 }
 
 export function isSavableImageList(images: unknown): images is string[] {

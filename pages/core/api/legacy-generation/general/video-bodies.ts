@@ -1,7 +1,7 @@
+import { httpUrlList } from '../../../base/http-url.ts';
 import type { Fields } from '../../../base/read-first.ts';
 import { finiteNumberOr } from '../../../base/reply-readers.ts';
 import { stripForbiddenRequestKeys } from '../../../contracts/request-rules/forbidden-keys.ts';
-import { httpUrlList } from '../../../contracts/request-rules/image-references.ts';
 import { withoutKeys } from '../../../contracts/walk-request.ts';
 import { firstGiven, givenFields, isGiven } from '../request-fields.ts';
 import type { GeneralRequest } from './classify.ts';

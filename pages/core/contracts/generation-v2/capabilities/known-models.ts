@@ -1,5 +1,6 @@
 import type { Fields } from '../../../base/read-first.ts';
 import { gpt25Ratios, gpt25ResolutionAspectRatioSizes, resolutionTiers } from '../../image-models/pixel-sizes.ts';
+import { h3Durations, h3Ratios, h3Resolutions } from '../choices.ts';
 import { GENERATION_V2_QUERY_PATH_TEMPLATE, GENERATION_V2_QUOTE_PATH, GENERATION_V2_SUBMIT_PATH } from '../paths.ts';
 import { referenceSchema, type Schema, text } from '../schemas/shapes.ts';
 
@@ -107,9 +108,9 @@ export const videoModelContract: ModelContract = {
     audio_refs: referenceSchema(['reference_audio']),
   },
   enumOptions: {
-    duration: [4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15],
-    resolution: ['768P', '2K'],
-    ratio: ['adaptive', '21:9', '16:9', '4:3', '1:1', '3:4', '9:16'],
+    duration: h3Durations,
+    resolution: h3Resolutions,
+    ratio: h3Ratios,
   },
   workspaces: { video: 'video' },
 };

@@ -2,7 +2,7 @@ import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
 import { refuseUnless } from '../../refuse-unless.ts';
 import { type GenerationV2Model, isGenerationV2Model } from '../models.ts';
-import { imageWorkflowKeys, integer, isQuoteFingerprint } from './fields.ts';
+import { imageWorkflowKeys, integer, isChoice, isQuoteFingerprint } from './fields.ts';
 import { imageBody } from './image-body.ts';
 import { videoBody } from './video-body.ts';
 
@@ -37,7 +37,7 @@ const imageKeys = [
 ];
 const videoKeys = [...commonKeys, 'duration', 'resolution', 'ratio', 'video_refs', 'audio_refs'];
 
-const imageWorkspaces: readonly unknown[] = [
+const imageWorkspaces: readonly string[] = [
   'poster',
   'multi_image',
   'product_main',
@@ -60,7 +60,7 @@ export function buildGenerationV2Body(payload: unknown, mode: 'quote' | 'submit'
   allowedKeys(payload, isImage ? imageKeys : videoKeys);
   const { business_mode: businessMode, workspace } = payload;
   refuseUnless(businessMode === 'domestic' || businessMode === 'cross', '业务模式必须为 domestic 或 cross');
-  refuseUnless(isWorkspaceOf(workspace, isImage), '当前模型不支持此工作区');
+  refuseUnless(isChoice(workspace, isImage ? imageWorkspaces : ['video']), '当前模型不支持此工作区');
   const prompt = promptOf(payload);
   const requestId = requestIdOf(payload, submits);
   const fingerprint = isImage ? undefined : quoteFingerprintOf(payload, submits);
@@ -74,10 +74,6 @@ export function buildGenerationV2Body(payload: unknown, mode: 'quote' | 'submit'
     ...(submits && fingerprint !== undefined && { quote_fingerprint: fingerprint }),
   };
   return { ...head, ...(isImage ? imageBody(payload, head.output_count) : videoBody(payload)) };
-}
-
-function isWorkspaceOf(workspace: unknown, isImage: boolean): workspace is string {
-  return isImage ? imageWorkspaces.includes(workspace) : workspace === 'video';
 }
 
 function promptOf({ prompt, task_type: task }: Fields): string | undefined {

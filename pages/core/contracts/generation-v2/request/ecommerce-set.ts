@@ -1,8 +1,9 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
+import { isAssetImageToken } from '../../image-token.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
 import { refuseUnless } from '../../refuse-unless.ts';
-import { isAssetImageToken } from '../../request-rules/forbidden-keys.ts';
-import { isWholeNumber, workflowText } from './fields.ts';
+import { setAssetRoles, setFormats, setModes, setRatios } from '../choices.ts';
+import { isChoice, isWholeNumber, workflowText } from './fields.ts';
 import { type UploadedMaterial, workflowAsset } from './references.ts';
 
 /** One picture of a set, with the materials that its prompt names. */
@@ -18,10 +19,6 @@ interface SetItem {
 type SetAsset = UploadedMaterial & { role: string; token: string };
 
 const itemKeys = ['index', 'image_type', 'ratio', 'references', 'prompt', 'negative_prompt'];
-const modes: readonly unknown[] = ['main_image_set', 'detail_page_set'];
-const formats: readonly unknown[] = ['jpeg', 'png'];
-const ratios: readonly unknown[] = ['1:1', '4:5', '3:4'];
-const assetRoles: readonly unknown[] = ['product', 'model', 'scene', 'style', 'reference'];
 
 /** A set follows the service's analysis of the product, or lists its materials and prompts itself. */
 export function ecommerceSet(payload: Fields, outputCount: number): Fields {
@@ -31,9 +28,9 @@ export function ecommerceSet(payload: Fields, outputCount: number): Fields {
   refuseUnless(manual || !isPresent(payload, 'assets'), '分析套图不能混用手动素材');
   const analysis = manual ? {} : { analysis_id: analysisId(payload.analysis_id) };
 
-  refuseUnless(modes.includes(payload.mode), '套图分析模式不受支持');
+  refuseUnless(isChoice(payload.mode, setModes), '套图分析模式不受支持');
   const format = payload.format ?? 'jpeg';
-  refuseUnless(formats.includes(format), '套图格式仅支持jpeg/png');
+  refuseUnless(isChoice(format, setFormats), '套图格式仅支持jpeg/png');
   const list = payload.items;
   const complete = outputCount >= 1 && outputCount <= 12 && Array.isArray(list) && list.length === outputCount;
   refuseUnless(complete, '套图items与输出数必须一致，仅支持1–12张');
@@ -61,7 +58,7 @@ function setItem(item: unknown, outputCount: number, usedIndexes: Set<number>): 
   const free = isWholeNumber(index, 1, outputCount) && !usedIndexes.has(index);
   refuseUnless(free, '套图index必须为范围内唯一整数');
   usedIndexes.add(index);
-  refuseUnless(typeof ratio === 'string' && ratios.includes(ratio), '套图比例仅支持1:1、4:5、3:4');
+  refuseUnless(isChoice(ratio, setRatios), '套图比例仅支持1:1、4:5、3:4');
   const references = item.references ?? [];
   refuseUnless(areDistinctTokens(references), '套图引用必须为不重复的@图片1至@图片9标签');
   return {
@@ -95,8 +92,7 @@ function setAsset(asset: unknown, usedTokens: Set<string>): SetAsset {
   refuseUnless(isRecord(asset), '手动套图素材格式不正确');
   allowedKeys(asset, ['asset_id', 'url', 'role', 'token']);
   const { role, token, ...material } = asset;
-  const named =
-    typeof role === 'string' && assetRoles.includes(role) && isAssetImageToken(token) && !usedTokens.has(token);
+  const named = isChoice(role, setAssetRoles) && isAssetImageToken(token) && !usedTokens.has(token);
   refuseUnless(named, '手动套图素材角色或引用标签无效');
   usedTokens.add(token);
   return { ...workflowAsset(material), role, token };

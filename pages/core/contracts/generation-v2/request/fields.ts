@@ -41,6 +41,10 @@ export function isWholeNumber(value: unknown, minimum: number, maximum: number):
   return typeof value === 'number' && Number.isSafeInteger(value) && value >= minimum && value <= maximum;
 }
 
+export function isChoice<Choice>(value: unknown, choices: readonly Choice[]): value is Choice {
+  return choices.some((choice) => choice === value);
+}
+
 /** What a quote is known by when its request is submitted. */
 export function isQuoteFingerprint(value: unknown): value is string {
   return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
@@ -58,7 +62,8 @@ export function imageMetadata(value: unknown): Record<string, string | number> |
   if (value === undefined || value === null) return undefined;
   refuseUnless(isRecord(value), '图片工作流参数格式不正确');
   allowedKeys(value, metadataKeys);
-  const entries = Object.entries(value).map(([key, entry]): [string, string | number] => {
+  const present = Object.entries(value).filter(([key]) => isPresent(value, key));
+  const entries = present.map(([key, entry]): [string, string | number] => {
     refuseUnless(typeof entry === 'string' || typeof entry === 'number', '图片工作流参数必须是字符串或数字');
     refuseUnless(typeof entry === 'string' || Number.isFinite(entry), '图片工作流数字参数无效');
     return [key, entry];

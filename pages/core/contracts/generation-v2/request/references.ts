@@ -2,6 +2,7 @@ import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
 import { refuseUnless } from '../../refuse-unless.ts';
 import { assetUrl } from '../../web-address.ts';
+import { isChoice } from './fields.ts';
 
 /** A picture, video or sound that the service already has. */
 export type UploadedMaterial = { url: string } | { asset_id: string };
@@ -17,7 +18,7 @@ export function refs(value: unknown, roles: readonly string[]): MaterialReferenc
     refuseUnless(isRecord(element), '素材引用格式不正确');
     allowedKeys(element, ['role', 'asset_id', 'url']);
     const { role } = element;
-    refuseUnless(typeof role === 'string' && roles.includes(role), '素材角色不受支持');
+    refuseUnless(isChoice(role, roles), '素材角色不受支持');
     return { role, ...uploadedMaterial(element) };
   });
 }

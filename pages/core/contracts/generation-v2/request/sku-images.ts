@@ -1,24 +1,16 @@
 import type { Fields } from '../../../base/read-first.ts';
 import { refuseUnless } from '../../refuse-unless.ts';
-import { isWholeNumber } from './fields.ts';
+import { skuReferenceModes, skuTemplates } from '../choices.ts';
+import { isChoice, isWholeNumber } from './fields.ts';
 import { workflowAsset } from './references.ts';
-
-const templates: readonly unknown[] = [
-  'minimal_premium',
-  'white_background',
-  'skincare_clean',
-  'stock_up_set',
-  'detail_page_premium',
-];
-const referenceModes: readonly unknown[] = ['auto', 'background', 'lighting', 'composition', 'overall_style'];
 
 /** One picture of a number of pieces, in one of the service's templates. */
 export function skuImages(payload: Fields): Fields {
   refuseUnless(isWholeNumber(payload.sku_quantity, 1, 12), 'sku_quantity必须为1–12整数');
   const template = payload.template_id ?? 'minimal_premium';
-  refuseUnless(templates.includes(template), 'SKU模板不受支持');
+  refuseUnless(isChoice(template, skuTemplates), 'SKU模板不受支持');
   const referenceMode = payload.reference_mode ?? 'auto';
-  refuseUnless(referenceModes.includes(referenceMode), 'SKU参考模式不受支持');
+  refuseUnless(isChoice(referenceMode, skuReferenceModes), 'SKU参考模式不受支持');
   const references = payload.reference_image_refs ?? [];
   refuseUnless(Array.isArray(references) && references.length <= 3, 'SKU参考素材最多三项');
   const sellingPoints = payload.selling_points ?? [];

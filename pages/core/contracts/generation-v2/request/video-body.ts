@@ -1,18 +1,16 @@
 import type { Fields } from '../../../base/read-first.ts';
 import { refuseUnless } from '../../refuse-unless.ts';
-import { integer } from './fields.ts';
+import { h3Ratios, h3Resolutions } from '../choices.ts';
+import { integer, isChoice } from './fields.ts';
 import { refs } from './references.ts';
-
-const resolutions: readonly unknown[] = ['768P', '2K'];
-const ratios: readonly unknown[] = ['adaptive', '21:9', '16:9', '4:3', '1:1', '3:4', '9:16'];
 
 /** What follows the head in the body of a video request. */
 export function videoBody(payload: Fields): Fields {
   const duration = integer(payload.duration ?? 5, 4, 15, '视频时长');
   const resolution = payload.resolution ?? '2K';
-  refuseUnless(resolutions.includes(resolution), 'H3 清晰度仅支持 768P 或 2K');
+  refuseUnless(isChoice(resolution, h3Resolutions), 'H3 清晰度仅支持 768P 或 2K');
   const ratio = payload.ratio ?? 'adaptive';
-  refuseUnless(ratios.includes(ratio), 'H3 画面比例不受支持');
+  refuseUnless(isChoice(ratio, h3Ratios), 'H3 画面比例不受支持');
 
   const images = refs(payload.image_refs, ['first_frame', 'last_frame', 'reference_image']);
   const videos = refs(payload.video_refs, ['reference_video']);

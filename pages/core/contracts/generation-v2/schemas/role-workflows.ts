@@ -1,3 +1,4 @@
+import { setFormats, setModes, setRatios, skuReferenceModes, skuTemplates } from '../choices.ts';
 import {
   asset,
   blankText,
@@ -37,12 +38,12 @@ export const skuImage: WorkflowFields = {
     sku_quantity: { type: 'integer', minimum: 1, maximum: 12 },
     template_id: {
       type: 'string',
-      enum: ['detail_page_premium', 'minimal_premium', 'skincare_clean', 'stock_up_set', 'white_background'],
+      enum: skuTemplates,
       default: 'minimal_premium',
     },
     reference_mode: {
       type: 'string',
-      enum: ['auto', 'background', 'composition', 'lighting', 'overall_style'],
+      enum: skuReferenceModes,
       default: 'auto',
     },
     product_image_ref: asset,
@@ -56,7 +57,7 @@ const setItem = closedObject(
   {
     index: { type: 'integer', minimum: 1, maximum: 12 },
     image_type: nonEmptyText,
-    ratio: { enum: ['1:1', '4:5', '3:4'] },
+    ratio: { enum: setRatios },
     references: { type: 'array', uniqueItems: true, items: imageToken },
     prompt: nonEmptyText,
     negative_prompt: nullableText,
@@ -75,8 +76,8 @@ export function ecommerceSet(manual: boolean, flexible: boolean): WorkflowFields
       ...(manual
         ? { input_mode: { const: 'manual' }, assets: { type: 'array', minItems: 1, maxItems: 9, items: tokenAsset } }
         : { analysis_id: { type: 'string', minLength: 1, maxLength: 80 } }),
-      mode: { enum: ['main_image_set', 'detail_page_set'] },
-      format: { enum: ['jpeg', 'png'], default: 'jpeg' },
+      mode: { enum: setModes },
+      format: { enum: setFormats, default: 'jpeg' },
       items: { type: 'array', minItems: flexible ? 1 : 4, maxItems: 12, items: setItem },
     },
     forbidden: [

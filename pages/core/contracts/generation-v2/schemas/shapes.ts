@@ -1,3 +1,6 @@
+import { imageTokenPattern } from '../../image-token.ts';
+import { setAssetRoles } from '../choices.ts';
+
 /**
  * The words of JSON Schema in which the service describes its fields. They are compared with the service's own
  * schemas and never evaluated, so every key and every value counts.
@@ -17,7 +20,7 @@ export const nonEmptyText: Schema = { type: 'string', minLength: 1 };
 export const nullableText: Schema = { type: ['string', 'null'] };
 export const blankText: Schema = { type: ['string', 'null'], pattern: '^\\s*$' };
 export const textOrTextList: Schema = { oneOf: [text, { type: 'array', items: text }] };
-export const imageToken: Schema = { type: 'string', pattern: '^@图片[1-9]$' };
+export const imageToken: Schema = { type: 'string', pattern: imageTokenPattern };
 
 const webUrl: Schema = { type: 'string', pattern: '^https?://' };
 
@@ -43,7 +46,7 @@ export const tokenAsset: Schema = {
     {
       asset_id: nonEmptyText,
       url: webUrl,
-      role: { enum: ['product', 'model', 'scene', 'style', 'reference'] },
+      role: { enum: setAssetRoles },
       token: imageToken,
     },
     ['role', 'token'],

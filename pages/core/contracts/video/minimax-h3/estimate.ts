@@ -1,6 +1,6 @@
 import { decimalText } from '../../decimal-points.ts';
+import { h3Durations } from '../../generation-v2/choices.ts';
 import { h3PointsPerSecond, isMinimaxH3Capability } from './capability.ts';
-import { h3Durations } from './field-contract.ts';
 
 /** What a video will probably cost; the service's quote decides. */
 export function h3EstimatedPoints(capability: unknown, duration: number): number | null {

@@ -1,4 +1,5 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
+import { h3Durations, h3Ratios, h3Resolutions } from '../../generation-v2/choices.ts';
 import { sameMembers } from '../../same-members.ts';
 import {
   choiceListKeys,
@@ -11,10 +12,6 @@ import {
 } from '../capability/field-schemas.ts';
 import { firstDefined, isFiniteNumber } from '../capability/read-record.ts';
 import { type H3MaterialContract, h3MaterialContractOf, schemaType } from './material-contract.ts';
-
-export const h3Resolutions: readonly string[] = ['768P', '2K'];
-export const h3Ratios: readonly string[] = ['adaptive', '21:9', '16:9', '4:3', '1:1', '3:4', '9:16'];
-export const h3Durations: readonly number[] = [4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15];
 
 export interface H3Defaults {
   duration: number | null;

@@ -1,8 +1,9 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { checkForm, type FormRule, type VideoValidationResult } from '../../form-check.ts';
+import { h3Durations, h3Ratios, h3Resolutions } from '../../generation-v2/choices.ts';
 import { trimmedText } from '../capability/read-record.ts';
 import { type H3CapabilityView, isH3Enabled, isOnV2Route, parseMiniMaxH3Capability } from './capability.ts';
-import { h3Durations, h3Ratios, h3Resolutions, hasH3Defaults } from './field-contract.ts';
+import { hasH3Defaults } from './field-contract.ts';
 import { type H3Material, type H3MaterialMode, h3MaterialRules, type MaterialCheckOptions } from './materials.ts';
 
 export interface H3Draft {
