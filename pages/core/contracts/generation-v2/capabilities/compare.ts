@@ -14,15 +14,19 @@ export function schemaMatches(actual: unknown, expected: unknown): boolean {
   return isRecord(actual) && Object.entries(expected).every(([key, value]) => schemaMatches(actual[key], value));
 }
 
-/** Exactly what is expected, lists in any order. Only descriptions and labels may be added, at any depth. */
+/** Words that explain a schema to people. The service may add them at any depth. */
+const explanations = ['description', 'label'];
+
+/** Exactly what is expected, lists in any order. Only explanations may be added. */
 export function workflowSchemaMatches(actual: unknown, expected: unknown): boolean {
   if (Array.isArray(expected)) return sameMembers(actual, expected, workflowSchemaMatches);
   if (!isRecord(expected)) return actual === expected;
   if (!isRecord(actual)) return false;
-  const keys = Object.keys(actual).filter((key) => key !== 'description' && key !== 'label');
+  const keys = Object.keys(expected);
+  const added = explanations.filter((key) => Object.hasOwn(actual, key)).length;
   return (
-    sameMembers(keys, Object.keys(expected)) &&
-    Object.entries(expected).every(([key, value]) => workflowSchemaMatches(actual[key], value))
+    Object.keys(actual).length === keys.length + added &&
+    keys.every((key) => workflowSchemaMatches(actual[key], expected[key]))
   );
 }
 

@@ -8,16 +8,10 @@ import { offersManualMode, type WorkflowCapability } from './workflow-contract.t
 
 export type GenerationV2Capabilities = Fields & { models: readonly ModelCapability[] };
 
-/** Documents that have passed. A batch looks into the same one for each of its requests. */
-const accepted = new WeakSet<object>();
-
 /** The whole document, for image work: one departure from the contract refuses all of it. */
 export function assertGenerationV2Capabilities(reply: unknown): GenerationV2Capabilities {
   const { envelope, models } = openEnvelope(reply);
-  if (!accepted.has(envelope)) {
-    if (!allDifferent(models.map((entry) => assertModelCapability(entry).model))) capabilityError();
-    accepted.add(envelope);
-  }
+  if (!allDifferent(models.map((entry) => assertModelCapability(entry).model))) capabilityError();
   return envelope as GenerationV2Capabilities;
 }
 
