@@ -43,6 +43,7 @@ test.each([
   ['水杯  居中，比例：4:5', '水杯 居中，'],
   ['糖和水按 3:4 混合', '糖和水按 3:4 混合'],
   ['比例 1:18 的合金车模', '比例 1:18 的合金车模'],
+  ['比例 1:1.5 放大', '比例 1:1.5 放大'],
   ['比例 9:16', ''],
 ])('%s loses its ratio', (prompt, rest) => {
   expect(stripRatioMentions(prompt)).toBe(rest);

@@ -1,5 +1,5 @@
-/** A ratio of the pages. "1:18" is none: it is the scale of a model car. */
-const ratio = String.raw`(?<!\d)(?:1\s*[:：]\s*1|4\s*[:：]\s*3|3\s*[:：]\s*4|4\s*[:：]\s*5|9\s*[:：]\s*16|16\s*[:：]\s*9)(?!\d)`;
+/** A ratio of the pages. "1:18" and "1:1.5" are none: they are scales. */
+const ratio = String.raw`(?<!\d)(?:1\s*[:：]\s*1|4\s*[:：]\s*3|3\s*[:：]\s*4|4\s*[:：]\s*5|9\s*[:：]\s*16|16\s*[:：]\s*9)(?!\.?\d)`;
 
 const opening = new RegExp(
   String.raw`^\s*${ratio}\s*(?:竖版|横版|方图|画幅|画布|比例|移动端|主图|详情页|海报|图片)?[，,、；;：:\s-]*`,
