@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { build } from './build.mjs';
 import { installPackages } from './set-up.mjs';
@@ -50,7 +51,10 @@ async function measure({ before, own, bare }) {
     await before?.();
     delay.reset();
     delay.enable();
+    // What blocks from the first moment to the last is seen only between two ticks of the monitor.
+    await pause(2 * delayResolution);
     times.own.push(await timed(own));
+    await pause(2 * delayResolution);
     delay.disable();
     times.wait.push(Math.max(0, delay.max / 1e6 - delayResolution));
   }
