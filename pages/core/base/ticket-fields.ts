@@ -34,17 +34,15 @@ export function ticketIdOf(ticket: unknown): string {
   return ticketNumberOf(ticket) || '未知工单';
 }
 
-/** The end goes and the note says so. Lengths are UTF-16 code units, as the service counts them, note included. */
-export function limitTicketText(text: string, maximum: number, note: string): string {
-  const trimmed = text.trim();
-  return trimmed.length <= maximum ? trimmed : trimmed.slice(0, Math.max(0, maximum - note.length)) + note;
-}
+const cutNote = '\n\n[诊断内容过长，客户端已自动截断。]';
 
 /** The longest content that the service takes for a new ticket. */
 export const ticketContentMaxLength = 4_500;
 
+/** The end goes and a note says so. Lengths are UTF-16 code units, as the service counts them, note included. */
 export function limitTicketContent(content: string, maximum = ticketContentMaxLength): string {
-  return limitTicketText(content, maximum, '\n\n[诊断内容过长，客户端已自动截断。]');
+  const text = content.trim();
+  return text.length <= maximum ? text : text.slice(0, maximum - cutNote.length) + cutNote;
 }
 
 export function limitTicketReplyContent(content: string): string {

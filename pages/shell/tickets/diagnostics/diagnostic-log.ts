@@ -3,7 +3,6 @@ import { desktopBridge } from '../../../core/base/desktop.ts';
 import { getDeviceId } from '../../../core/base/device-id.ts';
 import type { LoginSession } from '../../../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../../../core/base/stored-generation-task.ts';
-import { limitTicketText } from '../../../core/base/ticket-fields.ts';
 import { publicTaskCode } from '../../../core/tasks/public-texts.ts';
 import { loadGenerationTasks } from '../../../core/tasks/store/task-store.ts';
 import { sanitizeTicketDiagnosticText } from './mask-diagnostic-text.ts';
@@ -44,10 +43,16 @@ function taskForSupport({ id, taskId, workspace, status, progress, message, upda
   };
 }
 
+const longestRequestLog = 1_800;
+const cutNote = '\n[接口日志已截断]';
+
 async function requestLog(): Promise<string> {
   const log = await desktopBridge()
     ?.diagnosticLog?.()
     .catch(() => '');
   if (!log) return '最近接口日志：未读取到本地接口日志';
-  return `最近接口日志：\n${limitTicketText(sanitizeTicketDiagnosticText(log), 1_800, '\n[接口日志已截断]')}`;
+  const text = sanitizeTicketDiagnosticText(log);
+  // The newest lines stay: they tell of what has just failed.
+  const end = text.length > longestRequestLog ? text.slice(cutNote.length - longestRequestLog) + cutNote : text;
+  return `最近接口日志：\n${end}`;
 }
