@@ -1,9 +1,9 @@
 import { errorMessage } from '../../core/base/error-message.ts';
 import { generationV2ErrorCode } from '../../core/contracts/generation-v2/error-code.ts';
 import { gpt25FixedPoints } from '../../core/contracts/generation-v2/quote.ts';
-import { isWholeNumber } from '../../core/contracts/generation-v2/request/fields.ts';
 import { validateImageModelSelection } from '../../core/contracts/image-models/selection.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';

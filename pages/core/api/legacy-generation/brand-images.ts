@@ -1,9 +1,9 @@
 import { businessModeWireName } from '../../base/business-mode.ts';
 import type { Fields } from '../../base/read-first.ts';
 import { firstPresentField } from '../../base/reply-readers.ts';
-import { isWholeNumber } from '../../contracts/generation-v2/request/fields.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { isStrictHttpsAddress } from '../../contracts/web-address.ts';
+import { isWholeNumber } from '../../contracts/whole-number.ts';
 import { workspaceWireName } from '../client/legacy-names.ts';
 import { agree, assertRequestId, firstGiven, offeredSelection, textOf } from './request-fields.ts';
 import type { LegacySubmission } from './submission.ts';

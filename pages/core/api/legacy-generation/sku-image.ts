@@ -1,16 +1,15 @@
 import { businessModeWireName } from '../../base/business-mode.ts';
 import type { Fields } from '../../base/read-first.ts';
 import { scalarText } from '../../base/reply-readers.ts';
-import { isWholeNumber } from '../../contracts/generation-v2/request/fields.ts';
+import { skuReferenceModes, skuTemplates } from '../../contracts/generation-v2/choices.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { isStrictHttpsAddress } from '../../contracts/web-address.ts';
+import { isWholeNumber } from '../../contracts/whole-number.ts';
 import { agree, assertRequestId, firstGiven, offeredSelection, textOf } from './request-fields.ts';
 import type { LegacySubmission } from './submission.ts';
 
 const models = ['image_nanoBanana2', 'image_nanoBanana2_1', 'image_ombrix2_5'];
 const ratios = ['1:1', '4:5', '3:4', '16:9'];
-const templates = ['minimal_premium', 'white_background', 'skincare_clean', 'stock_up_set', 'detail_page_premium'];
-const referenceModes = ['auto', 'background', 'lighting', 'composition', 'overall_style'];
 const mostReferences = 3;
 
 const modelOf = (request: Fields) => textOf(firstGiven(request.model, request.model_id));
@@ -34,9 +33,9 @@ export function skuImageSubmission(request: Fields): LegacySubmission {
 
   const quantity = Number(scalarText(request.sku_quantity));
   refuseUnless(isWholeNumber(quantity, 1, 12), 'SKU 数量必须是 1–12 的整数');
-  refuseUnless(templates.includes(textOf(request.template_id)), 'SKU 画面风格不合法');
+  refuseUnless(skuTemplates.includes(textOf(request.template_id)), 'SKU 画面风格不合法');
   const referenceMode = textOf(firstGiven(request.reference_mode, 'auto'));
-  refuseUnless(referenceModes.includes(referenceMode), 'SKU 参考方式不合法');
+  refuseUnless(skuReferenceModes.includes(referenceMode), 'SKU 参考方式不合法');
 
   const product = scalarText(request.product_image_url);
   const references = request.reference_image_urls;

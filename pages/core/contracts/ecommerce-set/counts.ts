@@ -1,5 +1,5 @@
-import { isWholeNumber } from '../generation-v2/request/fields.ts';
 import { refuseUnless } from '../refuse-unless.ts';
+import { isWholeNumber } from '../whole-number.ts';
 
 export function isEcommerceSetCount(value: unknown): value is number {
   return isWholeNumber(value, 1, 12);

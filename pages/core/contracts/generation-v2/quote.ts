@@ -2,9 +2,10 @@ import { type Fields, isRecord } from '../../base/read-first.ts';
 import { isPointAmount, samePoints } from '../decimal-points.ts';
 import { record } from '../record.ts';
 import { refuseUnless } from '../refuse-unless.ts';
+import { isWholeNumber } from '../whole-number.ts';
 import type { GenerationV2Model } from './models.ts';
 import type { GenerationV2Body } from './request/canonical-body.ts';
-import { isQuoteFingerprint, isWholeNumber } from './request/fields.ts';
+import { isQuoteFingerprint } from './request/fields.ts';
 
 export type GenerationV2Quote = Fields & {
   model_id: GenerationV2Model;

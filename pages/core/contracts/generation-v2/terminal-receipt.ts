@@ -3,8 +3,8 @@ import { isPointAmount } from '../decimal-points.ts';
 import { allowedKeys, record } from '../record.ts';
 import { refuseUnless } from '../refuse-unless.ts';
 import { assetUrl } from '../web-address.ts';
+import { isWholeNumber } from '../whole-number.ts';
 import type { GenerationV2Model } from './models.ts';
-import { isWholeNumber } from './request/fields.ts';
 import { assertGenerationV2Task } from './task-reply.ts';
 
 /** What a receipt is checked against: a built request, or these three fields of a record in the history. */

@@ -3,7 +3,6 @@ import { serverBusinessMode } from '../../base/business-mode.ts';
 import { isHttpUrl } from '../../base/http-url.ts';
 import type { Fields } from '../../base/read-first.ts';
 import { buildGenerationV2Body, type GenerationV2Body } from '../generation-v2/request/canonical-body.ts';
-import { isWholeNumber } from '../generation-v2/request/fields.ts';
 import {
   type ImageModelOption,
   ombrix21ImageModelOption,
@@ -12,6 +11,7 @@ import {
 } from '../image-models/catalogue.ts';
 import { validateImageModelSelection } from '../image-models/selection.ts';
 import { refuseUnless } from '../refuse-unless.ts';
+import { isWholeNumber } from '../whole-number.ts';
 import { gptSizeForTierAndRatio } from './pixel-sizes.ts';
 
 /** A reference image as the prompt names it. */

@@ -1,8 +1,8 @@
 import { type Fields, isRecord } from '../../base/read-first.ts';
 import { resultUrlsFromResponse } from '../../base/result-addresses.ts';
-import { isWholeNumber } from '../../contracts/generation-v2/request/fields.ts';
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { isWholeNumber } from '../../contracts/whole-number.ts';
 import type { PendingImageRequest } from './pending-request.ts';
 
 export interface TerminalOutput {

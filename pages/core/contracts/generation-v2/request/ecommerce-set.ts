@@ -2,8 +2,9 @@ import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { isAssetImageToken } from '../../image-token.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
 import { refuseUnless } from '../../refuse-unless.ts';
+import { isWholeNumber } from '../../whole-number.ts';
 import { setAssetRoles, setFormats, setModes, setRatios } from '../choices.ts';
-import { isChoice, isWholeNumber, workflowText } from './fields.ts';
+import { isChoice, workflowText } from './fields.ts';
 import { type UploadedMaterial, workflowAsset } from './references.ts';
 
 /** One picture of a set, with the materials that its prompt names. */

@@ -1,6 +1,7 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
 import { refuseUnless } from '../../refuse-unless.ts';
+import { isWholeNumber } from '../../whole-number.ts';
 
 /** How a picture of several tiles is laid out and cut apart. */
 const metadataKeys: readonly string[] = [
@@ -35,10 +36,6 @@ export function integer(value: unknown, minimum: number, maximum: number, label:
   const number = typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : value;
   refuseUnless(isWholeNumber(number, minimum, maximum), `${label}必须为 ${minimum}–${maximum} 的整数`);
   return number;
-}
-
-export function isWholeNumber(value: unknown, minimum: number, maximum: number): value is number {
-  return typeof value === 'number' && Number.isSafeInteger(value) && value >= minimum && value <= maximum;
 }
 
 export function isChoice<Choice>(value: unknown, choices: readonly Choice[]): value is Choice {

@@ -1,7 +1,8 @@
 import type { Fields } from '../../../base/read-first.ts';
 import { refuseUnless } from '../../refuse-unless.ts';
+import { isWholeNumber } from '../../whole-number.ts';
 import { skuReferenceModes, skuTemplates } from '../choices.ts';
-import { isChoice, isWholeNumber } from './fields.ts';
+import { isChoice } from './fields.ts';
 import { workflowAsset } from './references.ts';
 
 /** One picture of a number of pieces, in one of the service's templates. */
