@@ -98,7 +98,7 @@ describe('a quote is asked for', () => {
     ],
     [
       'a detail page of nine',
-      detail,
+      { ...detail, params: { ...detail.params, tile_ratio: undefined } },
       `${imageHead},"workspace":"detail","prompt":"一双鞋","output_count":1,${square1K},"image_refs":[],` +
         '"task_type":"detail_collage","params":{"slice_rows":3,"slice_cols":3,"display_output_count":9,' +
         '"client_result_flow":"collage_then_client_slice"}}',
