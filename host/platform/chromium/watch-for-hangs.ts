@@ -1,7 +1,7 @@
 import type { Session } from './devtools.ts';
 
 const interval = 5_000;
-const patience = 10_000;
+const patience = 30_000;
 
 /** A page that hangs answers nothing. One that shows a dialog doesn't either, but waits for its user. */
 export function watchForHangs(page: Session, onHang: () => void): void {
