@@ -1,8 +1,15 @@
+import type { Fields } from '../../base/read-first.ts';
+import { buildEcommerceSetAnalyzeBody } from '../../contracts/ecommerce-set/analyze-body.ts';
+import { buildEcommerceSetGenerateBody } from '../../contracts/ecommerce-set/generate-body.ts';
 import { path } from './path.ts';
 import { type Send, whole } from './send.ts';
 
 export const ecommerceSetMethods = (send: Send) => ({
   getEcommerceSetCapabilities: () => send.get('/client/ecommerce-set/capabilities', whole),
+  analyzeEcommerceSet: async (form: Fields) =>
+    send.post('/client/ecommerce-set/analyze', buildEcommerceSetAnalyzeBody(form), whole),
+  generateEcommerceSet: async (form: Fields) =>
+    send.post('/client/ecommerce-set/generate', buildEcommerceSetGenerateBody(form), whole),
   getEcommerceSetAnalysisTask: async (id: string) => send.get(ecommerceSetTaskPath('analysis', id), whole),
   getEcommerceSetTask: async (id: string) => send.get(ecommerceSetTaskPath('generation', id), whole),
 });

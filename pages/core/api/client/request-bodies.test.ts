@@ -36,6 +36,11 @@ it.each<[call: (client: ApiClient) => Promise<unknown>, request: string, body: u
     'POST /client/help-write/estimate',
     { balance: 3, charged: true, permissions: [], text_ideas: ['想法'] },
   ],
+  [
+    (client) => client.analyzeEcommerceSet({ mode: 'main_image_set', image_count: 3, balance: 5 }),
+    'POST /client/ecommerce-set/analyze',
+    expect.objectContaining({ mode: 'main_image_set', image_count: 3, language: 'zh', assets: [] }),
+  ],
   [(client) => client.listVideoToolJobs(), 'GET /client/video/tools/jobs?limit=20', undefined],
 ])('%s', async (call, request, body) => {
   const { client, requests } = recordedClient();
@@ -47,6 +52,7 @@ it.each<[call: (client: ApiClient) => Promise<unknown>, message: string]>([
   [(client) => client.listVideoToolJobs(0), 'invalid_history_cursor'],
   [(client) => client.listVideoToolJobs(1.5), 'invalid_history_cursor'],
   [(client) => client.lookupGenerationV2Request(' r1'), '原请求标识无效'],
+  [(client) => client.generateEcommerceSet({ analysis_id: 'a1', items: [] }), '套图数量必须为 1–12 的整数'],
   [(client) => client.agentRuntimeJson('/client/agent/turnsx'), '无效的 Agent 接口'],
   [(client) => client.agentRuntimeJson('/client/agent/runs/%2e%2E/../templates'), '无效的 Agent 接口'],
   [(client) => client.agentRuntimeStream('/client/agent/runs/1'), '无效的 Agent 流地址'],
