@@ -29,7 +29,7 @@ export function accountRoutes(app: Routes, { state }: ServiceContext): void {
   app.post('/account/login', async (c) => {
     const { username, password, device_id: deviceId } = await bodyOf(c);
     const account = records.accounts.find(
-      (one) => [one.username, one.phone].includes(text(username)) && !one.deletedAt,
+      (one) => [one.username, one.phone, one.name].includes(text(username)) && !one.deletedAt,
     );
     if (!text(username) || !account || account.password !== password) refuse(401, '账号或密码错误');
     if (account.status === 'disabled') refuse(403, '账号已停用，请联系主账号');

@@ -65,7 +65,7 @@ export function mergeEditableTemplateNotes(
 }
 
 /** Other tabs stay mounted and have fields too. Without a tab that holds the pressed button it is the whole window. */
-const tabInUse = (): ParentNode => document.activeElement?.closest('[data-layer]') ?? document;
+export const tabInUse = (): ParentNode => document.activeElement?.closest('[data-layer]') ?? document;
 
 const choiceTypes = ['checkbox', 'radio'];
 

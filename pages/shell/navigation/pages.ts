@@ -58,12 +58,18 @@ interface PageEntry {
   inputs?: Partial<FixedInputs>;
 }
 
+const loadUsageLog = async () => (await import('../account/usage-log-page.tsx')).UsageLogPage;
+
 /**
  * All pages of the workspace. Once a page is built, its line gets a `load`. Import the page's own file, so that nothing
  * else is loaded with it: `load: async () => (await import('../../image/white-page.tsx')).WhitePage`
  */
 const pages: Record<string, PageEntry> = {
-  dashboard: { title: '工作台', icon: LayoutDashboard },
+  dashboard: {
+    title: '工作台',
+    icon: LayoutDashboard,
+    load: async () => (await import('../dashboard/dashboard-page.tsx')).DashboardPage,
+  },
   canvas: { title: '创作画布', icon: Frame },
   ai_agent_workflow: { title: 'Ombrix Agent', icon: MessageCircle, hasOwnHeading: true },
   ai_director: { title: 'Ombrix编导台', icon: Clapperboard, hasOwnHeading: true },
@@ -113,14 +119,23 @@ const pages: Record<string, PageEntry> = {
     icon: LayoutTemplate,
     load: async () => (await import('../templates/template-library-page.tsx')).TemplateLibraryPage,
   },
-  task_center: { title: '统一任务队列', icon: ListChecks },
-  history: { title: '历史结果', crossTitle: '跨境历史', icon: History },
+  task_center: {
+    title: '统一任务队列',
+    icon: ListChecks,
+    load: async () => (await import('../../tasks/centre/task-center-page.tsx')).TaskCenterPage,
+  },
+  history: {
+    title: '历史结果',
+    crossTitle: '跨境历史',
+    icon: History,
+    load: async () => (await import('../../tasks/history/history-page.tsx')).HistoryPage,
+  },
   account: {
     title: '账号中心',
     icon: Users,
     load: async () => (await import('../account/account-center-page.tsx')).AccountCenterPage,
   },
-  points: { title: '账号点数', icon: Coins },
+  points: { title: '账号点数', icon: Coins, load: loadUsageLog },
   recharge: {
     title: '充值中心',
     icon: Wallet,
@@ -141,8 +156,8 @@ const pages: Record<string, PageEntry> = {
   video_replace_face: { title: '视频换人' },
   video_replace_product: { title: '视频换人' },
   batch: { title: '批量任务', crossTitle: '跨境批量' },
-  usage: { title: '最近的消耗日志' },
-  guide: { title: '使用指南' },
+  usage: { title: '最近的消耗日志', load: loadUsageLog },
+  guide: { title: '使用指南', load: async () => (await import('../guide/guide-page.tsx')).GuidePage },
   version: { title: '版本记录 / 回退' },
   settings: { title: '设置' },
 };
