@@ -28,9 +28,13 @@ export function applySavedTemplateToCurrentDraft(
   saveFormDraft(page, businessMode, payload, payload);
   for (const [name, value] of Object.entries(payload)) notifyDraftFieldValue(name, value);
   const filled = applyTemplateToCurrentForm(expanded);
-  const detail: AppliedTemplate = { page, businessMode };
-  window.dispatchEvent(new CustomEvent(templateAppliedEventName, { detail }));
+  announceTemplateChange({ page, businessMode });
   return filled;
+}
+
+/** The panels of the page read its draft again. */
+export function announceTemplateChange(detail: AppliedTemplate): void {
+  window.dispatchEvent(new CustomEvent(templateAppliedEventName, { detail }));
 }
 
 /** Fills the fields of these names in all open tabs. */
