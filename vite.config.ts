@@ -5,6 +5,8 @@ export default defineConfig({
   root: 'pages',
   // The packaged program loads its pages from files, so every address is relative.
   base: './',
+  // Pictures and films that the pages load by their address.
+  publicDir: '../resources/pages',
   envPrefix: ['VITE_', 'PLRN_API_BASE_URL'],
   plugins: [react()],
   worker: { format: 'es' },

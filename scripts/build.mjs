@@ -6,7 +6,7 @@ import { projectFolder, runTool } from './tools.mjs';
 const parts = [
   {
     name: 'pages',
-    sources: ['bridge', 'pages', 'vite.config.ts', 'package-lock.json'],
+    sources: ['bridge', 'pages', 'resources/pages', 'vite.config.ts', 'package-lock.json'],
     build: () => runTool('vite', ['build', '--logLevel', 'warn']),
   },
   {

@@ -20,7 +20,8 @@ export function TicketDetail({ ticket, messages }: TicketDetailProps) {
             状态：{ticket.status} · 类型：{ticket.type}
           </p>
           <p className={s.text}>{ticket.content}</p>
-          {messages ? <Messages messages={messages} /> : <Skeleton className={s.messageToCome} />}
+          {!messages && <Skeleton className={s.messageToCome} />}
+          {messages && messages.length > 0 && <Messages messages={messages} />}
         </>
       ) : (
         <Empty icon={MessagesSquare} title="从工单列表选择一条记录后查看管理员回复和状态流转。" />
