@@ -3,17 +3,14 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { type FormParams, type FormValues, formValues, paramValue } from '../../core/base/form-values.ts';
 import { defaultVideoDuration, isSelectableVideoModel } from '../../core/base/video-options.ts';
-import { estimatedPointsForPage, submitCostLabelForPage, submitLabelWithCost } from '../../core/tasks/cost-labels.ts';
 import type { TaskRuntime } from '../../core/tasks/run-steps.ts';
 import { estimatedOutputSizeForPage } from '../../core/tasks/slicing/output-sizes.ts';
 import { Select, TextArea, TextField } from '../../ui/index.ts';
 import { type FormDraft, loadFormDraft, saveFormDraft, saveFormDraftFromElement } from '../form-drafts.ts';
-import { legacyQuoteRequestForForm } from '../prompts/legacy-quote-request.ts';
 import { mergeTemplateDraftValues } from '../prompts/locked-values.ts';
 import { apiImageModel } from '../prompts/model-choices.ts';
+import { useSubmitLabel } from '../prompts/use-submit-label.ts';
 import { SubmitActionButton } from '../submit-action-button.tsx';
-import { useFeaturePermissions } from '../use-feature-permissions.ts';
-import { useServerQuoteEstimate } from '../use-server-quote-estimate.ts';
 import { FixedSetting } from './fixed-setting.tsx';
 import { ImageResolutionSelect } from './image-resolution-select.tsx';
 import { OutputDirectoryField } from './output-directory-field.tsx';
@@ -44,7 +41,12 @@ function ParameterForm(props: ParameterFieldsProps) {
   const fields = parameterFields(page, businessMode, imageModel, videoModel);
   const [values, setValues] = useState(() => startValues(fields, loadFormDraft(page, businessMode)));
   const ratio = paramValue(values, '输出比例', page === 'detail' ? '3:4' : '1:1');
-  const cost = useCost(props, values, ratio);
+  const submitLabel = useSubmitLabel(props, {
+    ratio,
+    resolution: paramValue(values, '分辨率', '4K'),
+    duration: paramValue(values, '视频时长', page === 'video' ? defaultVideoDuration(videoModel) : '6'),
+    quotedModel: apiImageModel(imageModel),
+  });
 
   function submit(event: SubmitEvent<HTMLFormElement>) {
     event.preventDefault();
@@ -84,7 +86,7 @@ function ParameterForm(props: ParameterFieldsProps) {
         value={outputDir}
         onValueChange={onOutputDirChange}
       />
-      <SubmitActionButton label={submitLabelWithCost('开始生成', cost)} runtime={runtime} />
+      <SubmitActionButton label={submitLabel} runtime={runtime} />
     </form>
   );
 }
@@ -97,26 +99,6 @@ function startValues(fields: readonly ParameterField[], { params, locked }: Form
     return kept === undefined || offered?.includes(kept) === false ? value : kept;
   };
   return Object.fromEntries(fields.map((field) => [field.name, startValue(field)]));
-}
-
-/** The service's price where it names one, else the page's own estimate. */
-function useCost(props: ParameterFieldsProps, values: FormParams, ratio: string): string {
-  const { apiClient, loggedIn, page, businessMode, imageModel, videoModel } = props;
-  const isVideo = page === 'video';
-  const sentModel = apiImageModel(imageModel);
-  const resolution = paramValue(values, '分辨率', '4K');
-  const duration = paramValue(values, '视频时长', isVideo ? defaultVideoDuration(videoModel) : '6');
-  const permissions = useFeaturePermissions(apiClient, loggedIn);
-  const quote = useServerQuoteEstimate(
-    apiClient,
-    permissions,
-    isVideo ? 'video' : 'image',
-    isVideo ? videoModel : sentModel,
-    [legacyQuoteRequestForForm(page, businessMode, sentModel, videoModel, duration, resolution, ratio)],
-  );
-  if (quote.enabled) return quote.label;
-  const points = estimatedPointsForPage(page, videoModel, duration, resolution, imageModel);
-  return submitCostLabelForPage(page, points, imageModel);
 }
 
 type ParameterProps = {

@@ -7,7 +7,14 @@ import {
   videoRatioOptionsForModel,
 } from '../../core/base/video-options.ts';
 import type { Choices } from '../../ui/index.ts';
-import { brandRatioOptions, productRatioOptions } from '../prompts/model-choices.ts';
+import {
+  allRatioOptions,
+  brandRatioOptions,
+  defaultPosterRatio,
+  defaultResolution,
+  posterRatioOptions,
+  productRatioOptions,
+} from '../prompts/model-choices.ts';
 
 /** A free text, or one of the options when there are any. */
 export interface ParameterField {
@@ -70,21 +77,14 @@ function imageFields(page: string, businessMode: BusinessMode, model: string): U
 
 function ratioOptions(page: string, isCrossBorder: boolean, model: string): readonly string[] {
   if (page === 'detail') return ['3:4', '9:16'];
+  if (isCrossBorder) return posterRatioOptions(model);
   const brand = page === 'product' || page === 'poster' ? brandRatioOptions[model] : undefined;
-  if (brand) return brand;
-  const isShort = page === 'product' || (isCrossBorder && model === 'image_gpt');
-  return isShort ? productRatioOptions : ['1:1', '3:4', '4:5', '9:16'];
+  return brand ?? (page === 'product' ? productRatioOptions : allRatioOptions);
 }
 
 function defaultRatio(page: string, isCrossBorder: boolean, model: string): string {
   if (page === 'detail') return '3:4';
-  if (!isCrossBorder) return '1:1';
-  return model === 'image_gpt' || model in brandRatioOptions ? '9:16' : '4:5';
-}
-
-function defaultResolution(model: string): string {
-  if (model === 'image_ombrix2_5') return '2K';
-  return model === 'image_nanoBanana2_1' ? '1K' : '4K';
+  return isCrossBorder ? defaultPosterRatio(model) : '1:1';
 }
 
 const domesticFields: readonly UnnamedField[] = [

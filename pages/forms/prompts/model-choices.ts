@@ -13,6 +13,22 @@ export const brandRatioOptions: Partial<Record<string, readonly string[]>> = {
   image_nanoBanana2_1: ombrix21RatioOptions,
 };
 
+export const allRatioOptions: readonly string[] = ['1:1', '3:4', '4:5', '9:16'];
+
+export function posterRatioOptions(model: string): readonly string[] {
+  return brandRatioOptions[model] ?? (model === 'image_gpt' ? productRatioOptions : allRatioOptions);
+}
+
+export function defaultPosterRatio(model: string): string {
+  return model === 'image_gpt' || model in brandRatioOptions ? '9:16' : '4:5';
+}
+
+/** The tier that a page starts with. */
+export function defaultResolution(model: string): string {
+  if (model === 'image_ombrix2_5') return '2K';
+  return model === 'image_nanoBanana2_1' ? '1K' : '4K';
+}
+
 export function productRatioForModel(model: string, ratio: string): string {
   return (brandRatioOptions[model] ?? productRatioOptions).includes(ratio) ? ratio : '1:1';
 }
