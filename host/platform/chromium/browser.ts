@@ -42,6 +42,7 @@ const quiet = [
   '--disable-domain-reliability',
   '--disable-extensions',
   '--disable-sync',
+  '--hide-crash-restore-bubble',
   '--metrics-recording-only',
   '--no-pings',
   '--password-store=basic',

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { MenuItem, Platform } from '../platform.ts';
 import { type Browser, startBrowser } from './browser.ts';
-import { openDeposits } from './deposits.ts';
+import { Deposits } from './deposits.ts';
 import { type Desk, screenDesk } from './desk.ts';
 import { findBrowser } from './find-browser.mjs';
 import { openHiddenPage } from './hidden-page.ts';
@@ -9,6 +9,7 @@ import { knownFolders } from './known-folders.ts';
 import { MainPage } from './main-page.ts';
 import { ChromiumWindow } from './main-window.ts';
 import type { Answer } from './page-link.ts';
+import { openPageServer } from './page-server.ts';
 import { flushPageStorage } from './page-storage.ts';
 import { preparePage } from './prepare-page.ts';
 import { takeLock } from './single-instance.ts';
@@ -46,7 +47,8 @@ export function chromiumPlatform(options: ChromiumOptions): Platform {
 
   async function showPage(page: MainPage, title: string, size: { width: number; height: number }): Promise<Browser> {
     const press = (key: string) => menu.find(({ accelerator }) => accelerator === key)?.click();
-    const deposits = await openDeposits();
+    const deposits = new Deposits();
+    const { port, address: server } = await openPageServer(deposits, schemes);
     const started = await startBrowser({
       program: findBrowser(),
       profile: folders.sessionData,
@@ -54,11 +56,11 @@ export function chromiumPlatform(options: ChromiumOptions): Platform {
       headless: options.headless ?? false,
       title,
       ...size,
-      port: deposits.port,
+      port,
       flags: options.browserFlags ?? [],
     });
     const accelerators = menu.flatMap(({ accelerator = [] }) => accelerator);
-    await preparePage(started, page, { deposits, answers, press, accelerators, schemes, downloads: folders.downloads });
+    await preparePage(started, page, { server, deposits, answers, press, accelerators, downloads: folders.downloads });
     return started;
   }
 
@@ -107,7 +109,10 @@ export function chromiumPlatform(options: ChromiumOptions): Platform {
     pickOpen: desk.pickOpen,
     pickSave: desk.pickSave,
     ask: desk.ask,
-    popupMenu: (items) => void desk.choose(items).then((index) => items[index]?.click()),
+    popupMenu(items) {
+      const chosen = desk.choose(items).then((index) => items[index]?.click());
+      chosen.catch((error) => console.error('the menu failed', error));
+    },
     addMenu: (_label, items) => void menu.push(...items),
     async openExternal(address) {
       const problem = await desk.open(address);

@@ -16,14 +16,14 @@ export const hearName = 'plrnHear';
 
 /**
  * A message travels as base64 text over the browser's debugging pipe. That takes seconds for a large picture, so a longer
- * one is deposited at an address of this machine (see `deposits.ts`), and only its name, behind this sign, is sent.
+ * one is left at the page's server, and only its name there, behind this sign, is sent.
  */
 export const depositSign = '@';
 export const longestText = 64 * 1024;
 
 export interface BridgeSettings {
-  /** Where large messages lie. */
-  depositAddress: string;
+  /** Address of the page's server. */
+  server: string;
   platform: string;
   /** Accelerators of the application menu. */
   accelerators: string[];

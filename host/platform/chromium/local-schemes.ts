@@ -1,30 +1,13 @@
 import { localSchemes } from '../platform.ts';
-import type { InterceptedRequest } from './intercept-requests.ts';
-import { toLocalAddress, toWebAddress } from './reserved-addresses.ts';
+import type { Session } from './devtools.ts';
+import { servedAddress } from './served-address.ts';
 
-export type SchemeHandlers = ReadonlyMap<string, (request: Request) => Promise<Response>>;
-
-export const localPatterns = localSchemes.flatMap(({ scheme }) => [`${scheme}://*`, toWebAddress(`${scheme}://*`)]);
-
-/** Media are played from pieces, so that a seek or a broken-off playback doesn't read a whole video. */
-const mediaPiece = 1024 * 1024;
-
-export async function answerLocalRequest(
-  { address, method, headers, isForMedia }: InterceptedRequest,
-  handlers: SchemeHandlers,
-): Promise<Response> {
-  const local = toLocalAddress(address);
-  // The player asks for ranges only over the web's schemes. Its element keeps the address.
-  if (isForMedia && address === local) return redirect(toWebAddress(local));
-
-  const openRange = /^bytes=(\d+)-$/.exec(headers.get('range') ?? '');
-  if (openRange) {
-    const start = Number(openRange[1]);
-    headers.set('range', `bytes=${start}-${start + mediaPiece - 1}`);
-  }
-  const answer = handlers.get(new URL(local).protocol.slice(0, -1));
-  if (!answer) throw new Error(`Nothing serves ${local}`);
-  return answer(new Request(local, { method, headers }));
+/** Sends the page's requests for our own schemes on to its server, which alone can answer them in full. */
+export function redirectLocalSchemes(page: Session, server: string): Promise<unknown> {
+  page.on('Fetch.requestPaused', ({ requestId, request }) => {
+    const responseHeaders = [{ name: 'location', value: servedAddress(server, request.url) }];
+    // It fails when the page no longer waits.
+    page.send('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders }).catch(() => {});
+  });
+  return page.send('Fetch.enable', { patterns: localSchemes.map(({ scheme }) => ({ urlPattern: `${scheme}://*` })) });
 }
-
-const redirect = (location: string) => new Response(null, { status: 307, headers: { location } });

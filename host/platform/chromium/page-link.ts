@@ -60,6 +60,7 @@ export async function linkPage({ page, target }: Browser, mainPage: MainPage, se
     if (name !== speakName || !document) return;
     const isDeposited = payload.startsWith(depositSign);
     const bytes = isDeposited ? deposits.take(payload.slice(depositSign.length)) : Buffer.from(payload, 'base64');
+    if (!bytes) return;
     const message = unpack(bytes) as PageMessage;
     if (message.kind === 'call') void reply(message, document);
     else press(message.key);

@@ -1,6 +1,5 @@
 import type { Browser } from './browser.ts';
-import { interceptRequests } from './intercept-requests.ts';
-import { answerLocalRequest, localPatterns, type SchemeHandlers } from './local-schemes.ts';
+import { redirectLocalSchemes } from './local-schemes.ts';
 import type { MainPage } from './main-page.ts';
 import { guardNewWindows } from './new-windows.ts';
 import { linkPage, type PageServices } from './page-link.ts';
@@ -8,25 +7,26 @@ import { documentScript, workerScript } from './page-script.ts';
 import { watchForHangs } from './watch-for-hangs.ts';
 
 export interface PageSettings extends PageServices {
+  /** Address of the page's server. */
+  server: string;
   accelerators: string[];
-  schemes: SchemeHandlers;
   downloads: string;
 }
 
 /** Gives the window's page its bridge, its schemes and its rights, before it loads the first document. */
 export async function preparePage(browser: Browser, mainPage: MainPage, settings: PageSettings): Promise<void> {
-  const { deposits, accelerators, schemes, downloads } = settings;
+  const { server, accelerators, downloads } = settings;
   const { devTools, page } = browser;
   mainPage.follow(browser);
   watchForHangs(page, mainPage.reportHang);
-  const source = documentScript({ depositAddress: deposits.address, platform: process.platform, accelerators });
+  const source = documentScript({ server, platform: process.platform, accelerators });
   await Promise.all([
     page.send('Page.enable'),
     linkPage(browser, mainPage, settings),
     page.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-    interceptRequests(page, localPatterns, (request) => answerLocalRequest(request, schemes)),
-    teachWorkers(browser),
-    guardNewWindows(browser, schemes),
+    redirectLocalSchemes(page, server),
+    teachWorkers(browser, server),
+    guardNewWindows(browser, server),
     // Refuses all that it doesn't name; filling the screen needs no permission.
     devTools.browser.send('Browser.grantPermissions', { permissions: ['clipboardSanitizedWrite'] }),
     devTools.browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: downloads }),
@@ -34,10 +34,10 @@ export async function preparePage(browser: Browser, mainPage: MainPage, settings
 }
 
 /** Workers get their script between their creation and their first own line. */
-async function teachWorkers({ devTools, page }: Browser): Promise<void> {
+async function teachWorkers({ devTools, page }: Browser, server: string): Promise<void> {
   page.on('Target.attachedToTarget', async ({ sessionId }) => {
     const worker = devTools.session(sessionId);
-    await worker.send('Runtime.evaluate', { expression: workerScript }).catch(() => {});
+    await worker.send('Runtime.evaluate', { expression: workerScript(server) }).catch(() => {});
     await worker.send('Runtime.runIfWaitingForDebugger').catch(() => {});
   });
   await page.send('Target.setAutoAttach', {

@@ -1,25 +1,32 @@
-import { toWebAddress } from '../reserved-addresses.ts';
+import { servedAddress } from '../served-address.ts';
+
+export interface ReadableSchemes {
+  server: string;
+  schemes: string[];
+}
 
 interface WorkerScope {
   importScripts?: (...addresses: (string | URL)[]) => void;
 }
 
-/** Lets `fetch` and, in workers, `importScripts` reach the local schemes that pages may read. */
-export function fetchLocalSchemes(schemes: string[]): void {
-  const reachable = (address: string) =>
-    schemes.some((scheme) => address.startsWith(`${scheme}://`)) ? toWebAddress(address) : address;
+/** Lets `fetch` and, in workers, `importScripts` reach the schemes that pages may read: the browser refuses all of them. */
+export function fetchLocalSchemes({ server, schemes }: ReadableSchemes): void {
+  const isOurs = (address: string) => schemes.some((scheme) => address.startsWith(`${scheme}://`));
 
   const { fetch } = self;
   self.fetch = (target, options) => {
     const address = target instanceof Request ? target.url : String(target);
-    const web = reachable(address);
-    if (web === address) return fetch.call(self, target, options);
-    return fetch.call(self, target instanceof Request ? new Request(web, target) : web, options);
+    if (!isOurs(address)) return fetch.call(self, target, options);
+    const served = servedAddress(server, address);
+    return fetch.call(self, target instanceof Request ? new Request(served, target) : served, options);
   };
 
   const worker = self as WorkerScope;
   const { importScripts } = worker;
-  if (importScripts) {
-    worker.importScripts = (...addresses) => importScripts.apply(self, addresses.map(String).map(reachable));
-  }
+  if (!importScripts) return;
+  worker.importScripts = (...addresses) =>
+    importScripts.apply(
+      self,
+      addresses.map(String).map((address) => (isOurs(address) ? servedAddress(server, address) : address)),
+    );
 }

@@ -3,9 +3,9 @@ import type { BridgeSettings } from '../host-messages.ts';
 import { connectToHost } from './host-link.ts';
 
 /** Gives the document `window.pelorin`, before any script of its own runs. Sub-frames get none. */
-export function installBridge({ depositAddress, platform, accelerators }: BridgeSettings): void {
+export function installBridge({ server, platform, accelerators }: BridgeSettings): void {
   if (window !== window.top) return;
-  const { link, press } = connectToHost(depositAddress);
+  const { link, press } = connectToHost(`${server}messages/`);
   Object.defineProperty(window, 'pelorin', { value: createPageObject(link, platform), enumerable: true });
 
   addEventListener(
