@@ -1,5 +1,5 @@
 import { compactText, type FormParams } from '../../core/base/form-values.ts';
-import { templateEditableNoteFields } from '../templates/template-payload.ts';
+import { combinedPromptFields, templateEditableNoteFields } from '../templates/template-payload.ts';
 import { filledPrompts } from './filled-prompts.ts';
 
 /** One text for each planned picture: the paragraphs of the prompt, else the prompt fields of the form. */
@@ -24,4 +24,10 @@ export function productMainPromptChunksFromValues(prompt: string, values: FormPa
     if (note) chunks[scheme] = chunks[scheme] ? `${chunks[scheme]}\n${note}` : note;
   }
   return chunks.filter(Boolean);
+}
+
+/** The one prompt for all main images: what its own field holds, else the prompt of the form. */
+export function combinedPromptFromValues(prompt: string, values: FormParams): string {
+  const texts = [...combinedPromptFields.map((field) => values[field] ?? ''), prompt];
+  return texts.map(compactText).find(Boolean) ?? '';
 }

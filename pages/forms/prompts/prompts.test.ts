@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import { lockedValuesOverSubmitted } from './locked-values.ts';
 import { generationModelForPage, productRatioForModel } from './model-choices.ts';
-import { productMainPromptChunksFromValues, promptChunksFromValues } from './prompt-chunks.ts';
+import {
+  combinedPromptFromValues,
+  productMainPromptChunksFromValues,
+  promptChunksFromValues,
+} from './prompt-chunks.ts';
 
 const fields = { prompt_方案2: 'y', prompt_方案1_mini: 'short', prompt_方案1: 'long', 提示词: 'no' };
 
@@ -42,4 +46,9 @@ test.each([
   ['video', 'image_gpt', 'video_omni'],
 ])('the page %s submits %s as %s', (page, imageModel, expected) => {
   expect(generationModelForPage(page, imageModel, 'video_omni')).toBe(expected);
+});
+
+test('the combined prompt of the form goes before the general one', () => {
+  expect(combinedPromptFromValues('红色\n 运动鞋', { 综合提示词: ' ' })).toBe('红色 运动鞋');
+  expect(combinedPromptFromValues('红色', { 综合提示词: '蓝色', prompt_主图综合提示词_mini: '绿色' })).toBe('绿色');
 });

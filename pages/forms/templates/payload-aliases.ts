@@ -2,7 +2,12 @@ import type { FormParams } from '../../core/base/form-values.ts';
 import { promptFieldBaseName } from '../../core/base/prompt-fields.ts';
 import { firstNonEmptyField } from '../../core/base/reply-readers.ts';
 import { isPromptLikeField } from '../prompts/filled-prompts.ts';
-import { schemePromptFieldName, templateCombinedPromptField, templateEditableNoteFields } from './template-payload.ts';
+import {
+  combinedPromptFields,
+  schemePromptFieldName,
+  templateCombinedPromptField,
+  templateEditableNoteFields,
+} from './template-payload.ts';
 
 /** Older clients and the service name the fields of a payload in other ways than the current forms do. */
 
@@ -35,9 +40,7 @@ export function normalizeTemplatePayloadForForm(page: string, payload: FormParam
 }
 
 function nameProductPrompts(fields: FormParams): void {
-  const combined = templateCombinedPromptField;
-  const olderNames = ['主图综合提示词', '综合提示词', 'prompt_综合提示词'];
-  const hasCombined = copyFirst(fields, [combined, `${combined}_mini`, ...olderNames], [combined]);
+  const hasCombined = copyFirst(fields, combinedPromptFields, [templateCombinedPromptField]);
   const schemes = templateEditableNoteFields.map((note, index) => {
     const prompt = schemePromptFieldName(index + 1);
     return copyFirst(fields, [note, `prompt_${note}`, `prompt_${note}_mini`, prompt, `${prompt}_mini`], [note, prompt]);

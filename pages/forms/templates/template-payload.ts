@@ -9,6 +9,14 @@ import type { TemplateRecord } from './template-record.ts';
  * for each of the four, which is kept twice: as the scheme's note and as its prompt.
  */
 export const templateCombinedPromptField = 'prompt_主图综合提示词';
+/** With its compact copy and the names of older clients. */
+export const combinedPromptFields: readonly string[] = [
+  templateCombinedPromptField,
+  `${templateCombinedPromptField}_mini`,
+  '主图综合提示词',
+  '综合提示词',
+  'prompt_综合提示词',
+];
 export const templateEditableNoteFields: readonly string[] = [1, 2, 3, 4].map((scheme) => `方案 ${scheme} 补充要求`);
 
 /** `scheme` counts from 1. */

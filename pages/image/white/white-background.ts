@@ -1,0 +1,23 @@
+import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import {
+  imageModelOptions,
+  ombrix21ImageModelOption,
+  ombrix25ImageModelOption,
+} from '../../core/contracts/image-models/catalogue.ts';
+
+/** Uploads, and separately submits, that are under way at once. */
+export const whiteUploadConcurrency = 3;
+
+const [ombrix20, ...laterModels] = imageModelOptions;
+export const whiteModelOptions = [ombrix20, ombrix21ImageModelOption, ombrix25ImageModelOption, ...laterModels].filter(
+  (option) => option !== undefined,
+);
+
+export function whiteBackgroundPrompt(requirements: string): string {
+  const wishes = requirements.trim();
+  return `将参考商品制作成纯白背景商品图，主体完整居中，保留商品外形、材质、颜色和细节，不添加其他物品。${wishes && `补充要求：${wishes}`}`;
+}
+
+export function whiteErrorText(error: unknown): string {
+  return customerMessage(error) || '操作失败，请稍后重试';
+}

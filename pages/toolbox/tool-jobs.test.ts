@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { isFinalToolHttpError, serverTimeMs, videoToolQuote, videoToolStatusText } from './job-states.ts';
+import { parseVideoToolHistory, parseVideoToolJob } from './tool-jobs.ts';
+
+const job = { status: 'queued' };
+
+test.each([
+  [{ code: 500, data: { items: [] } }, 'invalid_tool_envelope'],
+  [{ items: {} }, 'invalid_history'],
+  [{ items: [job], next_cursor: 0 }, 'invalid_history_cursor'],
+  [{ items: [job], next_cursor: '5' }, 'invalid_history_cursor'],
+  [{ items: [{}] }, 'invalid_tool_job'],
+])('the job list %j is refused as %s', (reply, reason) => {
+  expect(() => parseVideoToolHistory(reply)).toThrow(reason);
+});
+
+test('a cursor counts only after some jobs', () => {
+  expect(parseVideoToolHistory({ code: 200, data: { items: [job], next_cursor: 7 } })).toMatchObject({
+    next_cursor: 7,
+  });
+  expect(parseVideoToolHistory({ items: [], next_cursor: 7 })).toEqual({ items: [] });
+});
+
+const voice = { kind: 'voice', url: 'a' };
+const background = { kind: 'background', url: 'b' };
+
+test.each([
+  [{ status: 'succeeded', tool: 'separate_voice', outputs: [voice] }, '结果同步中'],
+  [{ status: 'succeeded', tool: 'separate_voice', outputs: [background, voice] }, '已完成'],
+  [{ status: 'succeeded', tool: 'enhance_fast', video_url: 'c' }, '已完成'],
+  [{ status: 'succeeded', tool: 'enhance_fast' }, '结果同步中'],
+  [{ status: 'failed' }, '处理失败'],
+  [{ status: 'rendering' }, '处理中'],
+])('the job %j reads "%s"', (record, text) => {
+  expect(videoToolStatusText(parseVideoToolJob(record))).toBe(text);
+});
+
+test('only a video that was read has a price', () => {
+  const quotes = [{ tool: 'enhance_fast', resolution: '2k', points: 3 }];
+  const priceOf = (status: string) => videoToolQuote(parseVideoToolJob({ status, quotes }), 'enhance_fast', '2k');
+  expect([priceOf('ready')?.points, priceOf('reading')]).toEqual([3, undefined]);
+});
+
+test.each([
+  ['2026-01-02T10:00:00', '2026-01-02T02:00:00Z'],
+  ['2026-01-02T10:00:00z', '2026-01-02T10:00:00Z'],
+  ['2026-01-02T10:00:00-01:00', '2026-01-02T11:00:00Z'],
+])('the time %s is %s', (time, utc) => {
+  expect(serverTimeMs(time)).toBe(Date.parse(utc));
+  expect(serverTimeMs('soon')).toBe(0);
+});
+
+test('a busy service may be asked again, a refusing one not', () => {
+  const final = [404, 429, 500, 502].filter((status) => isFinalToolHttpError(Object.assign(new Error(), { status })));
+  expect(final).toEqual([404, 429]);
+});
