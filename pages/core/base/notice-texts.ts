@@ -1,8 +1,3 @@
-/** The tone of a message line whose text is all that is known. */
-export function messageTextClass(message: string): 'success' | 'danger' {
-  return /成功|已请求|已发送/.test(message) ? 'success' : 'danger';
-}
-
 const kindLabels = new Map([
   ['announcement', '公告'],
   ['ticket', '工单'],
