@@ -5,7 +5,7 @@ interface Decimal {
 }
 
 /** Digits with an optional fraction: no sign, no exponent, no point at either end. */
-export function isDecimalText(value: unknown): value is string {
+function isDecimalText(value: unknown): value is string {
   return typeof value === 'string' && /^\d+(\.\d+)?$/.test(value);
 }
 
