@@ -26,6 +26,19 @@ export const subaccountPermissionOptions: readonly Option[] = [
   { value: 'templates', label: '模板库' },
 ];
 
+export const crossPlatforms: readonly string[] = [
+  'Amazon',
+  'Shopify',
+  'TikTok Shop',
+  'Shopee',
+  'Lazada',
+  'eBay',
+  'Etsy',
+  'Temu',
+  'AliExpress',
+  '独立站',
+];
+
 export const crossLanguageOptions: readonly Option[] = [
   { value: 'English', label: '英语' },
   { value: 'Español', label: '西班牙语' },

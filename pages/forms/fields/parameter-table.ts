@@ -1,5 +1,5 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import { crossLanguageOptions } from '../../core/base/option-lists.ts';
+import { crossLanguageOptions, crossPlatforms } from '../../core/base/option-lists.ts';
 import {
   defaultVideoDuration,
   isSelectableVideoModel,
@@ -97,11 +97,7 @@ const crossBorderFields: readonly UnnamedField[] = [
   text('核心卖点', '填写核心卖点；不填则由服务端根据商品名称补充方向'),
   text('自定义提示词', '选择自己填写提示词时，在这里填写完整生成要求'),
   select('匹配模式', ['系统智能匹配', '自己填写提示词', '读取跨境模板'], '系统智能匹配'),
-  select(
-    '目标平台',
-    ['Amazon', 'Shopify', 'TikTok Shop', 'Shopee', 'Lazada', 'eBay', 'Etsy', 'Temu', 'AliExpress', '独立站'],
-    'Amazon',
-  ),
+  select('目标平台', crossPlatforms, 'Amazon'),
   select(
     '目标市场',
     ['美国', '英国', '德国', '法国', '西班牙', '意大利', '日本', '韩国', '中东', '东南亚', '拉美'],
