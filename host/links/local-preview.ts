@@ -1,7 +1,9 @@
 import path from 'node:path';
 import { imageOperations } from '../../bridge/images.ts';
+import { isSmallPreview } from '../../bridge/small-previews.ts';
 import type { Host } from '../host.ts';
 import { answerFile } from './answer-file.ts';
+import { smallPicture } from './small-picture.ts';
 
 const previewPrefix = 'plrn-local://preview/';
 
@@ -32,7 +34,10 @@ export function registerLocalPreviews({ platform, serve }: Host): void {
 
 async function answerPreview(request: Request): Promise<Response> {
   try {
-    return await answerFile(localPreviewPath(request.url), request.headers.get('range'));
+    const file = localPreviewPath(request.url);
+    const small = isSmallPreview(request.url) && (await smallPicture(file));
+    if (small) return new Response(small, { headers: { 'content-type': 'image/webp' } });
+    return await answerFile(file, request.headers.get('range'));
   } catch {
     return new Response(null, { status: 404 });
   }

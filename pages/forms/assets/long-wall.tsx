@@ -4,8 +4,8 @@ import { Wall } from '../../ui/index.ts';
 
 type LongWallProps<Item> = {
   items: readonly Item[];
-  /** Names the list: another one is shown from its start. */
-  list: string;
+  /** Names the list when it can become another one, which is then shown from its start. */
+  list?: string;
   /** The least width of a card in pixels. */
   min: number;
   /** Gives a `Card` with its key. All cards must be equally high. */

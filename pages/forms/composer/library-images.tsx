@@ -2,6 +2,7 @@ import { Image } from 'lucide-react';
 import { Icon, LinkButton, Message, Picture } from '../../ui/index.ts';
 import type { LibraryAsset } from '../assets/library-asset.ts';
 import { LongWall } from '../assets/long-wall.tsx';
+import { WallImage } from '../assets/wall-image.tsx';
 import s from './library-images.module.css';
 
 type LibraryImagesProps = {
@@ -54,11 +55,7 @@ export function LibraryImages({ images, loading, readingId, onChoose, onBack }: 
 }
 
 function LibraryPicture({ address }: { address: string }) {
-  return (
-    <Picture src={address} alt="">
-      {address ? undefined : <Icon of={Image} size={20} />}
-    </Picture>
-  );
+  return <Picture alt="">{address ? <WallImage address={address} /> : <Icon of={Image} size={20} />}</Picture>;
 }
 
 /** The button that opened this view went with the one before. */

@@ -3,6 +3,7 @@ import { memo, useState } from 'react';
 import { assetKindLabels, assetSourceLabels, assetTimeText } from '../../forms/assets/asset-list.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { openLibraryAsset } from '../../forms/assets/open-library-asset.ts';
+import { WallImage } from '../../forms/assets/wall-image.tsx';
 import { Button, Card, CardStage, Picture, Skeleton, Wall } from '../../ui/index.ts';
 import s from './asset-card.module.css';
 
@@ -51,7 +52,7 @@ function AssetPicture({ asset: { name, kind, thumbnailUrl }, onOpen }: { asset: 
   if (kind !== 'image' || !thumbnailUrl || isBroken) return <CardStage icon={kindIcons[kind] ?? Image} />;
   return (
     <Picture alt={name} onOpen={onOpen}>
-      <img src={thumbnailUrl} alt="" decoding="async" draggable={false} onError={() => setBroken(true)} />
+      <WallImage address={thumbnailUrl} onError={() => setBroken(true)} />
     </Picture>
   );
 }

@@ -16,7 +16,7 @@ export function AssetLibraryPage() {
       status={<Tag>本地资产库</Tag>}
       actions={
         <>
-          <Button icon={RefreshCw} busy={loading && '刷新中'} onClick={library.refresh}>
+          <Button icon={RefreshCw} busy={loading && !isFirstLoad && '刷新'} onClick={library.refresh}>
             刷新
           </Button>
           <Button kind="primary" busy={importing && '导入中'} onClick={library.importAssets}>

@@ -1,0 +1,36 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import sharp from 'sharp';
+import { expect, it } from 'vitest';
+import { smallPreviewAddress } from '../../bridge/small-previews.ts';
+import { TestDesktop } from '../desktop.fixture.ts';
+import { startHost } from '../main.ts';
+import { localPreviewUrl } from './local-preview.ts';
+
+const desktop = new TestDesktop();
+await startHost(desktop);
+
+async function showSmall(file: string): Promise<Buffer> {
+  const answer = desktop.schemes.get('plrn-local');
+  if (!answer) throw new Error('no previews are served');
+  const reply = await answer(new Request(smallPreviewAddress(localPreviewUrl(file))));
+  return Buffer.from(await reply.arrayBuffer());
+}
+
+it('shows a large photo upright and small, and every other file as it is', async () => {
+  const photo = path.join(desktop.root, '照片.jpg');
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
+  const image = sharp({ create: { width: 1200, height: 900, channels: 3, noise, background: '#fff' } });
+  await image.withMetadata({ orientation: 6 }).jpeg({ quality: 100 }).toFile(photo);
+  expect(await sharp(await showSmall(photo)).metadata()).toMatchObject({ width: 360, height: 480 });
+
+  for (const size of [100, 500_000]) {
+    const other = path.join(desktop.root, `${size}.mp4`);
+    writeFileSync(other, Buffer.alloc(size, 'x'));
+    expect((await showSmall(other)).equals(readFileSync(other))).toBe(true);
+  }
+});
+
+it('leaves addresses of the web alone', () => {
+  expect(smallPreviewAddress('https://a/b.png')).toBe('https://a/b.png');
+});
