@@ -86,7 +86,8 @@ async function photo(size) {
     .toBuffer();
 }
 
-function asset(root, index) {
+/** An entry of the asset library. */
+export function asset(root, index) {
   const filePath = path.join(root, '商品图', `产品图 ${index}_0123456789ab.png`);
   const time = new Date(1.7e12 + index * 7_919_000).toISOString();
   return {
