@@ -5,6 +5,7 @@ import { deleteSavedTemplate } from '../../forms/templates/template-actions.ts';
 import type { TemplateRecord } from '../../forms/templates/template-record.ts';
 import type { TemplateClient } from '../../forms/templates/template-requests.ts';
 import { Button, Card, Tag, useConfirm } from '../../ui/index.ts';
+import s from './template-library.module.css';
 import { TemplatePromptPreview } from './template-prompt-preview.tsx';
 
 type TemplateCardProps = {
@@ -32,7 +33,7 @@ export function TemplateCard({ template, version, client, onEdit }: TemplateCard
       waiting
       actions={
         <>
-          <FeedbackButton kind="quiet" size="xs" action={() => rememberTemplateSelection(template)}>
+          <FeedbackButton className={s.read} kind="quiet" size="xs" action={() => rememberTemplateSelection(template)}>
             读取
           </FeedbackButton>
           <Button kind="quiet" size="xs" onClick={() => onEdit(template)}>
