@@ -47,8 +47,8 @@ async function sync(client: TemplateClient, account: AccountScopeSnapshot): Prom
     await sendPendingDelete(client, account, entry);
     if (!isWanted()) return [];
   }
-  for (const { clientTemplateId } of loadSavedTemplates()) {
-    const template = savedTemplate({ clientTemplateId });
+  for (const unsent of loadSavedTemplates().filter((stored) => !isKnownToService(stored))) {
+    const template = savedTemplate(unsent);
     if (!template || isKnownToService(template)) continue;
     await createOnService(client, account, template, { notify: false });
     if (!isWanted()) return [];
