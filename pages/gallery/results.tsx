@@ -7,6 +7,7 @@ import {
   CardStage,
   Count,
   Empty,
+  Facts,
   Message,
   Pager,
   Path,
@@ -196,6 +197,13 @@ export function Results() {
         <Pager page={page} pageCount={9} onChange={setPage}>
           共 128 条
         </Pager>
+        <Facts
+          twoColumns
+          items={[
+            { label: '账号类型', value: '主账号' },
+            { label: '图片余额', value: <Points>1286.5 点</Points> },
+          ]}
+        />
         <Line>
           <Tabs
             aria-label="公告"
