@@ -116,7 +116,7 @@ async function openPage(program: ChildProcess, portFile: string): Promise<Page> 
       const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`);
       const page = browser.contexts()[0]?.pages()[0];
       // The window opens empty.
-      await page?.waitForURL((url) => url.protocol !== 'data:');
+      await page?.waitForURL((url) => !url.pathname.endsWith('/opening.html'));
       if (page) return page;
     }
     await pause(20);

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
 import { DevTools, type Session } from './devtools.ts';
 
 export interface BrowserOptions {
@@ -74,11 +75,14 @@ const firstPreferences = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
 };
 
+/** What the window shows first. As a file, it leaves its process to the program's page. */
+export const openingPage = 'opening.html';
+
 const closingLimit = 5_000;
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   if (!options.program) throw new Error('No browser was found. PLRN_CHROMIUM may name one.');
-  prepareProfile(options.profile);
+  prepareProfile(options);
   const child = spawn(options.program, flagsFor(options), { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
   let complaint = '';
   child.stderr?.on('data', (text) => {
@@ -114,10 +118,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   };
 }
 
-function prepareProfile(profile: string): void {
+function prepareProfile({ profile, title }: BrowserOptions): void {
   const preferences = path.join(profile, 'Default/Preferences');
   mkdirSync(path.dirname(preferences), { recursive: true });
   if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(firstPreferences));
+  writeFileSync(path.join(profile, openingPage), `<!doctype html><meta charset="utf-8"><title>${title}</title>`);
   // Left by a crash; the program's own lock keeps a second browser away from the profile.
   for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) {
     rmSync(path.join(profile, name), { force: true });
@@ -127,13 +132,13 @@ function prepareProfile(profile: string): void {
 /** The browser takes this machine for a network that pages may not enter, and heeds only the last flag of the name. */
 const enterable = '--ip-address-space-overrides=';
 
-function flagsFor({ profile, diskCache, headless, width, height, title, port, flags }: BrowserOptions): string[] {
+function flagsFor({ profile, diskCache, headless, width, height, port, flags }: BrowserOptions): string[] {
   const places = flags.filter((flag) => flag.startsWith(enterable)).map((flag) => flag.slice(enterable.length));
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profile}`,
     ...(diskCache ? [`--disk-cache-dir=${diskCache}`] : []),
-    `--app=data:text/html,<title>${encodeURIComponent(title)}</title>`,
+    `--app=${pathToFileURL(path.join(profile, openingPage))}`,
     `--window-size=${width},${height}`,
     ...(headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     // The browser refuses to start as root with its sandbox.

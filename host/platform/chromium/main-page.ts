@@ -1,6 +1,6 @@
 import { EventEmitter, once } from 'node:events';
 import type { Page, PageEvent, PageListener } from '../platform.ts';
-import type { Browser } from './browser.ts';
+import { type Browser, openingPage } from './browser.ts';
 
 /** The page of the main window, as the browser's events describe it. */
 export class MainPage implements Page {
@@ -56,8 +56,8 @@ export class MainPage implements Page {
   #show(frame: { loaderId: string; url: string; urlFragment?: string; unreachableUrl?: string }): void {
     this.#document = frame.loaderId;
     this.#address = frame.url + (frame.urlFragment ?? '');
-    // The window opens with an empty page, and a failed load shows the browser's own.
-    this.#showsDocument = !frame.unreachableUrl && !frame.url.startsWith('data:');
+    // A failed load shows a page of the browser's own.
+    this.#showsDocument = !frame.unreachableUrl && !frame.url.endsWith(`/${openingPage}`);
   }
 
   #destroy(): void {
