@@ -1,3 +1,4 @@
+import { localTimeText } from '../../core/base/local-time.ts';
 import type { LibraryAsset } from './library-asset.ts';
 
 /** Both in the order in which a filter offers them. */
@@ -49,19 +50,4 @@ export function filterAssets(assets: readonly LibraryAsset[], { query, kind, sou
 const searchText = ({ name, originalFileName, taskId, kind, source, tags }: LibraryAsset) =>
   [name, originalFileName, taskId, kind, source, ...tags].join(' ').toLowerCase();
 
-/** Made once: a new one for each card would cost more than the card. */
-const dateAndTime = new Intl.DateTimeFormat('zh-CN', {
-  year: 'numeric',
-  month: 'numeric',
-  day: 'numeric',
-  hour: 'numeric',
-  minute: 'numeric',
-  second: 'numeric',
-  hourCycle: 'h23',
-});
-
-export function assetTimeText(time: string): string {
-  if (!time) return '-';
-  const date = new Date(time);
-  return Number.isNaN(date.getTime()) ? time : dateAndTime.format(date);
-}
+export const assetTimeText = localTimeText;

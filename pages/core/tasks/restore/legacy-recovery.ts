@@ -1,5 +1,23 @@
+import { useEffect } from 'react';
 import type { ApiClient } from '../../api/client/create-client.ts';
 import type { LoginSession } from '../../base/login-session.ts';
+import { createLegacySweep } from './legacy-sweep.ts';
 
-/** NOT BUILT YET: it is to look up tasks of the older route whose outcome is unknown, while somebody is signed in. */
-export function useLegacyTaskRecovery(_client: ApiClient, _session: LoginSession | null): void {}
+const sweepPauseMs = 30_000;
+
+/** Looks after lost tasks of the older route for as long as somebody is signed in. */
+export function useLegacyTaskRecovery(client: ApiClient, session: LoginSession | null): void {
+  const accessToken = session?.access_token;
+  const actorUserId = session?.actor_user_id;
+
+  useEffect(() => {
+    if (!accessToken || actorUserId === undefined) return undefined;
+    const { sweep, end } = createLegacySweep(client, actorUserId);
+    void sweep();
+    const timer = setInterval(sweep, sweepPauseMs);
+    return () => {
+      clearInterval(timer);
+      end();
+    };
+  }, [client, accessToken, actorUserId]);
+}

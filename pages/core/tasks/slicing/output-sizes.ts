@@ -11,6 +11,8 @@ import { legacySliceSpec, type SliceSpec } from './slice-spec.ts';
 /** Which pixel size to ask of an image model, so that every tile comes out with the chosen ratio. */
 
 const gptImageMinPixels = 655_360;
+/** White backgrounds always come in this size; the seller reads its name. */
+export const whiteFactoryOutputSize = '2048x2048';
 export const whiteFactoryDisplaySize = '标准清晰度';
 
 const compact = (text: string) => text.replace(/\s+/g, '');

@@ -1,0 +1,115 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { LegacyLookupResult } from '../../api/request-lookup/lookup.ts';
+import { beginAccountScope } from '../../base/account-scope.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
+import { loadGenerationTasks, writeGenerationTasks } from '../store/task-store.ts';
+import { createLegacySweep } from './legacy-sweep.ts';
+
+const signedInAt = Date.now();
+const ago = (seconds: number) => new Date(signedInAt - seconds * 1_000).toISOString();
+const results = ['https://img.example/1.png', 'https://img.example/2.png', 'https://img.example/3.png'];
+
+const task = (changes: Partial<StoredGenerationTask>): StoredGenerationTask => ({
+  id: 'r',
+  businessMode: 'domestic',
+  workspace: '图片生成',
+  page: 'multi_image',
+  outputCount: '1',
+  status: '等待恢复',
+  updatedAt: ago(60),
+  ...changes,
+});
+
+const stored = () => loadGenerationTasks()[0];
+
+beforeEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+  beginAccountScope({ actor_user_id: 7 });
+});
+
+function service(lookup: Partial<LegacyLookupResult> = {}, reply: unknown = { status: 2, result_urls: results }) {
+  return {
+    lookupOriginalGenerationRequest: vi.fn(async () => lookup as LegacyLookupResult),
+    queryTask: vi.fn(async (_taskId: string): Promise<unknown> => reply),
+  };
+}
+
+const request = (id: string) => ({
+  regenerateRequest: {
+    submitMethod: 'generation' as const,
+    payload: { client_request_id: id, model: 'image_gpt' },
+  },
+});
+
+test('a request without reply is looked up, and its results wait to be saved', async () => {
+  writeGenerationTasks([task({ status: '提交任务', generationSubmissionState: 'unknown', ...request('r') })]);
+  const client = service({ kind: 'accepted', taskId: 't1' });
+  await createLegacySweep(client, 7).sweep();
+  expect(client.lookupOriginalGenerationRequest).toHaveBeenCalledWith('r', 7, 'image_gpt');
+  expect(client.queryTask).toHaveBeenCalledWith('t1');
+  expect(stored()).toMatchObject({ taskId: 't1', status: '待保存结果', resultImages: results });
+  expect(stored()?.generationSubmissionState).toBeUndefined();
+});
+
+test.each<[what: string, lookup: Partial<LegacyLookupResult>, status: string]>([
+  ['refused', { kind: 'rejected' }, '提交失败'],
+  ['still deciding about', { kind: 'accepting' }, '等待恢复'],
+  ['has never seen', { kind: 'unresolved' }, '等待恢复'],
+])('a request that the service %s is queried no further', async (_, lookup, status) => {
+  writeGenerationTasks([task(request('r'))]);
+  const client = service(lookup);
+  await createLegacySweep(client, 7).sweep();
+  expect(client.queryTask).not.toHaveBeenCalled();
+  expect(stored()?.status).toBe(status);
+});
+
+test.each<[what: string, changes: Partial<StoredGenerationTask>, isAsked: boolean]>([
+  ['has lost its connection', {}, true],
+  ['was written to a moment ago', { updatedAt: new Date(signedInAt + 60_000).toISOString() }, false],
+  ['ran when the program ended', { status: '生成中', updatedAt: ago(1) }, true],
+  ['has run since this sign-in', { status: '生成中', updatedAt: new Date(signedInAt + 60_000).toISOString() }, false],
+  ['is of the newer route', { generationRoute: 'v2' }, false],
+  ['belongs to a page that looks after it', { page: 'outfit_batch' }, false],
+  ['waits for its page to save it', { status: '待保存结果', resultImages: results }, false],
+  ['is done', { status: '已完成', resultImages: results }, false],
+])('a task that %s is asked about: %s', async (_, changes, isAsked) => {
+  writeGenerationTasks([task({ taskId: 't1', ...changes })]);
+  const client = service();
+  await createLegacySweep(client, 7, () => signedInAt).sweep();
+  expect(client.queryTask).toHaveBeenCalledTimes(isAsked ? 1 : 0);
+});
+
+test('a task that somebody follows is left to him', async () => {
+  writeGenerationTasks([task({ taskId: 't1' })]);
+  acquireBatchPollTask('t1');
+  const client = service();
+  await createLegacySweep(client, 7).sweep();
+  expect(client.queryTask).not.toHaveBeenCalled();
+  releaseBatchPollTask('t1');
+});
+
+test('with many lost tasks, those asked about least recently come first', async () => {
+  writeGenerationTasks(Array.from({ length: 25 }, (_, index) => task({ id: `r${index}`, taskId: `t${index}` })));
+  const client = service({}, { status: 1 });
+  const { sweep } = createLegacySweep(client, 7);
+  await sweep();
+  expect(client.queryTask).toHaveBeenCalledTimes(20);
+  await sweep();
+  expect(new Set(client.queryTask.mock.calls.slice(0, 25).map(([id]) => id)).size).toBe(25);
+});
+
+test('another sign-in ends the sweep, and its late answer is dropped', async () => {
+  writeGenerationTasks([task({ taskId: 't1' })]);
+  const client = service();
+  const { sweep } = createLegacySweep(client, 7);
+  client.queryTask.mockImplementationOnce(async () => {
+    beginAccountScope({ actor_user_id: 7 });
+    return { status: 2, result_urls: results };
+  });
+  await sweep();
+  await sweep();
+  expect(client.queryTask).toHaveBeenCalledTimes(1);
+  expect(stored()?.status).toBe('等待恢复');
+});

@@ -1,0 +1,132 @@
+import type { ApiClient } from '../../api/client/create-client.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
+import { recordText } from '../../base/reply-readers.ts';
+import { resultUrlsFromResponse } from '../../base/result-addresses.ts';
+import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { taskStatusFromResponse } from '../../base/task-replies.ts';
+import { runWithConcurrency } from '../concurrency.ts';
+import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
+import { publicTaskFailureMessage } from '../public-texts.ts';
+import { loadGenerationTasks, patchGenerationTask } from '../store/task-store.ts';
+import { taskQueryRouteFromRecord } from '../task-route.ts';
+import { isLegacyRecoveryCandidate, wasLeftRunning } from './lost-task.ts';
+import { createRecoveryPollThrottle } from './poll-throttle.ts';
+import { normalizeStoredTaskForRecovery } from './stored-task-spec.ts';
+
+const mostTries = 20;
+
+/**
+ * Finds out what has become of tasks whose reply or connection was lost, a few at a time, and says so in their records:
+ * ready to be saved, failed or refused. Nothing here ever submits.
+ */
+export function createLegacySweep(
+  client: Pick<ApiClient, 'lookupOriginalGenerationRequest' | 'queryTask'>,
+  actorUserId: number,
+  now: () => number = Date.now,
+) {
+  const account = currentAccountScope();
+  const startedAt = now();
+  const throttle = createRecoveryPollThrottle(now);
+  const lastTries = new Map<string, number>();
+  let isSweeping = false;
+  let hasEnded = false;
+  const isWanted = () => !hasEnded && isAccountScopeCurrent(account);
+
+  function lostTasks(): StoredGenerationTask[] {
+    const lastTry = (task: StoredGenerationTask) => lastTries.get(keyOf(task)) ?? 0;
+    return loadGenerationTasks()
+      .filter((task) => isLegacyRecoveryCandidate(task, now()) || wasLeftRunning(task, startedAt))
+      .filter(({ storageAccountScope: scope }) => !scope || scope === account.accountScope)
+      .sort((one, other) => lastTry(one) - lastTry(other));
+  }
+
+  /** Never fails. What stays open is tried again by a later sweep. */
+  async function sweep(): Promise<void> {
+    if (isSweeping || !isWanted()) return;
+    isSweeping = true;
+    let tries = 0;
+    const tryTask = async (task: StoredGenerationTask) => {
+      const key = keyOf(task);
+      if (!isWanted() || tries >= mostTries || throttle.paused(key) || !acquireBatchPollTask(key)) return;
+      tries += 1;
+      throttle.begin(key);
+      lastTries.set(key, now());
+      const hasFailed = await recover(task, key).then(
+        () => false,
+        () => true,
+      );
+      releaseBatchPollTask(key);
+      throttle.finish(key, hasFailed);
+    };
+    try {
+      await runWithConcurrency(lostTasks(), tryTask, { concurrency: 3 });
+    } finally {
+      isSweeping = false;
+    }
+  }
+
+  async function recover(stored: StoredGenerationTask, key: string): Promise<void> {
+    const task = normalizeStoredTaskForRecovery(stored);
+    const taskId = task.taskId || (await lookUp(task));
+    if (!taskId || taskQueryRouteFromRecord(taskId, task) === 'v2') return;
+    const isOtherName = taskId !== key;
+    if (isOtherName && !acquireBatchPollTask(taskId)) return;
+    try {
+      const reply = await client.queryTask(taskId);
+      if (isWanted()) noteReply(task.id, reply);
+    } finally {
+      if (isOtherName) releaseBatchPollTask(taskId);
+    }
+  }
+
+  /** Asks for a request that got no reply; gives its task once the service has one. */
+  async function lookUp({ id, selectedClientModel, regenerateRequest }: StoredGenerationTask): Promise<string> {
+    const payload = regenerateRequest?.payload;
+    const requestId = recordText(payload, ['client_request_id']);
+    const model = selectedClientModel || recordText(payload, ['model']);
+    if (!requestId || !model) return '';
+    const answer = await client.lookupOriginalGenerationRequest(requestId, actorUserId, model);
+    if (!isWanted()) return '';
+    if (answer.kind === 'rejected') {
+      const message = '任务未受理，可重新提交';
+      patchGenerationTask(id, { status: '提交失败', generationSubmissionState: 'rejected', progress: 0, message });
+    }
+    if (answer.kind !== 'accepted') return '';
+    const { taskId } = answer;
+    patchGenerationTask(id, { taskId, status: '正在恢复连接', generationSubmissionState: undefined });
+    return taskId;
+  }
+
+  return {
+    sweep,
+    end(): void {
+      hasEnded = true;
+    },
+  };
+}
+
+const keyOf = ({ taskId, id }: StoredGenerationTask) => taskId || id;
+
+function noteReply(id: string, reply: unknown): void {
+  const status = taskStatusFromResponse(reply);
+  const results = resultUrlsFromResponse(reply);
+  const known = { generationSubmissionState: undefined };
+  if (isTaskDone(status) && results.length > 0) {
+    patchGenerationTask(id, {
+      ...known,
+      status: '待保存结果',
+      progress: 100,
+      generationOriginalResultImages: results,
+      resultImages: results,
+      message: '结果已就绪，正在等待所属工作区保存',
+    });
+  } else if (isTaskFailed(status)) {
+    patchGenerationTask(id, {
+      ...known,
+      status: '生成失败',
+      progress: 0,
+      message: publicTaskFailureMessage(reply),
+    });
+  }
+}

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import {
+  aspectRatioFromOutputSize,
+  normalizeStoredTaskForRecovery,
+  sliceSpecForStoredTask,
+} from './stored-task-spec.ts';
+
+type Changes = Partial<StoredGenerationTask>;
+
+const task = (changes: Changes): StoredGenerationTask => ({
+  id: 'r',
+  businessMode: 'domestic',
+  workspace: '图片生成',
+  ...changes,
+});
+
+const request = (params: object) => ({ submitMethod: 'generation' as const, payload: { params } });
+
+test.each<[what: string, changes: Changes, grid: string, count: number, name: string]>([
+  ['nine detail tiles', { page: 'detail', outputCount: '9' }, '3x3 3:4', 9, 'detail_source'],
+  ['six of them', { page: 'batch', workspace: '详情页', outputCount: '6' }, '2x3 3:4', 6, 'detail_source'],
+  ['a detail collage that counts as one', { page: 'detail', outputCount: '1' }, '3x3 3:4', 9, 'detail_source'],
+  ['a product collage', { page: 'product', outputCount: '4' }, '2x2 1:1', 4, 'product_source'],
+  [
+    'the ratio it was ordered with',
+    { page: 'product', regenerateRequest: request({ tile_ratio: '3:4' }) },
+    '2x2 3:4',
+    4,
+    'product_source',
+  ],
+  [
+    'several pictures at once',
+    { page: 'product', selectedClientModel: 'image_gpt_fast', outputCount: '4', targetOutputSize: '1536x2048' },
+    '1x1 3:4',
+    4,
+    'product_fast_result',
+  ],
+  ['single pictures', { page: 'multi_image', outputCount: 'x' }, '1x1 1:1', 1, 'multi_image_result'],
+  ['a batch of them', { page: 'batch', workspace: '买家秀', outputCount: '3' }, '1x1 1:1', 3, 'batch_result'],
+  ['a white ground', { page: 'batch', workspace: '白底图' }, '1x1 1:1', 1, 'white_source'],
+])('%s', (_, changes, grid, count, name) => {
+  const spec = sliceSpecForStoredTask(task(changes));
+  expect(`${spec.rows}x${spec.cols} ${spec.tileRatio}`).toBe(grid);
+  expect([spec.displayOutputCount, spec.sourceBaseName]).toEqual([count, name]);
+});
+
+test.each([
+  ['2048x1536', '4:3'],
+  ['1024*1536', '2:3'],
+  ['0x5', ''],
+  ['abc', ''],
+])('the ratio of %s is "%s"', (size, ratio) => {
+  expect(aspectRatioFromOutputSize(size)).toBe(ratio);
+});
+
+test('older records name their image in the id of the task', () => {
+  const record = (taskId: string, selectedClientModel: string) =>
+    task({ page: 'multi_image', taskId, selectedClientModel, details: { 结果序号: '1/4' } });
+  expect(normalizeStoredTaskForRecovery(record('T#1', 'image_gpt'))).toMatchObject({ taskId: 'T', resultIndex: 0 });
+  expect(normalizeStoredTaskForRecovery(record('T#3', 'image_nanoBanana2'))).toMatchObject({ resultIndex: 2 });
+  expect(() => normalizeStoredTaskForRecovery(record('T#3', 'image_gpt'))).toThrow('缺少原始任务号');
+});

@@ -1,0 +1,76 @@
+import { recordText } from '../../base/reply-readers.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { legacySliceSpec, type SliceSpec } from '../slicing/slice-spec.ts';
+import { isStoredProductGptFastTask, nestedRecord } from './fast-product.ts';
+
+/** Results that are used as they come. */
+export function makeDirectOutputSpec(count: number, tileRatio: string, sourceBaseName: string): SliceSpec {
+  return {
+    serverOutputCount: count,
+    displayOutputCount: count,
+    rows: 1,
+    cols: 1,
+    tileRatio,
+    sourceBaseName,
+    singleOutput: true,
+  };
+}
+
+/** "2048x1536" has the ratio "4:3"; '' for what is no size. */
+export function aspectRatioFromOutputSize(size: string): string {
+  const [width = 0, height = 0] = /^\s*(\d+)\s*[x*]\s*(\d+)\s*$/i.exec(size)?.slice(1).map(Number) ?? [];
+  if (width <= 0 || height <= 0) return '';
+  const divisor = greatestCommonDivisor(width, height);
+  return `${width / divisor}:${height / divisor}`;
+}
+
+const greatestCommonDivisor = (one: number, other: number): number =>
+  other === 0 ? one : greatestCommonDivisor(other, one % other);
+
+/** The ratio that the tiles of a collage were ordered with; '' when the record doesn't say. */
+export function orderedTileRatio({ regenerateRequest }: Pick<StoredGenerationTask, 'regenerateRequest'>): string {
+  return recordText(nestedRecord(regenerateRequest?.payload, 'params'), ['tile_ratio', 'tile_aspect_ratio']);
+}
+
+const directPages = [
+  'hot_clone',
+  'xiaohongshu_note',
+  'douyin_post',
+  'poster',
+  'buyer_show',
+  'sku_image',
+  'multi_image',
+];
+
+/** How the page of a stored task cuts its results. Batches say in their workspace what they make. */
+export function sliceSpecForStoredTask(task: StoredGenerationTask): SliceSpec {
+  const { page = '', workspace, outputCount, targetOutputSize = '' } = task;
+  const count = Math.max(Number(outputCount) || 1, 1);
+  const makes = (words: RegExp, ...pages: string[]) =>
+    pages.includes(page) || (page === 'batch' && words.test(workspace));
+
+  if (isStoredProductGptFastTask(task)) {
+    return makeDirectOutputSpec(count, aspectRatioFromOutputSize(targetOutputSize) || '1:1', 'product_fast_result');
+  }
+  const values = { 输出比例: orderedTileRatio(task) };
+  if (makes(/详情/, 'detail')) {
+    const spec = legacySliceSpec('detail', values);
+    // A row of the service may say "1" for a collage of nine.
+    return count === 6 ? { ...spec, displayOutputCount: 6, rows: 2, cols: 3 } : spec;
+  }
+  if (makes(/白底/, 'white')) return legacySliceSpec('white', {});
+  if (makes(/视频/, 'video')) return legacySliceSpec('video', {});
+  if (makes(/单图|买家秀|SKU|多图/, ...directPages)) return makeDirectOutputSpec(count, '1:1', `${page}_result`);
+  return legacySliceSpec('product', values);
+}
+
+/** Older records of several images name their image in the task's id: "T#2" is the second image of the task T. */
+export function normalizeStoredTaskForRecovery(task: StoredGenerationTask): StoredGenerationTask {
+  const [, taskId, number] = /^(.+)#([1-9]\d*)$/.exec(task.taskId ?? '') ?? [];
+  const isOlderForm = task.page === 'multi_image' && task.resultIndex === undefined && task.details?.结果序号;
+  if (!taskId || !isOlderForm) return task;
+  if (Number(number) > 1 && task.selectedClientModel !== 'image_nanoBanana2') {
+    throw new Error('这条旧记录缺少原始任务号，请在账号历史的服务端记录中重新保存；不要重新生成。');
+  }
+  return { ...task, taskId, resultIndex: Number(number) - 1 };
+}
