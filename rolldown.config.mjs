@@ -11,7 +11,7 @@ export const hostPrograms = (programs, folder) => {
     {
       ...common,
       platform: 'node',
-      input: { ...programs, 'slice-worker': 'host/images/slice-worker.ts' },
+      input: programs,
       output: { dir: folder, format: 'esm', chunkFileNames: '[name].js', sourcemap: true },
     },
     // Electron runs the scripts of sandboxed pages only as one CommonJS file.
@@ -33,7 +33,11 @@ export const hostPrograms = (programs, folder) => {
 
 export default defineConfig([
   ...hostPrograms(
-    { chromium: 'host/platform/chromium/entry.ts', electron: 'host/platform/electron/entry.ts' },
+    {
+      chromium: 'host/platform/chromium/entry.ts',
+      electron: 'host/platform/electron/entry.ts',
+      'slice-worker': 'host/images/slice-worker.ts',
+    },
     'dist/host',
   ),
   {
