@@ -1,0 +1,18 @@
+/** The first rule that a wish fits decides: 白底图片 is about pictures, 做口播视频 about a script. */
+const rules: readonly (readonly [words: RegExp, page: string])[] = [
+  [/主图|商品图|图片/, 'multi_image'],
+  [/白底/, 'white'],
+  [/sku|规格/i, 'sku_image'],
+  [/口播|脚本|小红书|笔记|文案|配文|探店/, 'xiaohongshu_note'],
+  [/暗水印|隐水印/, 'hidden_watermark_remove'],
+  [/去水印/, 'watermark_remove'],
+  [/视频|动作/, 'video'],
+  [/资产|素材库/, 'asset_library'],
+];
+
+/** The page for what the seller wants to do; undefined when nothing was typed. */
+export function dashboardCommandTarget(text: string): string | undefined {
+  const wish = text.trim();
+  if (!wish) return undefined;
+  return rules.find(([words]) => words.test(wish))?.[1] ?? 'task_center';
+}

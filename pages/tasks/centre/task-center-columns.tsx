@@ -1,0 +1,64 @@
+import { localTimeText } from '../../core/base/local-time.ts';
+import { formatExactPoints, formatVideoEstimatedPoints, isZeroPointValue } from '../../core/tasks/points.ts';
+import { Badge, type BadgeState, Button, ButtonRow, type Column } from '../../ui/index.ts';
+import type { TaskCenterStatus } from './centre-labels.ts';
+import { openResult } from './open-result.ts';
+import { type TaskCenterRow, videoType } from './task-rows.ts';
+
+const badges: Record<TaskCenterStatus, BadgeState> = {
+  succeeded: 'done',
+  failed: 'fail',
+  running: 'run',
+  unknown: 'none',
+};
+
+function estimateText({ type, estimatedPoints }: TaskCenterRow): string {
+  if (estimatedPoints === '-') return '-';
+  return (type === videoType ? formatVideoEstimatedPoints : formatExactPoints)(estimatedPoints);
+}
+
+function chargeText({ status, chargedPoints }: TaskCenterRow): string {
+  if (chargedPoints === '-') return '-';
+  return status === 'failed' && isZeroPointValue(chargedPoints) ? '未扣点' : formatExactPoints(chargedPoints);
+}
+
+export const taskCenterColumns = (onNavigate: (page: string) => void): Column<TaskCenterRow>[] => [
+  {
+    head: '任务 ID',
+    cell: ({ taskId }) => (
+      <span className="code muted" title={taskId}>
+        {taskId || '-'}
+      </span>
+    ),
+    cut: 104,
+  },
+  { head: '任务类型', cell: ({ type }) => type, cut: 112 },
+  { head: '任务名称', cell: ({ name }) => name, cut: 132 },
+  { head: '状态', cell: ({ status, statusText }) => <Badge state={badges[status]}>{statusText}</Badge> },
+  {
+    head: '创建时间',
+    cell: ({ createdAt }) => <span className="num muted">{localTimeText(createdAt)}</span>,
+  },
+  { head: '耗时', cell: ({ duration }) => <span className="num muted">{duration}</span> },
+  { head: '预计扣点', cell: (row) => <span className="muted">{estimateText(row)}</span>, number: true },
+  { head: '实扣点', cell: chargeText, number: true },
+  {
+    head: '模型/能力',
+    cell: ({ model, upstream }) => [model, upstream].filter((text) => text !== '-').join(' / ') || '-',
+    cut: 120,
+  },
+  { head: '失败原因', cell: ({ failureReason }) => failureReason || '-', wrap: 148 },
+  {
+    head: '操作',
+    cell: (row) => (
+      <ButtonRow>
+        <Button kind="quiet" size="xs" disabled={!row.resultUrl} onClick={() => openResult(row)}>
+          下载
+        </Button>
+        <Button kind="quiet" size="xs" disabled={!row.page} onClick={() => row.page && onNavigate(row.page)}>
+          重试
+        </Button>
+      </ButtonRow>
+    ),
+  },
+];

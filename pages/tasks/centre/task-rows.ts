@@ -1,0 +1,114 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
+import { recordText } from '../../core/base/reply-readers.ts';
+import { isTaskFailed } from '../../core/base/status-words.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
+import { pointValueOrFallback } from '../../core/tasks/points.ts';
+import { publicVideoFailureMessage } from '../../core/tasks/public-texts.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import {
+  keyOfText,
+  type TaskCenterStatus,
+  taskCenterStatusKind,
+  taskCenterStatusLabel,
+  taskCenterTaskName,
+  taskCenterTypeLabel,
+} from './centre-labels.ts';
+import { taskCenterFailureText } from './failure-text.ts';
+
+/** One line of the table, and one object of the exported log. "-" stands for what isn't known. */
+export interface TaskCenterRow {
+  id: string;
+  taskId: string;
+  type: string;
+  name: string;
+  status: TaskCenterStatus;
+  statusText: string;
+  createdAt: string | undefined;
+  duration: string;
+  estimatedPoints: string;
+  chargedPoints: string;
+  model: string;
+  upstream: string;
+  failureReason: string;
+  resultUrl: string;
+  /** Where the task was made; only tasks of this computer have one. */
+  page?: string | undefined;
+  source: 'local' | 'server';
+}
+
+export const videoType = '视频生成';
+
+export function taskCenterRowFromLocal(task: StoredGenerationTask): TaskCenterRow {
+  const { id, taskId, workspace, page, title, status = '', details, message } = task;
+  const type = taskCenterTypeLabel(workspace || page || '');
+  const isVideo = page === 'video' || keyOfText(workspace) === 'video';
+  const reason = message || '任务失败';
+  const failure = isVideo ? publicVideoFailureMessage : taskCenterFailureText;
+  return {
+    id: `local-${id}`,
+    taskId: taskId || id,
+    type,
+    name: taskCenterTaskName(title || workspace, type),
+    status: taskCenterStatusKind(status),
+    statusText: taskCenterStatusLabel(status),
+    createdAt: task.createdAt,
+    duration: '-',
+    estimatedPoints: pointValueOrFallback(task.estimatedPoints, '-'),
+    chargedPoints: pointValueOrFallback(task.chargedPoints, '-'),
+    model: imageModelDisplayName(task.selectedClientModel || details?.model || details?.模型 || '-'),
+    upstream: '-',
+    failureReason: isTaskFailed(status) ? failure(reason) : '',
+    resultUrl: task.resultImages?.[0] ?? '',
+    page,
+    source: 'local',
+  };
+}
+
+export function taskCenterRowFromServer(item: Fields, position: number): TaskCenterRow {
+  const text = (names: string[], fallback = '') => recordText(item, names, fallback);
+  const taskId = text(['task_id', 'taskId', 'id']);
+  const workspace = text(['workspace', 'workspace_name', 'workspaceName', 'task_type', 'taskType'], '生成任务');
+  const type = taskCenterTypeLabel(workspace);
+  const statusWord = text(['status', 'state', 'task_status', 'taskStatus'], '已完成');
+  const status = taskCenterStatusKind(statusWord);
+  const failureReason = () =>
+    type === videoType
+      ? publicVideoFailureMessage(item)
+      : taskCenterFailureText(text(['error_message', 'errorMessage', 'reason', 'message'], '任务失败'));
+  return {
+    id: `server-${taskId || position}-${position}`,
+    taskId,
+    type,
+    name: taskCenterTaskName(text(['task_name', 'taskName', 'name', 'title'], workspace), type),
+    status,
+    statusText: taskCenterStatusLabel(statusWord),
+    createdAt: text(['created_at', 'createdAt', 'time', 'updated_at', 'updatedAt']),
+    duration: text(['duration', 'elapsed', 'elapsed_time', 'elapsedTime'], '-'),
+    estimatedPoints: text(['estimated_points', 'estimatedPoints'], '-'),
+    chargedPoints: text(['charged_points', 'chargedPoints', 'points'], '-'),
+    model: imageModelDisplayName(text(['model_id', 'model', 'model_name', 'modelName'], '-')),
+    upstream: '-',
+    failureReason: status === 'failed' ? failureReason() : '',
+    resultUrl: text(['result_url', 'resultUrl', 'url']),
+    source: 'server',
+  };
+}
+
+function newestFirst(rows: TaskCenterRow[]): TaskCenterRow[] {
+  const created = (row: TaskCenterRow) => row.createdAt ?? '';
+  return rows.sort((one, other) => Number(created(one) < created(other)) - Number(created(one) > created(other)));
+}
+
+export function localTaskCenterRows(): TaskCenterRow[] {
+  return newestFirst(loadGenerationTasks().map(taskCenterRowFromLocal));
+}
+
+/** A task that this computer and the service know shows twice. */
+export async function loadTaskCenterRows(client: Pick<ApiClient, 'fetchAccountHistory'>): Promise<TaskCenterRow[]> {
+  const reply = await client.fetchAccountHistory(80, 0).catch(() => []);
+  const serverRows = historyItemsFromPayload(reply).map(taskCenterRowFromServer);
+  return newestFirst([...localTaskCenterRows(), ...serverRows]);
+}

@@ -1,0 +1,142 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
+import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
+import { nowText } from '../../core/tasks/run-steps.ts';
+import { loadGenerationTasks, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
+import { followOpenTask, isOpenTask } from './follow-open-task.ts';
+import type { HistoryEntry } from './history-rows.ts';
+import { type HistoryWork, storedTask } from './history-work.ts';
+import { historyTaskId } from './listed-task.ts';
+import { resaveHistoryRecord } from './resave-record.ts';
+import { resaveHistoryTask } from './resave-task.ts';
+import { serverItemMode } from './server-items.ts';
+
+interface HistoryView {
+  /** This computer's tasks for the market. */
+  tasks: readonly StoredGenerationTask[];
+  /** As the service lists them. */
+  items: readonly Fields[];
+  /** The row whose results are being saved; '' when none are. */
+  savingKey: string;
+  /** `stays`: the seller asked for what it says, so no automatic refresh takes its place. */
+  message: { text: string; stays?: boolean; hasFailed?: boolean };
+}
+
+const refreshPauseMs = 15_000;
+
+/**
+ * What the history page knows and does, for one account and market. While the page exists, also hidden, unfinished tasks
+ * are followed and their results saved.
+ */
+export function createHistory(owner: { apiClient: ApiClient; businessMode: BusinessMode; userName: string }) {
+  const { apiClient, businessMode } = owner;
+  const account = currentAccountScope();
+  let hasEnded = false;
+  let isRefreshing = false;
+  const isCurrent = () => !hasEnded && isAccountScopeCurrent(account);
+  const work: HistoryWork = { ...owner, account, isCurrent };
+  const loadTasks = () => loadGenerationTasks().filter((task) => task.businessMode === businessMode);
+
+  const view = createStore<HistoryView>(() => ({
+    tasks: loadTasks(),
+    items: [],
+    savingKey: '',
+    message: { text: '' },
+  }));
+  const readTasks = () => view.setState({ tasks: loadTasks() });
+
+  async function refresh(): Promise<void> {
+    if (isRefreshing) return;
+    isRefreshing = true;
+    try {
+      // Saving results may take minutes; the service's list needn't wait for it.
+      if (apiClient.accessToken) await Promise.all([readItems(), followTasks()]);
+      if (isCurrent()) showRefreshed();
+    } finally {
+      isRefreshing = false;
+    }
+  }
+
+  function showRefreshed(): void {
+    readTasks();
+    const { message } = view.getState();
+    if (!message.stays) view.setState({ message: { text: `已刷新：${nowText()}` } });
+  }
+
+  async function readItems(): Promise<void> {
+    const reply = await apiClient.fetchAccountHistory().catch(() => []);
+    const items = historyItemsFromPayload(reply).filter(
+      (item) => (serverItemMode(item) || 'domestic') === businessMode,
+    );
+    if (isCurrent()) view.setState({ items });
+  }
+
+  async function followTasks(): Promise<void> {
+    for (const { id, taskId = '' } of loadTasks().filter(isOpenTask)) {
+      if (!isCurrent()) return;
+      if (!acquireBatchPollTask(taskId)) continue;
+      try {
+        // Whoever followed it until now may have ended it.
+        const task = storedTask(id);
+        if (task && isOpenTask(task)) await followOpenTask(work, task);
+      } catch {
+        // It stays open, and the next refresh asks again.
+      } finally {
+        releaseBatchPollTask(taskId);
+      }
+    }
+  }
+
+  /** The seller wants the files, so this waits for whoever is saving the same task. */
+  async function resave(row: HistoryEntry): Promise<void> {
+    view.setState({ savingKey: row.key, message: { text: '正在重新保存历史结果...', stays: true } });
+    const taskId = row.source === 'local' ? row.task.taskId : historyTaskId(row.item);
+    const message = await whileClaimed(taskId ?? '', () => saveRow(row)).then(
+      (text) => ({ text: `${text}：${nowText()}`, stays: true, hasFailed: text.includes('失败') }),
+      (error) => ({ text: customerMessage(error), stays: true, hasFailed: true }),
+    );
+    if (isCurrent()) view.setState({ tasks: loadTasks(), savingKey: '', message });
+  }
+
+  async function saveRow(row: HistoryEntry): Promise<string> {
+    refuseUnless(isCurrent(), '账号或页面已切换，请返回原页面重新保存');
+    if (row.source === 'server') return resaveHistoryRecord(work, row.item);
+    return resaveHistoryTask(work, storedTask(row.task.id) ?? row.task);
+  }
+
+  return {
+    view,
+    resave,
+
+    refreshNow(): Promise<void> {
+      if (!view.getState().savingKey) view.setState({ message: { text: '' } });
+      return refresh();
+    },
+
+    /** Gives the function that ends it. */
+    start(): () => void {
+      hasEnded = false;
+      void refresh();
+      const timer = setInterval(refresh, refreshPauseMs);
+      return () => {
+        hasEnded = true;
+        clearInterval(timer);
+      };
+    },
+
+    /** Shows every change of this computer's tasks at once, until the function that comes back is called. */
+    followStore(): () => void {
+      readTasks();
+      window.addEventListener(taskStoreChangeEvent, readTasks);
+      return () => window.removeEventListener(taskStoreChangeEvent, readTasks);
+    },
+  };
+}

@@ -1,0 +1,42 @@
+import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
+import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
+import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
+import { statusProgress } from '../../core/tasks/progress-texts.ts';
+import { publicTaskFailureMessage, publicTaskStatus } from '../../core/tasks/public-texts.ts';
+import { isQueryInterrupted, restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
+import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { type HistoryWork, queryStoredTask } from './history-work.ts';
+import { resaveHistoryTask } from './resave-task.ts';
+import { isV2ImageRequest } from './v2-request.ts';
+
+/** The service has it, and its results aren't saved yet. */
+export function isOpenTask({ taskId, status = '' }: StoredGenerationTask): boolean {
+  return Boolean(taskId) && !isTaskDone(status) && (!isTaskFailed(status) || isQueryInterrupted(status));
+}
+
+/** Asks the service how far a task is, and saves its results once they are there. */
+export async function followOpenTask(work: HistoryWork, task: StoredGenerationTask): Promise<void> {
+  const { id, taskId = '', progress, generationRoute, generationTerminalReceipt: receipt } = task;
+  if (isV2ImageRequest(task) || (generationRoute === 'v2' && receipt)) {
+    await resaveHistoryTask(work, task);
+    return;
+  }
+  const reply = await queryStoredTask(work, taskId, task);
+  if (!work.isCurrent()) return;
+  const status = taskStatusFromResponse(reply, '');
+  if (isTaskDone(status) || (status === '' && payloadHasResultUrls(reply))) {
+    await restoreCompletedStoredTask(task, reply, work.businessMode);
+    return;
+  }
+  const { estimatedPoints, chargedPoints } = pointsOfReply(reply);
+  const shownStatus = publicTaskStatus(status);
+  patchGenerationTask(id, {
+    ...(isTaskFailed(status)
+      ? { status: '生成失败', progress: 100, message: publicTaskFailureMessage(reply) }
+      : { status: shownStatus, progress: statusProgress(status, progress), message: shownStatus }),
+    estimatedPoints: estimatedPoints || task.estimatedPoints,
+    chargedPoints: chargedPoints || task.chargedPoints,
+  });
+}

@@ -1,0 +1,102 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { createApiClient } from '../../core/api/client/create-client.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
+import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { Layer } from '../../ui/index.ts';
+import { HistoryPage } from './history-page.tsx';
+
+const session = { access_token: 'own', actor_user_id: 7, actor_user_name: '演示店铺' };
+const saveGeneratedImages = vi.fn(async ({ images }: { images: string[] }) => ({
+  savedPaths: images.map((_, index) => `D:\\out\\${index}.png`),
+  savedCount: images.length,
+  expectedCount: images.length,
+  failures: [],
+}));
+
+/** By the end of their paths. */
+let replies: Record<string, unknown>;
+let root: Root;
+
+beforeEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+  vi.clearAllMocks();
+  beginAccountScope(session);
+  vi.stubGlobal('pelorin', { saveGeneratedImages });
+  replies = {};
+  const box = document.body.appendChild(document.createElement('div'));
+  box.style.cssText = 'display: flex; height: 600px';
+  root = createRoot(box);
+});
+afterEach(() => root.unmount());
+
+function show() {
+  const apiRequest = async ({ url }: { url: string }) => {
+    const reply = Object.entries(replies).find(([path]) => url.includes(path))?.[1];
+    return { ok: reply !== undefined, status: reply ? 200 : 404, statusText: '', body: JSON.stringify(reply ?? {}) };
+  };
+  const network = { bridge: { apiRequest }, fetch: () => Promise.reject(new TypeError('Failed to fetch')) };
+  const apiClient = createApiClient({ accessToken: session.access_token, network });
+  root.render(
+    <Layer>
+      <HistoryPage title="历史结果" businessMode="domestic" apiClient={apiClient} session={session} active />
+    </Layer>,
+  );
+}
+
+const store = (changes: Partial<StoredGenerationTask>) =>
+  upsertGenerationTask({
+    id: 'r',
+    taskId: 't1',
+    businessMode: 'domestic',
+    workspace: '图片生成',
+    page: 'multi_image',
+    title: '红帆布鞋',
+    outputCount: '1',
+    outputDir: 'D:\\out',
+    ...changes,
+  });
+
+const image = 'https://img.example/1.png';
+const row = (text: string) => page.getByRole('row').filter({ hasText: text });
+
+test('the results of an open task are saved while the page is there', async () => {
+  store({ status: '生成中' });
+  replies = { '/client/generation/tasks/t1': { status: 2, result_urls: [image], charged_points: 0.5 } };
+  show();
+  await expect.element(row('红帆布鞋')).toHaveTextContent('生成完成');
+  expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
+  expect(loadGenerationTasks()[0]).toMatchObject({ status: '已完成', chargedPoints: '0.5' });
+});
+
+test('a result is saved again once the page that made it has finished', async () => {
+  store({ status: '保存中', resultImages: [image] });
+  acquireBatchPollTask('t1');
+  show();
+  await row('红帆布鞋').getByRole('button', { name: '重新保存' }).click();
+  await expect.element(page.getByText('正在重新保存历史结果...')).toBeVisible();
+  expect(saveGeneratedImages).not.toHaveBeenCalled();
+
+  store({ status: '已完成' });
+  releaseBatchPollTask('t1');
+  await expect.element(page.getByText(/^已自动保存 1 个结果：/)).toBeVisible();
+  expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
+});
+
+test('a long list shows the rest when it is scrolled to, and a failure stays to be read', async () => {
+  const items = Array.from({ length: 200 }, (_, index) => ({ id: String(index), task_name: `任务 ${index}.` }));
+  replies = { '/account/history': { items } };
+  show();
+  await expect.element(row('任务 0.')).toBeInTheDocument();
+  expect(row('任务 199.').length).toBe(0);
+  await vi.waitFor(() => {
+    page.getByRole('table').element().parentElement?.scrollTo(0, 1e6);
+    expect(row('任务 199.').length).toBe(1);
+  }, 10_000);
+  await row('任务 199.').getByRole('button').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('任务仍在处理中');
+});

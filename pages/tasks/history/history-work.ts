@@ -1,0 +1,39 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { safeFolderName } from '../../core/tasks/file-names.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { taskModelFromRecord, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
+
+/** For whom results are saved again. Every step after a wait asks whether they are still wanted. */
+export interface HistoryWork {
+  apiClient: Pick<ApiClient, 'queryTask'>;
+  businessMode: BusinessMode;
+  account: AccountScopeSnapshot;
+  /** Whoever is signed in. */
+  userName: string;
+  isCurrent: () => boolean;
+}
+
+export function storedTask(id: string): StoredGenerationTask | undefined {
+  return loadGenerationTasks().find((task) => task.id === id);
+}
+
+/** Asks the service about a task on the route and for the model that its record names. */
+export function queryStoredTask(
+  { apiClient }: Pick<HistoryWork, 'apiClient'>,
+  taskId: string,
+  task: StoredGenerationTask,
+): Promise<unknown> {
+  const route = taskQueryRouteFromRecord(taskId, task);
+  return apiClient.queryTask(taskId, route, route && taskModelFromRecord(task));
+}
+
+export function historyBaseName(businessMode: BusinessMode, page: string, name: string): string {
+  return `${businessMode}_${page}_history_${safeFolderName(name, 'task')}`;
+}
+
+export function resavedText(isComplete: boolean): string {
+  return isComplete ? '已重新保存历史结果' : '重新保存部分失败，请检查输出目录';
+}

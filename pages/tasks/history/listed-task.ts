@@ -1,0 +1,56 @@
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { recordText } from '../../core/base/reply-readers.ts';
+import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { publicTaskCode } from '../../core/tasks/public-texts.ts';
+import { historyPageFromWorkspace } from './server-items.ts';
+
+/** A task that the service lists, as far as saving its results needs to know it. */
+export interface ListedTask {
+  item: Fields;
+  /** '' when the item names none. */
+  taskId: string;
+  workspace: string;
+  page: string;
+  title: string;
+  /** '' when the item doesn't say. */
+  operator: string;
+  outputCount: string;
+  outputDir: string;
+}
+
+const taskIdNames = [
+  'task_id',
+  'taskId',
+  'generation_task_id',
+  'generationTaskId',
+  'generation_id',
+  'generationId',
+  'client_task_id',
+  'clientTaskId',
+];
+
+/** A plain number under `id` is the number of the entry, not that of its task. */
+export function historyTaskId(item: Fields): string {
+  const { id } = item;
+  const isTask = typeof id === 'string' && !/^\d*$/.test(id.trim());
+  return recordText(item, taskIdNames) || (isTask ? id.trim() : '');
+}
+
+export function readListedTask(item: Fields, businessMode: BusinessMode): ListedTask {
+  const taskId = historyTaskId(item);
+  const workspaceNames = ['workspace', 'workspace_name', 'workspaceName', 'task_name', 'taskName'];
+  const workspace = recordText(item, workspaceNames, 'product');
+  const page = historyPageFromWorkspace(workspace);
+  const folder = recordText(item, ['output_dir', 'outputDir']);
+  return {
+    item,
+    taskId,
+    workspace,
+    page,
+    title: recordText(item, ['task_name', 'taskName', 'name', 'title']) || publicTaskCode(taskId),
+    operator: recordText(item, ['actor_user_name', 'actorUserName', 'operator']),
+    outputCount: recordText(item, ['output_count', 'outputCount', 'count'], '1'),
+    outputDir: folder && folder !== '-' ? folder : initialOutputDir(page, businessMode),
+  };
+}

@@ -1,0 +1,62 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import {
+  mergeImageRecoveryRecords,
+  readImageRecoveryLedger,
+  removeImageRecoveryRecords,
+} from '../../core/tasks/image-requests/ledger.ts';
+import { pendingWorkflowOfTask } from '../../core/tasks/image-requests/ledger-pairs.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { haveSameFields } from '../../core/tasks/image-requests/task-store-match.ts';
+import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { type HistoryWork, storedTask } from './history-work.ts';
+
+const comparedFields = [
+  'storageAccountScope',
+  'taskId',
+  'status',
+  'chargedPoints',
+  'outputCount',
+  'generationResultIndexes',
+  'resultImages',
+  'generationTerminalReceipt',
+  'generationPreparedResultImages',
+] as const satisfies (keyof StoredGenerationTask)[];
+
+/** Takes the record of a paid image task from step to step; each is read back before the next one begins. */
+export function recordWriter({ account, isCurrent }: HistoryWork, stored: StoredGenerationTask) {
+  const { id, businessMode } = stored;
+  const ledger = pendingWorkflowOfTask(stored);
+  let changed: Partial<PendingImageRequest> = {};
+  const task = (): StoredGenerationTask => ({ ...stored, ...changed });
+
+  /** The request in its ledger; undefined once it has left it. */
+  const openRequest = () =>
+    ledger && readImageRecoveryLedger(businessMode, account, ledger).find((request) => request.id === id);
+
+  function assertWanted(): void {
+    const isWanted = isCurrent() && stored.storageAccountScope === account.accountScope;
+    refuseUnless(isWanted, '账号或页面已切换，请在原账号恢复结果');
+  }
+
+  return {
+    task,
+    assertWanted,
+
+    write(changes: Partial<PendingImageRequest>): void {
+      assertWanted();
+      changed = { ...changed, ...changes };
+      const request = openRequest();
+      if (request) mergeImageRecoveryRecords(businessMode, [{ ...request, ...changed }], account, ledger);
+      patchGenerationTask(id, changed);
+      const written = storedTask(id);
+      const isWritten = written && haveSameFields<StoredGenerationTask>(written, task(), comparedFields);
+      refuseUnless(Boolean(isWritten), '历史结果尚未完整写入，请保留原请求后重试保存');
+    },
+
+    /** Its results are recorded: nothing has to be looked up any more. */
+    closeRequest(): void {
+      if (openRequest()) removeImageRecoveryRecords(businessMode, [id], 'terminal-recorded', account, ledger);
+    },
+  };
+}

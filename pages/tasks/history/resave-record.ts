@@ -1,0 +1,46 @@
+import type { Fields } from '../../core/base/read-first.ts';
+import { payloadHasResultUrls, resultUrlsFromResponse } from '../../core/base/result-addresses.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
+import { saveOutcomeMessage, saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
+import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
+import { type HistoryWork, resavedText } from './history-work.ts';
+import { type ListedTask, readListedTask } from './listed-task.ts';
+import { resaveV2Record } from './resave-v2-record.ts';
+
+/** Saves the results of a task that the service lists, without generating anything. Gives the line to show. */
+export async function resaveHistoryRecord(work: HistoryWork, item: Fields): Promise<string> {
+  const listed = readListedTask(item, work.businessMode);
+  const { taskId } = listed;
+  const namesRoute = Boolean(item.query_path || item.generationQueryPath || item.generationRoute);
+  refuseUnless(taskId !== '' || !namesRoute, '历史记录缺少原任务身份，请从原工作流恢复');
+  if (taskQueryRouteFromRecord(taskId, item) === 'v2') return resaveV2Record(work, listed);
+
+  const reply = taskId ? await work.apiClient.queryTask(taskId) : item;
+  if (!work.isCurrent()) return '账号或页面已切换，请返回原页面重新保存';
+  refuseUnless(isFinishedReply(reply), '任务仍在处理中，请稍后刷新历史记录');
+  return saveResults(work, listed, payloadHasResultUrls(reply) ? reply : item);
+}
+
+async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown): Promise<string> {
+  const { businessMode, account } = work;
+  const { item: _, taskId, page, outputDir, ...shown } = listed;
+  const images = resultUrlsFromResponse(reply);
+  const missing = taskId ? '暂时无法获取生成结果，请稍后刷新记录再保存' : '这条历史记录没有可保存的结果';
+  refuseUnless(images.length > 0, missing);
+  if (!taskId) {
+    const baseName = `${businessMode}_${page}_history`;
+    return saveOutcomeMessage(await saveResultsForPreview({ images, outputDir, baseName }));
+  }
+  // It only says how to cut and name the results, and never enters the list of tasks.
+  const task = {
+    ...shown,
+    id: `history-resave-${taskId}`,
+    storageAccountScope: account.accountScope,
+    taskId,
+    businessMode,
+    page,
+    status: '已完成',
+  };
+  return resavedText(await restoreCompletedStoredTask(task, reply, businessMode, outputDir));
+}

@@ -1,0 +1,75 @@
+import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { resultFiles } from '../../core/tasks/image-requests/saved-results.ts';
+import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { generationFailure, restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
+import { normalizeStoredTaskForRecovery } from '../../core/tasks/restore/stored-task-spec.ts';
+import { saveOutcomeMessage, saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
+import { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
+import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
+import { type HistoryWork, historyBaseName, queryStoredTask, resavedText } from './history-work.ts';
+import { resaveHistoryRecord } from './resave-record.ts';
+import { resaveHistoryV2Task } from './resave-v2-task.ts';
+import { isV2ImageRequest } from './v2-request.ts';
+
+const savedForOther = '账号已切换，请返回原账号查看保存结果';
+
+/** Saves the results of a task of this computer once more, without generating anything. Gives the line to show. */
+export async function resaveHistoryTask(work: HistoryWork, task: StoredGenerationTask): Promise<string> {
+  const { id, taskId, generationTerminalReceipt: receipt } = task;
+  if (isV2ImageRequest(task)) return resaveHistoryV2Task(work, task);
+  if (taskId && receipt && taskQueryRouteFromRecord(taskId, task) === 'v2') {
+    return resaveHistoryRecord(work, {
+      task_id: taskId,
+      query_path: task.generationQueryPath,
+      client_request_id: id,
+      model_id: receipt.model_id,
+      output_count: task.outputCount,
+      workspace: task.workspace,
+      output_dir: task.outputDir,
+      business_mode: task.businessMode,
+    });
+  }
+
+  const outputDir = task.outputDir || initialOutputDir(task.page ?? '', work.businessMode);
+  // Results that were only found again are as the service made them: a collage has yet to be cut.
+  const message = task.status === '待保存结果' ? undefined : await saveKnownImages(work, task, outputDir);
+  return message ?? saveFromService(work, task, outputDir);
+}
+
+/** Undefined when there is nothing to save, or when some of it is gone and the service has to help. */
+async function saveKnownImages(
+  { account, businessMode, isCurrent }: HistoryWork,
+  task: StoredGenerationTask,
+  outputDir: string,
+): Promise<string | undefined> {
+  const { id, taskId, page = '', status, resultImages = [] } = task;
+  if (resultImages.length === 0) return undefined;
+  const baseName = historyBaseName(businessMode, page, taskId || id);
+  const outcome = await saveResultsForPreview(resultFiles({ ...task, outputDir }, resultImages, baseName));
+  if (!isCurrent()) return savedForOther;
+  const message = saveOutcomeMessage(outcome);
+  cacheResultImages(id, outcome.previewImages, account.accountScope);
+  patchGenerationTask(id, {
+    outputDir,
+    resultImages: outcome.previewImages,
+    status: generationFailure(status) || (outcome.complete ? '已完成' : '保存失败'),
+    message,
+  });
+  return outcome.complete || !taskId ? message : undefined;
+}
+
+async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, outputDir: string): Promise<string> {
+  refuseUnless(Boolean(stored.taskId), '这条历史记录没有可恢复的任务号');
+  const task = normalizeStoredTaskForRecovery(stored);
+  const { id, taskId = '', resultIndex } = task;
+  const reply = await queryStoredTask(work, taskId, task);
+  if (!work.isCurrent()) return '账号已切换，请返回原账号重新保存';
+  refuseUnless(payloadHasResultUrls(reply), '暂时无法获取生成结果，请稍后刷新记录再保存');
+  const isComplete = await restoreCompletedStoredTask(task, reply, work.businessMode, outputDir);
+  if (!work.isCurrent()) return savedForOther;
+  patchGenerationTask(id, { taskId, resultIndex });
+  return resavedText(isComplete);
+}

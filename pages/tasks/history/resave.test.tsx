@@ -1,0 +1,250 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { beginAccountScope, currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { buildGenerationV2Body } from '../../core/contracts/generation-v2/request/canonical-body.ts';
+import { taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { mergeImageRecoveryRecords, readImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
+import { posterRequests } from '../../core/tasks/image-requests/poster-requests.fixture.ts';
+import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import type { HistoryWork } from './history-work.ts';
+import { resaveHistoryRecord } from './resave-record.ts';
+import { resaveHistoryTask } from './resave-task.ts';
+
+/** Files that lie on the seller's disk. */
+let disk: Set<string>;
+const saveGeneratedImages = vi.fn();
+const sliceGeneratedImage = vi.fn();
+const queryTask = vi.fn();
+
+const previewOf = (path: string) => `plrn-local://preview/${path}`;
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  localStorage.clear();
+  sessionStorage.clear();
+  beginAccountScope({ actor_user_id: 7 });
+  disk = new Set();
+  saveGeneratedImages.mockImplementation(async ({ images, baseName }: { images: string[]; baseName: string }) => {
+    const isThere = (image: string) => image.startsWith('https:') || disk.has(image.replace(previewOf(''), ''));
+    const savedPaths = images.map((image, index) => (isThere(image) ? `D:\\out\\${baseName}_${index}.png` : ''));
+    const failures = savedPaths.includes('') ? ['资源读取失败或格式不支持'] : [];
+    for (const path of savedPaths) if (path) disk.add(path);
+    return { savedPaths, failures, savedCount: savedPaths.filter(Boolean).length, expectedCount: images.length };
+  });
+  vi.stubGlobal('pelorin', {
+    saveGeneratedImages,
+    sliceGeneratedImage,
+    fileUrls: async (paths: string[]) => paths.map(previewOf),
+  });
+});
+
+function historyWork(): HistoryWork {
+  const account = currentAccountScope();
+  const isCurrent = () => isAccountScopeCurrent(account);
+  return { apiClient: { queryTask }, businessMode: 'domestic', account, userName: '演示店铺', isCurrent };
+}
+
+const stored = (id: string) => loadGenerationTasks().find((task) => task.id === id);
+
+const workflow = { page: 'poster', workspace: 'poster' };
+
+/** A paid request of the newer route that the service has taken, also in its ledger. */
+function acceptedRequest(): StoredGenerationTask & { taskId: string } {
+  const [request] = posterRequests(1, 'D:\\out');
+  if (!request) throw new Error('no request');
+  const accepted = {
+    ...request,
+    taskId: `v2_${request.id}`,
+    generationQueryPath: `/client/generation-v2/tasks/v2_${request.id}`,
+    generationSubmissionState: 'unknown' as const,
+    status: '生成中',
+  };
+  const ledger = currentAccountScope();
+  mergeImageRecoveryRecords('domestic', [request], ledger, workflow);
+  mergeImageRecoveryRecords('domestic', [accepted], ledger, workflow);
+  upsertGenerationTask(accepted);
+  return accepted;
+}
+
+const openRequests = () => readImageRecoveryLedger('domestic', currentAccountScope(), workflow);
+
+test('a finished request is saved, leaves its ledger, and comes back after its file was deleted', async () => {
+  const task = acceptedRequest();
+  queryTask.mockResolvedValue(taskReply(task.id, 'completed'));
+  expect(await resaveHistoryTask(historyWork(), task)).toBe('已自动保存 1 个结果');
+  expect(openRequests()).toEqual([]);
+  const saved = stored(task.id);
+  expect(saved).toMatchObject({ status: '已完成', chargedPoints: 1.5, generationResultIndexes: [0] });
+  expect(disk.size).toBe(1);
+
+  disk.clear();
+  if (saved) expect(await resaveHistoryTask(historyWork(), saved)).toBe('已自动保存 1 个结果');
+  expect(disk.size).toBe(1);
+  // Its receipt says all that is needed.
+  expect(queryTask).toHaveBeenCalledTimes(1);
+});
+
+test('a request that failed is closed as such', async () => {
+  const task = acceptedRequest();
+  queryTask.mockResolvedValue(taskReply(task.id, 'failed'));
+  expect(await resaveHistoryTask(historyWork(), task)).toBe('生成失败，请稍后重试');
+  expect(stored(task.id)?.status).toBe('生成失败');
+  expect(openRequests()).toEqual([]);
+  expect(saveGeneratedImages).not.toHaveBeenCalled();
+});
+
+test('what could not be saved stays in the ledger', async () => {
+  const task = acceptedRequest();
+  queryTask.mockResolvedValue(taskReply(task.id, 'completed'));
+  saveGeneratedImages.mockRejectedValue(new Error('磁盘空间不足'));
+  expect(await resaveHistoryTask(historyWork(), task)).toContain('磁盘空间不足');
+  expect(stored(task.id)?.status).toBe('保存失败');
+  expect(openRequests()).toHaveLength(1);
+});
+
+test('nothing is written for another account', async () => {
+  const task = acceptedRequest();
+  queryTask.mockImplementation(async () => {
+    beginAccountScope({ actor_user_id: 8 });
+    return taskReply(task.id, 'completed');
+  });
+  await expect(resaveHistoryTask(historyWork(), task)).rejects.toThrow('账号或页面已切换');
+  expect(saveGeneratedImages).not.toHaveBeenCalled();
+});
+
+/** Four product pictures in one. */
+function collageTask(): StoredGenerationTask {
+  const id = 'collage';
+  const payload = buildGenerationV2Body(
+    {
+      model: 'image_gpt_2_5',
+      business_mode: 'domestic',
+      workspace: 'product_main',
+      client_request_id: id,
+      prompt: '红帆布鞋',
+      output_count: 1,
+      aspect_ratio: '3:4',
+      params: {
+        client_result_flow: 'collage_then_client_slice',
+        display_output_count: 4,
+        slice_rows: 2,
+        slice_cols: 2,
+        tile_ratio: '3:4',
+      },
+    },
+    'quote',
+  );
+  return {
+    id,
+    taskId: `v2_${id}`,
+    storageAccountScope: 'actor-7',
+    businessMode: 'domestic',
+    workspace: '四图生成',
+    page: 'product',
+    outputDir: 'D:\\out',
+    status: '已完成',
+    generationRoute: 'v2',
+    selectedClientModel: 'image_gpt_2_5',
+    regenerateRequest: { submitMethod: 'generation-v2', payload },
+    generationPreparedResultImages: ['D:\\old\\1.png', 'D:\\old\\2.png', 'D:\\old\\3.png', 'D:\\old\\4.png'],
+  };
+}
+
+test('a collage is cut again when one of its tiles was deleted', async () => {
+  const task = collageTask();
+  upsertGenerationTask(task);
+  queryTask.mockResolvedValue(taskReply(task.id, 'completed'));
+  for (const tile of ['D:\\old\\1.png', 'D:\\old\\2.png', 'D:\\old\\3.png']) disk.add(tile);
+  const tiles = [1, 2, 3, 4].map((number) => previewOf(`tile-${number}`));
+  sliceGeneratedImage.mockImplementation(async () => {
+    for (const tile of tiles) disk.add(tile.replace(previewOf(''), ''));
+    return { ok: true, previewUrls: tiles };
+  });
+  expect(await resaveHistoryTask(historyWork(), task)).toBe('已自动保存 4 个结果');
+  expect(sliceGeneratedImage).toHaveBeenCalledWith(expect.objectContaining({ rows: 2, cols: 2, tileRatio: '3:4' }));
+  expect(stored(task.id)).toMatchObject({ status: '已完成', outputCount: '4' });
+
+  sliceGeneratedImage.mockResolvedValue({ ok: true, previewUrls: tiles.slice(1) });
+  disk.clear();
+  await expect(resaveHistoryTask(historyWork(), task)).rejects.toThrow('应保存 4 张');
+  expect(stored(task.id)?.message).toContain('不必重新生成');
+});
+
+const listed = (id: string, changes: object = {}) => ({
+  task_id: `v2_${id}`,
+  client_request_id: id,
+  model_id: 'image_gpt_2_5',
+  workspace: 'poster',
+  business_mode: 'domestic',
+  output_count: 1,
+  output_dir: 'D:\\out',
+  query_path: `/client/generation-v2/tasks/v2_${id}`,
+  ...changes,
+});
+
+test('a task that only the service knows gets a record of its own', async () => {
+  queryTask.mockResolvedValue(taskReply('r1', 'completed'));
+  expect(await resaveHistoryRecord(historyWork(), listed('r1'))).toBe('已自动保存 1 个结果');
+  expect(stored('r1')).toMatchObject({ status: '已完成', page: 'poster', operator: '演示店铺', outputCount: '1' });
+});
+
+test.each<[what: string, changes: object, reason: string]>([
+  ['a collage without its grid', { workspace: 'product_main' }, '缺少原网格请求'],
+  ['another market', { business_mode: 'cross' }, '其他业务工作区'],
+  ['no request', { client_request_id: '' }, '缺少完整模型或原请求身份'],
+  ['two models', { model: 'image_gpt' }, '缺少完整模型或原请求身份'],
+  ['another number of images', { output_count: 2 }, '图片数量不一致'],
+])('an entry with %s is refused', async (_, changes, reason) => {
+  queryTask.mockResolvedValue(taskReply('r1', 'completed'));
+  await expect(resaveHistoryRecord(historyWork(), listed('r1', changes))).rejects.toThrow(reason);
+  expect(loadGenerationTasks()).toEqual([]);
+});
+
+test('an entry that contradicts this computer’s record is refused', async () => {
+  const { id } = acceptedRequest();
+  const entry = listed(id, { task_id: 'v2_other', query_path: '/client/generation-v2/tasks/v2_other' });
+  await expect(resaveHistoryRecord(historyWork(), entry)).rejects.toThrow('任务记录信息不一致');
+});
+
+const olderTask = (changes: Partial<StoredGenerationTask>): StoredGenerationTask => ({
+  id: 'r',
+  taskId: 't1',
+  businessMode: 'domestic',
+  workspace: '四图生成',
+  page: 'product',
+  outputDir: 'D:\\out',
+  status: '已完成',
+  ...changes,
+});
+
+test('on the older route, what is gone from the disk is fetched and cut again', async () => {
+  const task = olderTask({ resultImages: [previewOf('D:\\old\\1.png')] });
+  upsertGenerationTask(task);
+  queryTask.mockResolvedValue({ status: 2, result_urls: ['https://img.example/collage.png'] });
+  sliceGeneratedImage.mockResolvedValue({ ok: true, previewUrls: [previewOf('tile')] });
+  disk.add('tile');
+  expect(await resaveHistoryTask(historyWork(), task)).toBe('已重新保存历史结果');
+  expect(queryTask).toHaveBeenCalledWith('t1', undefined, undefined);
+  expect(disk).toContain('D:\\out\\domestic_product_recovered_0.png');
+});
+
+test('a collage that was only found again is not saved uncut', async () => {
+  const collage = 'https://img.example/collage.png';
+  const task = olderTask({ status: '待保存结果', resultImages: [collage] });
+  upsertGenerationTask(task);
+  queryTask.mockResolvedValue({ status: 2, result_urls: [collage] });
+  sliceGeneratedImage.mockResolvedValue({ ok: true, previewUrls: [previewOf('tile')] });
+  disk.add('tile');
+  await resaveHistoryTask(historyWork(), task);
+  expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
+  expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: [previewOf('tile')] }));
+});
+
+test('an older entry of the service is saved by its own address when the task no longer has one', async () => {
+  queryTask.mockResolvedValue({ status: 2 });
+  const item = { task_id: 't1', workspace: 'poster', status: 'completed', result_url: 'https://img.example/1.png' };
+  expect(await resaveHistoryRecord(historyWork(), item)).toBe('已重新保存历史结果');
+  queryTask.mockResolvedValue({ status: 'processing' });
+  await expect(resaveHistoryRecord(historyWork(), item)).rejects.toThrow('任务仍在处理中');
+  expect(loadGenerationTasks()).toEqual([]);
+});

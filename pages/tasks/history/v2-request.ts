@@ -1,0 +1,85 @@
+import { serverBusinessMode } from '../../core/base/business-mode.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import {
+  buildGenerationV2Body,
+  type GenerationV2Body,
+} from '../../core/contracts/generation-v2/request/canonical-body.ts';
+import {
+  assertGenerationV2TerminalReceipt,
+  buildGenerationV2TerminalReceipt,
+  type GenerationV2TerminalReceipt,
+  generationV2TerminalReceiptHasResults,
+} from '../../core/contracts/generation-v2/terminal-receipt.ts';
+import { record } from '../../core/contracts/record.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { orderedTileRatio } from '../../core/tasks/restore/stored-task-spec.ts';
+import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
+import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
+import type { HistoryWork } from './history-work.ts';
+
+/** A task of the 3.5 model whose request is still known. */
+export function isV2ImageRequest({ regenerateRequest }: StoredGenerationTask): boolean {
+  return regenerateRequest?.submitMethod === 'generation-v2' && regenerateRequest.payload.model === 'image_gpt_2_5';
+}
+
+/** The request as it was sent, once it is certain that it is this record's. */
+export function requestOf(task: StoredGenerationTask): { taskId: string; body: GenerationV2Body } {
+  const { id, taskId, businessMode, regenerateRequest } = task;
+  if (
+    !taskId ||
+    taskQueryRouteFromRecord(taskId, task) !== 'v2' ||
+    regenerateRequest?.submitMethod !== 'generation-v2'
+  ) {
+    throw new Error('原图片任务缺少受理身份或规范请求，请从原工作流恢复');
+  }
+  const body = buildGenerationV2Body(regenerateRequest.payload, 'quote');
+  const isOwn =
+    body.model === 'image_gpt_2_5' &&
+    body.client_request_id === id &&
+    body.business_mode === serverBusinessMode(businessMode);
+  refuseUnless(isOwn, '历史图片原请求身份不一致');
+  return { taskId, body };
+}
+
+export async function receiptOf(
+  { apiClient }: Pick<HistoryWork, 'apiClient'>,
+  { generationTerminalReceipt: stored }: StoredGenerationTask,
+  taskId: string,
+  body: GenerationV2Body,
+): Promise<GenerationV2TerminalReceipt> {
+  const receipt = stored && assertGenerationV2TerminalReceipt(stored, body, taskId);
+  if (receipt && generationV2TerminalReceiptHasResults(receipt)) return receipt;
+  return buildGenerationV2TerminalReceipt(await apiClient.queryTask(taskId, 'v2', 'image_gpt_2_5'), body, taskId);
+}
+
+/** The outputs of a receipt as a task's record keeps them. */
+export function outputFields({ data: { outputs, result_urls: results } }: GenerationV2TerminalReceipt) {
+  const completed = outputs?.filter(({ status }) => status === 'completed').map(({ index }) => index);
+  return { generationOutputs: outputs, generationResultIndexes: completed ?? (results.length > 0 ? [0] : []) };
+}
+
+const collagePages = new Map([
+  ['product_main', 'product'],
+  ['detail', 'detail'],
+  ['buyer_show', 'buyer_show'],
+]);
+
+/** How the picture of a request has to be cut; undefined when its pictures are used as they come. */
+export function collageOf(body: GenerationV2Body) {
+  const page = collagePages.get(body.workspace);
+  if (!page) return undefined;
+  const params = record(body.params) ?? {};
+  const tileRatio = orderedTileRatio({ regenerateRequest: { submitMethod: 'generation-v2', payload: body } });
+  const tileCount = Number(params.display_output_count ?? 0);
+  const spec = legacySliceSpec(page, { 输出比例: tileRatio || String(body.aspect_ratio ?? '') || '1:1' });
+  const { rows, cols } = spec;
+  return {
+    tileCount,
+    spec: {
+      ...spec,
+      rows: Number(params.slice_rows ?? rows),
+      cols: Number(params.slice_cols ?? cols),
+      displayOutputCount: tileCount,
+    },
+  };
+}

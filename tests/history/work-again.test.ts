@@ -1,0 +1,95 @@
+import { rmSync } from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Service, startService } from '../../service/service.ts';
+import { ImagePage } from '../images/image-page.ts';
+import { launchProgram } from '../program/launch.ts';
+import { HistoryPage } from './history-page.ts';
+
+let service: Service;
+
+beforeEach(async () => {
+  service = await startService();
+  service.state.taskMs = 500;
+});
+afterEach(() => service.stop());
+
+const patiently = { timeout: 60_000 };
+const charges = () => service.state.records.charges;
+
+async function open(home?: string) {
+  const program = await launchProgram({ service, ...(home && { home }) });
+  const images = new ImagePage(program);
+  const history = new HistoryPage(images.shell);
+  const deleteResults = () => rmSync(path.join(program.home, 'Pictures/Pelorin/domestic'), { recursive: true });
+  /** Finished ones: what is being written has a hidden folder. */
+  const files = () => images.files().filter((name) => !name.startsWith('.'));
+  return { program, images, history, files, deleteResults };
+}
+
+test.each([
+  ['older', 'Ombrix2.0'],
+  ['newer', 'Ombrix3.5'],
+])('results of the %s route are saved as often as the seller wants, and paid once', async (_, model) => {
+  const { program, images, history, files, deleteResults } = await open();
+  await images.open();
+  await images.fill({ model, count: 1 });
+  // One for the preview, one for the file.
+  service.faults.order({ path: 'media/', kind: 'late', ms: 5_000, times: 2 });
+  await images.generate();
+  await expect.poll(() => service.faults.list().length, patiently).toBe(0);
+
+  await history.open();
+  await history.resave(history.rows('演示店铺').first());
+  expect(files()).toEqual([]);
+  // The page's own file, and after it the one that was asked for.
+  await expect.poll(() => files().length, patiently).toBe(2);
+
+  // This computer's own record, and the same task as the service lists it.
+  await expect.poll(() => history.rows('演示店铺').count(), patiently).toBe(2);
+  for (const row of await history.rows('演示店铺').all()) {
+    deleteResults();
+    await history.resave(row);
+    await expect.poll(() => files().length, patiently).toBe(1);
+  }
+  expect(charges()).toHaveLength(1);
+  await program.closeWindow();
+});
+
+test('lost tasks of the older route are found and saved after the next sign-in', async () => {
+  const { program, images } = await open();
+  await images.open();
+  await images.fill({ model: 'Ombrix2.0', count: 1 });
+  service.state.taskMs = 3_600_000;
+  await images.generate();
+  await images.cards('任务尾号').waitFor();
+  service.faults.order({ path: 'generation/submit', kind: 'drop-reply' });
+  await images.generate();
+  await images.cards('正在恢复连接').waitFor();
+  service.faults.order({ path: 'generation/submit', kind: 'hold-reply' });
+  await images.generate();
+  await expect.poll(() => charges().length, patiently).toBe(3);
+  await program.crash();
+  service.faults.clear();
+  service.clock.advance(3_600_000);
+
+  const later = await open(program.home);
+  await letTasksAge(later.program.page);
+  await later.images.open();
+  await expect.poll(() => later.images.cards('待保存结果').count(), patiently).toBe(3);
+  await later.history.open();
+  await expect.poll(() => later.files().length, patiently).toBe(3);
+  expect(charges()).toHaveLength(3);
+  await later.program.closeWindow();
+});
+
+/** As if the computer had been off for an hour. */
+const letTasksAge = (page: ImagePage['page']) =>
+  page.evaluate(() => {
+    for (const [key, text] of Object.entries(localStorage)) {
+      if (!key.startsWith('plrn.generation.tasks')) continue;
+      const tasks: { updatedAt: string }[] = JSON.parse(text);
+      const updatedAt = new Date(Date.now() - 3_600_000).toISOString();
+      localStorage.setItem(key, JSON.stringify(tasks.map((task) => ({ ...task, updatedAt }))));
+    }
+  });
