@@ -128,12 +128,14 @@ test('Ombrix3.5: a request whose reply was lost is looked up after a restart and
   page.answers.submit = () => {
     throw transportError('network_error');
   };
+  page.answers.lookup = (id) => lookupAnswer(id, 'accepting');
   await work.submit(submission('image_gpt_2_5', { count: 1 }));
   expect(work.view.getState()).toMatchObject({ message: '正在恢复连接', busy: false });
 
   await work.submit(submission('image_gpt_2_5', { count: 1 }));
   expect(work.view.getState().message).toBe('这份图片任务正在处理，结果会自动更新');
 
+  page.answers.lookup = (id) => lookupAnswer(id, 'accepted');
   page.open();
   await settled();
   expect([page.sentIds.length, page.saved.length]).toEqual([1, 1]);
@@ -149,13 +151,25 @@ test.each([
   page.answers.submit = () => {
     throw transportError('network_error');
   };
-  await work.submit(submission('image_gpt_2_5', { count: 1 }));
   page.answers.lookup = (id) => lookupAnswer(id, 'accepted', more);
-  work.recover();
+  await work.submit(submission('image_gpt_2_5', { count: 1 }));
   await settled();
   expect(work.view.getState().message).toBe('正在恢复连接');
   expect(work.view.getState().pending).toMatchObject([{ generationSubmissionState: 'unknown' }]);
   expect(page.saved).toEqual([]);
+});
+
+test('Ombrix3.5: a refused request says why, once the service confirms that it has none', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.submit = () => {
+    throw new ApiRequestError(402, {}, '点数不足，请充值后再试');
+  };
+  page.answers.lookup = (id) => lookupAnswer(id, 'rejected');
+  await work.submit(submission('image_gpt_2_5', { count: 1 }));
+  await settled();
+  expect(page.tasks()).toMatchObject([{ status: '生成失败', message: '点数不足，请充值后再试' }]);
+  expect(work.view.getState().pending).toEqual([]);
 });
 
 test('Ombrix3.5: a new price charges nothing, and the request can be given up', async () => {

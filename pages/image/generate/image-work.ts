@@ -69,9 +69,15 @@ export function createImageWork(setup: ImageWorkSetup) {
     async submit(submission: Submission): Promise<void> {
       if (work.view.getState().busy) return;
       const refusal = refusalOf(submission);
-      if (refusal) work.show(refusal);
-      else if (choiceOf(submission.form).family === 'gpt25') await ledgerRun.start(submission);
-      else await singleRequest.start(submission);
+      if (refusal) {
+        work.show(refusal);
+      } else if (choiceOf(submission.form).family === 'gpt25') {
+        await ledgerRun.start(submission);
+        // What the service has refused shows at once.
+        recover();
+      } else {
+        await singleRequest.start(submission);
+      }
     },
 
     /** The folder for what comes next, and for the task that the page shows. */

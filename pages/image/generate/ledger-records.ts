@@ -56,3 +56,6 @@ export type LedgerRecords = ReturnType<typeof createLedgerRecords>;
 
 export const hasProtocolError = ({ details }: Pick<StoredGenerationTask, 'details'>): boolean =>
   Boolean(details?.generationProtocolError);
+
+/** The detail that says why the service refused a request. */
+export const refusalReason = '未受理原因';

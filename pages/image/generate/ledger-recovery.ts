@@ -1,11 +1,12 @@
 import { assertGenerationV2Task } from '../../core/contracts/generation-v2/task-reply.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { checkedAnswer, isPathOf } from '../../core/tasks/image-requests/follow-request.ts';
+import { requeryDelayMs } from '../../core/tasks/image-requests/follow-up.ts';
 import { isToBeFollowed, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import type { ImageWorkBase } from './image-work-base.ts';
 import type { AcceptedRequests } from './ledger-follow.ts';
-import type { LedgerRecords } from './ledger-records.ts';
+import { type LedgerRecords, refusalReason } from './ledger-records.ts';
 
 /**
  * Takes up what an earlier run of the program, a lost connection or a lost reply has left open. It looks requests up and
@@ -13,13 +14,15 @@ import type { LedgerRecords } from './ledger-records.ts';
  */
 export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords, accepted: AcceptedRequests) {
   const recovering = new Set<string>();
+  /** By request: how often its image could not be saved, and when to try again. */
+  const failedSaves = new Map<string, { count: number; nextAt: number }>();
 
   /** One pass over the ledger. What stays open is asked about again by the next one. */
   async function recoverAll(): Promise<void> {
     if (!work.isWanted() || !work.session()?.access_token) return;
-    const open = ledger
-      .read()
-      .filter((request) => isToBeFollowed(request) && !accepted.isFollowed(request.id) && !recovering.has(request.id));
+    const isFree = (id: string) =>
+      !accepted.isFollowed(id) && !recovering.has(id) && (failedSaves.get(id)?.nextAt ?? 0) <= work.clock.now();
+    const open = ledger.read().filter((request) => isToBeFollowed(request) && isFree(request.id));
     await Promise.all(open.map(recover));
   }
 
@@ -53,7 +56,7 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
     const { recovery_state: state, task_id: taskId, query_path: queryPath } = answer;
     refuseUnless(state !== 'failed', 'the answer is not about the request');
     if (state === 'rejected') {
-      const message = '生成请求未受理';
+      const message = request.details?.[refusalReason] || '生成请求未受理';
       ledger.patch(id, { generationSubmissionState: 'rejected', status: '生成失败', progress: 100, message });
       ledger.remove([id], 'server-rejected');
       work.showFor(id, message);
@@ -68,7 +71,11 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
       if (!work.isWanted()) return;
       const task = assertGenerationV2Task(reply, taskId, 'image_gpt_2_5');
       refuseUnless([undefined, request.id].includes(task.client_request_id), 'the reply is about another request');
-      if (task.terminal) await accepted.follow(request, task);
+      if (!task.terminal) return;
+      await accepted.follow(request, task);
+      if (!ledger.find(request.id)) return;
+      const count = (failedSaves.get(request.id)?.count ?? 0) + 1;
+      failedSaves.set(request.id, { count, nextAt: work.clock.now() + requeryDelayMs(count, 0) });
     } finally {
       releaseBatchPollTask(taskId);
     }

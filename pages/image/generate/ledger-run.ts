@@ -1,4 +1,5 @@
 import { errorMessage } from '../../core/base/error-message.ts';
+import { isTransientRequestError } from '../../core/base/request-errors.ts';
 import { generationV2ErrorCode } from '../../core/contracts/generation-v2/error-code.ts';
 import { gpt25FixedPoints } from '../../core/contracts/generation-v2/quote.ts';
 import { validateImageModelSelection } from '../../core/contracts/image-models/selection.ts';
@@ -6,11 +7,12 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { isUnsent } from '../shared/pending-requests.tsx';
 import type { ImageWorkBase } from './image-work-base.ts';
 import type { AcceptedRequests } from './ledger-follow.ts';
-import { hasProtocolError, type LedgerRecords } from './ledger-records.ts';
+import { hasProtocolError, type LedgerRecords, refusalReason } from './ledger-records.ts';
 import type { ServiceCapability } from './service-capability.ts';
 import { filesOf, pendingRequests, type Submission } from './task-records.ts';
 
@@ -43,6 +45,7 @@ export function createLedgerRun(
     view.setState({ review: [] });
     let isSending = false;
     try {
+      refuseUnless(form.prompt.trim() !== '', '请填写有效生成提示词');
       const outputDir = work.outputDir();
       refuseUnless(outputDir !== '', '请先选择保存目录，再生成图片');
       const selection = validateImageModelSelection(form.model, form);
@@ -153,7 +156,10 @@ export function createLedgerRun(
       const details = { ...ledger.find(id)?.details, generationProtocolError: code };
       return note('manual', '任务状态异常，请联系支持', { details });
     }
-    return note('retry', '正在恢复连接');
+    if (isTransientRequestError(error) || errorStatusOf(error) === 0) return note('retry', '正在恢复连接');
+    // A look-up has the last word on it; the reason is known only now.
+    const reason = errorMessage(error, '生成请求未受理');
+    return note('retry', reason, { details: { ...ledger.find(id)?.details, [refusalReason]: reason } });
   }
 
   function cancelUnsubmitted(): void {

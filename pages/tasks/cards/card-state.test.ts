@@ -27,6 +27,7 @@ test.each<[what: string, changes: Changes, badge: string, text: string]>([
   ['a lost connection is no failure', { status: '查询失败', taskId: 't1' }, 'run', '正在恢复连接'],
   ['nor is a request of unknown outcome', v2('unknown', '等待恢复'), 'run', '正在恢复连接'],
   ['a quote that was given up costs nothing', v2('unconfirmed', '已放弃报价'), 'cancelled', '已取消'],
+  ['nor does a request that was given up', v2('unconfirmed', '已取消生成'), 'cancelled', '已取消生成'],
   ['a new price waits for the seller', v2('quote_changed', '价格已更新'), 'wait', '价格已更新'],
   ['a result that was found again waits for its save', { status: '待保存结果', taskId: 't1' }, 'wait', '待保存结果'],
   ['where its page saves by itself, it goes on', { ...v2('unknown', '待保存结果'), taskId: 'v2_1' }, 'run', '生成中'],

@@ -30,7 +30,8 @@ const waitsForSeller = new Set(['等待继续生成', '价格已更新', '待保
 export function taskCardState(task: StoredGenerationTask): TaskCardState {
   const { status = '', page, message } = task;
   const completed = isTaskDone(status);
-  const cancelled = isCancelledGenerationQuote(task);
+  // The seller's own wish is no failure.
+  const cancelled = isCancelledGenerationQuote(task) || status === '已取消生成';
   const awaitingRecovery = recoveryPattern.test(status);
   const failed = isTaskFailed(status) && !cancelled && !awaitingRecovery;
   const statusText = publicStatusText(statusWord(task, awaitingRecovery));

@@ -14,13 +14,13 @@ type TaskStateBadgeProps = {
 };
 
 /** Stands where the picture will be. */
-export function TaskStateBadge(props: TaskStateBadgeProps) {
-  const { failed, completed, cancelled = false, waiting = false, progress, pendingLabel } = props;
+export function TaskStateBadge({ failedLabel = '生成失败', ...props }: TaskStateBadgeProps & { failedLabel?: string }) {
+  const { failed, completed, cancelled, waiting, progress, pendingLabel } = props;
   const icon =
     (failed && ImageOff) || (completed && Check) || (cancelled && Minus) || (waiting && ClockAlert) || undefined;
   return (
     <CardStage icon={icon} failed={failed}>
-      {pendingLabel || (failed ? '生成失败' : `${progress}%`)}
+      {pendingLabel || (failed ? failedLabel : `${progress}%`)}
     </CardStage>
   );
 }
@@ -47,16 +47,23 @@ const brokenText = '图片加载失败';
 
 /** The results of a task as its card shows them: the first one whole, or up to four small ones. */
 export function TaskPreviewGrid(props: TaskPreviewGridProps) {
-  const { mode, images, slotCount, taskTitle, singleSquareContent, className, onOpen, onImageContextMenu } = props;
-  const { failed, pendingLabel, progress } = props;
+  const { mode, images, slotCount, taskTitle = '', singleSquareContent, className, onOpen, onImageContextMenu } = props;
+  const { failed, completed, cancelled, waiting, progress, pendingLabel } = props;
   const [broken, setBroken] = useState<ReadonlySet<string>>(new Set());
+  const name = `${taskTitle || '任务'}结果`;
 
-  const picture = (index: number, name: string) => {
+  const slot = (index: number, label: string, failedLabel?: string) => {
     const image = images[index];
-    if (!image || broken.has(image)) return undefined;
+    if (!image || broken.has(image)) {
+      const state = { completed, cancelled, waiting, progress, failedLabel };
+      const isBroken = image !== undefined;
+      return (
+        <TaskStateBadge {...state} failed={failed || isBroken} pendingLabel={isBroken ? brokenText : pendingLabel} />
+      );
+    }
     return (
       <Picture
-        alt={name}
+        alt={label}
         fill={mode === 'grid'}
         onOpen={() => onOpen(index)}
         onMenu={() => onImageContextMenu?.(image)}
@@ -72,34 +79,15 @@ export function TaskPreviewGrid(props: TaskPreviewGridProps) {
       </Picture>
     );
   };
-  const isBroken = (index: number) => broken.has(images[index] ?? '');
 
-  if (mode === 'single-square') {
-    const label = isBroken(0) ? brokenText : pendingLabel;
-    return (
-      <div className={className}>
-        {singleSquareContent ?? picture(0, `${taskTitle || '任务'}结果`) ?? (
-          <TaskStateBadge {...props} failed={failed || isBroken(0)} pendingLabel={label} />
-        )}
-      </div>
-    );
-  }
+  if (mode === 'single-square') return <div className={className}>{singleSquareContent ?? slot(0, name)}</div>;
   return (
     <div className={className}>
       <PictureGrid>
-        {Array.from({ length: slotCount }, (_, index) => {
-          const waiting = pendingLabel || (failed ? '失败' : `${progress}%`);
-          return (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a slot is its place
-            <div key={index}>
-              {picture(index, `${taskTitle || '任务'}结果${index + 1}`) ?? (
-                <CardStage icon={isBroken(index) || failed ? ImageOff : undefined} failed={isBroken(index) || failed}>
-                  {isBroken(index) ? brokenText : waiting}
-                </CardStage>
-              )}
-            </div>
-          );
-        })}
+        {Array.from({ length: slotCount }, (_, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a slot is its place
+          <div key={index}>{slot(index, `${name}${index + 1}`, '失败')}</div>
+        ))}
       </PictureGrid>
     </div>
   );
