@@ -1,4 +1,4 @@
-import { assetTimeText } from '../../forms/assets/asset-list.ts';
+import { localTimeText } from '../../core/base/local-time.ts';
 import { FeedbackButton } from '../../forms/feedback-button.tsx';
 import { rememberTemplateSelection } from '../../forms/templates/apply-template.ts';
 import { deleteSavedTemplate } from '../../forms/templates/template-actions.ts';
@@ -46,7 +46,7 @@ export function TemplateCard({ template, version, client, onEdit }: TemplateCard
       }
     >
       <p>适用：{template.workspace}</p>
-      <p className="num">保存时间：{assetTimeText(template.createdAt)}</p>
+      <p className="num">保存时间：{localTimeText(template.createdAt)}</p>
     </Card>
   );
 }

@@ -15,11 +15,10 @@ import s from './template-library.module.css';
 type LibraryProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'>;
 
 export function TemplateLibraryPage({ title, session, ...library }: LibraryProps) {
-  const lock = <TemplateLockPanel session={session} />;
   const isLocked = useTemplateLibraryLocked();
   return (
-    <GalleryPage title={title} tools={!isLocked && lock}>
-      {isLocked ? <div className={s.locked}>{lock}</div> : <TemplateLibrary {...library} />}
+    <GalleryPage title={title} tools={<TemplateLockPanel session={session} />}>
+      {!isLocked && <TemplateLibrary {...library} />}
     </GalleryPage>
   );
 }
