@@ -46,7 +46,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
   const [choice, setChoice] = useState(firstChoice);
   const [count, setCount] = useState(4);
   const [prompt, setPrompt] = useState('');
-  const { capability, current, pending, review, busy } = view;
+  const { capability, current, pending, busy } = view;
   const model = modelIdForComposerFamily(choice.family);
   const error = choiceError(model, choice.ratio, choice.tier);
 
@@ -88,7 +88,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           submitLabel={isUnfinished ? '继续生成' : '立即生成图片'}
           disabled={!session?.access_token}
           loading={busy}
-          submitDisabled={error !== '' || (!isOpen(choice, capability) && review.length === 0)}
+          submitDisabled={error !== '' || (!isOpen(choice, capability) && openReview(view).length === 0)}
           error={error}
           extraParameterSlot={choice.family === 'gpt25' && <TierNotes tier={choice.tier} view={view} />}
           toolbarActionSlot={
@@ -139,11 +139,16 @@ function SaveButton({ view, onSave }: { view: ImageWorkView; onSave: () => void 
   );
 }
 
+/** What the last run has left, as far as it is still open. */
+const openReview = ({ review, pending }: ImageWorkView) =>
+  review.filter(({ id }) => pending.some((request) => request.id === id && !request.taskId));
+
 /** Why the 3.5 model can't be used at a tier, and what its last run has left unsent. */
-function TierNotes({ tier, view: { capability, review } }: { tier: string; view: ImageWorkView }) {
+function TierNotes({ tier, view }: { tier: string; view: ImageWorkView }) {
+  const { capability } = view;
   const reason = tierOption(capability, tier)?.disabledReason;
-  const left = review.map(({ resolution, aspect_ratio, aspectRatio }) =>
-    [resolution, aspect_ratio, aspectRatio].join(' · '),
+  const left = openReview(view).map(({ regenerateRequest: { payload } }) =>
+    [payload.resolution, payload.aspect_ratio, payload.aspectRatio].join(' · '),
   );
   return (
     <>

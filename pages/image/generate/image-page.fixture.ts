@@ -105,6 +105,8 @@ export function imagePage() {
     sentIds: newer.sent,
     saved,
     open,
+    /** What a card or another page does to a task. */
+    patch: tasks.patchGenerationTask,
     /** As the wall shows them, oldest number first. */
     tasks: () => tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id)),
   };

@@ -8,7 +8,6 @@ import {
 } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
-import type { Fields } from '../../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
 import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
@@ -53,8 +52,8 @@ export interface ImageWorkView {
   /** The requests of the 3.5 model that aren't finished. */
   pending: readonly PendingImageRequest[];
   capability: TierCapability;
-  /** Bodies of the last run that the service hasn't taken. */
-  review: readonly Fields[];
+  /** Requests of the last run that the service hasn't taken, until the form changes. */
+  review: readonly PendingImageRequest[];
   savingIds: readonly string[];
 }
 

@@ -193,13 +193,16 @@ test('Ombrix3.5: what was saved from its card is not saved again', async () => {
   page.answers.save = () => '目录没有写入权限';
   await work.submit(submission('image_gpt_2_5', { count: 1 }));
   await settled();
-  expect(page.tasks()).toMatchObject([{ status: '保存部分失败' }]);
-  expect(work.view.getState().pending).toHaveLength(1);
+  const [task] = page.tasks();
+  expect([task?.status, work.view.getState().pending.length]).toEqual(['保存部分失败', 1]);
 
-  page.answers.save = () => '';
-  await work.saveCurrent();
+  page.patch(task?.id ?? '', { status: '已完成' });
+  page.open();
+  await settled();
+  work.lookAfter();
+  await settled();
+  expect([page.saved.length, page.tasks()[0]?.status]).toEqual([1, '已完成']);
   expect(work.view.getState().pending).toEqual([]);
-  expect(page.saved).toHaveLength(2);
 });
 
 test.each(['image_nanoBanana2', 'image_gpt', 'image_gpt_2_5'])(

@@ -42,10 +42,10 @@ export function createImageWork(setup: ImageWorkSetup) {
       work.view.setState({ capability: closedCapability('登录后查看可用选项') });
       return;
     }
-    void capability.refresh().catch(() => undefined);
+    refreshCapability();
     try {
-      ledger.publish();
-      if (work.view.getState().pending.length > 0) work.putFirst(work.view.getState().pending);
+      const open = ledger.publish();
+      if (open.length > 0) work.putFirst(open);
       recover();
     } catch (error) {
       work.show(errorMessage(error, '原请求恢复记录无法读取，请保留本地数据'));
@@ -56,10 +56,18 @@ export function createImageWork(setup: ImageWorkSetup) {
     void recovery.recoverAll().catch(() => undefined);
   }
 
+  /** What is open is asked about again, and so is a model that was closed. */
+  function lookAfter(): void {
+    recover();
+    if (work.isWanted() && !work.view.getState().capability.available) refreshCapability();
+  }
+
+  const refreshCapability = () => void capability.refresh().catch(() => undefined);
+
   return {
     view: work.view,
     start,
-    recover,
+    lookAfter,
     followTasks: work.followTasks,
     restore: work.restore,
     saveCurrent: saver.saveCurrent,
@@ -86,7 +94,11 @@ export function createImageWork(setup: ImageWorkSetup) {
       const { current } = work.view.getState();
       if (!current) return;
       work.tasks.patchGenerationTask(current.id, { outputDir: folder });
-      ledger.takeOver(current.id, { outputDir: folder });
+      try {
+        ledger.takeOver(current.id, { outputDir: folder });
+      } catch {
+        // A ledger that can't be read has been reported; the list knows the folder.
+      }
     },
   };
 }

@@ -37,7 +37,7 @@ export function createAcceptedRequests(work: ImageWorkBase, ledger: LedgerRecord
         chargedPoints: pointsOfReply(task).chargedPoints,
         message: `${publicTaskCode(task.task_id)}，正在等待生成`,
       });
-      assertShown(recorded);
+      if (!isShown(recorded)) return false;
     } catch {
       return false;
     }
@@ -45,9 +45,14 @@ export function createAcceptedRequests(work: ImageWorkBase, ledger: LedgerRecord
     return true;
   }
 
-  /** Throws unless the list that the seller sees says the same as the ledger. */
-  function assertShown(request: PendingImageRequest): void {
-    assertTaskStoreMatches(request, work.tasks.loadGenerationTasks(), work.clock.now());
+  /** Whether the list that the seller sees says the same as the ledger. */
+  function isShown(request: PendingImageRequest): boolean {
+    try {
+      assertTaskStoreMatches(request, work.tasks.loadGenerationTasks(), work.clock.now());
+      return true;
+    } catch {
+      return false;
+    }
   }
 
   /** Brings an accepted task to its end. Never fails: what can't be finished now is taken up again later. */
@@ -77,15 +82,14 @@ export function createAcceptedRequests(work: ImageWorkBase, ledger: LedgerRecord
         const message = publicTaskFailureMessage(last);
         const failed = ledger.patch(id, { status: '生成失败', progress: 100, chargedPoints, message });
         work.showFor(id, message);
-        assertShown(failed);
-        ledger.remove([id], 'terminal-recorded');
+        if (isShown(failed)) ledger.remove([id], 'terminal-recorded');
         return;
       }
       const [image] = resultImageUrls(last, referencesOf(request.regenerateRequest.payload));
       if (!image) throw new TaskQueryRecoveryError(taskId, '结果同步中');
       ledger.patch(id, { chargedPoints });
       const sources = [{ taskId, resultIndex: 0 }];
-      await saveImageResults({ images: [image], id, taskId, reply: last, chargedPoints, sources });
+      await saveImageResults({ images: [image], id, taskId, reply: last, chargedPoints, sources, request });
     } catch (error) {
       if (work.isWanted()) noteInterruption(id, chargedPoints, error);
     }

@@ -22,7 +22,7 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
     if (!work.isWanted() || !work.session()?.access_token) return;
     const isFree = (id: string) =>
       !accepted.isFollowed(id) && !recovering.has(id) && (failedSaves.get(id)?.nextAt ?? 0) <= work.clock.now();
-    const open = ledger.read().filter((request) => isToBeFollowed(request) && isFree(request.id));
+    const open = ledger.publish().filter((request) => isToBeFollowed(request) && isFree(request.id));
     await Promise.all(open.map(recover));
   }
 
@@ -57,7 +57,13 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
     refuseUnless(state !== 'failed', 'the answer is not about the request');
     if (state === 'rejected') {
       const message = request.details?.[refusalReason] || '生成请求未受理';
-      ledger.patch(id, { generationSubmissionState: 'rejected', status: '生成失败', progress: 100, message });
+      ledger.patch(id, {
+        generationSubmissionState: 'rejected',
+        status: '生成失败',
+        progress: 100,
+        chargedPoints: '0',
+        message,
+      });
       ledger.remove([id], 'server-rejected');
       work.showFor(id, message);
     }

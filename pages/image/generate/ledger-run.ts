@@ -14,9 +14,7 @@ import type { ImageWorkBase } from './image-work-base.ts';
 import type { AcceptedRequests } from './ledger-follow.ts';
 import { hasProtocolError, type LedgerRecords, refusalReason } from './ledger-records.ts';
 import type { ServiceCapability } from './service-capability.ts';
-import { filesOf, pendingRequests, type Submission } from './task-records.ts';
-
-type Outcome = 'accepted' | 'retry' | 'quote_changed' | 'manual';
+import { filesOf, pendingRequests, type Submission, startText } from './task-records.ts';
 
 /** Sends one request for each image of the 3.5 model. Each is in the ledger before it leaves, and leaves once. */
 export function createLedgerRun(
@@ -42,7 +40,9 @@ export function createLedgerRun(
     const isCurrent = () => work.isWanted() && revision === startedAt;
     const assertCurrent = () => refuseUnless(isCurrent(), '生成参数已变化，尚未提交；请重新点击生成');
     const release = work.beginSubmission();
+    const files = filesOf(images);
     view.setState({ review: [] });
+    work.show(startText(files));
     let isSending = false;
     try {
       refuseUnless(form.prompt.trim() !== '', '请填写有效生成提示词');
@@ -52,7 +52,6 @@ export function createLedgerRun(
       if (!selection.ok) throw new Error(selection.error);
       await capability.requireSelection(selection);
       assertCurrent();
-      const files = filesOf(images);
       const uploaded = await work.upload(work.apiClient, files);
       assertCurrent();
       // Uploads take their time, and the service may have closed the tier meanwhile.
@@ -64,10 +63,8 @@ export function createLedgerRun(
       const requests = store(pendingRequests(work, submission, uploaded, batch));
       isSending = true;
       work.show('按每张 1.50 点提交生成；实际扣点以服务端回执为准');
-      const outcomes = await Promise.all(requests.map((request) => send(request, requests, isCurrent)));
-      if (!isCurrent()) return;
-      const left = requests.filter((_, index) => ['retry', 'quote_changed'].includes(outcomes[index] ?? ''));
-      view.setState({ review: left.map(({ regenerateRequest }) => regenerateRequest.payload) });
+      const areLeft = await Promise.all(requests.map((request) => send(request, requests, isCurrent)));
+      if (isCurrent()) view.setState({ review: requests.filter((_, index) => areLeft[index]) });
     } catch (error) {
       if (!work.isWanted()) return;
       const text = errorMessage(error, '图片请求暂不可用，本次未提交');
@@ -119,11 +116,12 @@ export function createLedgerRun(
     return leaving;
   }
 
+  /** Resolves to true when the service hasn't taken the request as far as the page knows. */
   async function send(
     request: PendingImageRequest,
     all: readonly PendingImageRequest[],
     isCurrent: () => boolean,
-  ): Promise<Outcome> {
+  ): Promise<boolean> {
     const { payload } = request.regenerateRequest;
     try {
       const reply = await work.apiClient.submitGenerationV2(payload, (body) => {
@@ -131,35 +129,34 @@ export function createLedgerRun(
         refuseUnless(isSame, '生成参数已变化，本次未提交');
         ledger.verify([request]);
       });
-      if (!work.isWanted()) return 'accepted';
-      if (accepted.take(request, reply)) return 'accepted';
+      if (!work.isWanted() || accepted.take(request, reply)) return false;
       const shownId = view.getState().current?.id;
       if (all.some(({ id }) => id === shownId)) work.show('任务已受理，正在恢复连接');
-      return ledger.find(request.id)?.taskId ? 'accepted' : 'retry';
+      return !ledger.find(request.id)?.taskId;
     } catch (error) {
-      return work.isWanted() ? noteFailure(request.id, error) : 'accepted';
+      return work.isWanted() && noteFailure(request.id, error);
     }
   }
 
-  function noteFailure(id: string, error: unknown): Outcome {
+  function noteFailure(id: string, error: unknown): boolean {
     const code = generationV2ErrorCode(error);
-    const note = (outcome: Outcome, message: string, changes: Partial<PendingImageRequest> = {}) => {
+    const note = (message: string, changes: Partial<PendingImageRequest> = {}) => {
       ledger.patch(id, { status: '等待恢复', progress: 40, message, ...changes });
       work.showFor(id, message);
-      return outcome;
+      return code !== 'TASK_PROTOCOL_UNVERIFIED';
     };
     if (code === 'QUOTE_CHANGED') {
       const refused = { status: '价格已更新', generationSubmissionState: 'quote_changed' } as const;
-      return note('quote_changed', '服务端价格已更新，本项未提交', refused);
+      return note('服务端价格已更新，本项未提交', refused);
     }
     if (code === 'TASK_PROTOCOL_UNVERIFIED') {
       const details = { ...ledger.find(id)?.details, generationProtocolError: code };
-      return note('manual', '任务状态异常，请联系支持', { details });
+      return note('任务状态异常，请联系支持', { details });
     }
-    if (isTransientRequestError(error) || errorStatusOf(error) === 0) return note('retry', '正在恢复连接');
+    if (isTransientRequestError(error) || errorStatusOf(error) === 0) return note('正在恢复连接');
     // A look-up has the last word on it; the reason is known only now.
     const reason = errorMessage(error, '生成请求未受理');
-    return note('retry', reason, { details: { ...ledger.find(id)?.details, [refusalReason]: reason } });
+    return note(reason, { details: { ...ledger.find(id)?.details, [refusalReason]: reason } });
   }
 
   function cancelUnsubmitted(): void {
@@ -170,7 +167,12 @@ export function createLedgerRun(
       refuseUnless(unsubmitted.every(isUnsent), '任务状态尚未确认，暂不能取消');
       view.setState({ review: [] });
       giveUp(unsubmitted);
-      const cancelled = { status: '已取消生成', message: '已取消尚未提交的请求，没有提交生成', progress: 100 };
+      const cancelled = {
+        status: '已取消生成',
+        message: '已取消尚未提交的请求，没有提交生成',
+        progress: 100,
+        chargedPoints: '0',
+      };
       for (const request of unsubmitted) work.tasks.upsertGenerationTask({ ...request, ...cancelled });
       work.show('已取消尚未提交的请求');
     } catch (error) {

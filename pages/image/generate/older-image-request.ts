@@ -1,6 +1,7 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
 import { type OlderRequest, pointsOfReply, type SubmittedRequest } from '../../core/tasks/older-request-run.ts';
 import { publicGenerationProgressDetail, statusProgress } from '../../core/tasks/progress-texts.ts';
 import { publicTaskCode, publicTaskStatus } from '../../core/tasks/public-texts.ts';
@@ -47,6 +48,11 @@ export function olderImageRequest(work: ImageWorkBase, id: string, body: Fields,
       return !task || !isTaskRunning(task);
     },
   };
+}
+
+/** Neither a request that never left nor one that the service refused costs anything. */
+export function pointsOfFailure(error: unknown): { chargedPoints?: string } {
+  return errorStatusOf(error) < 500 ? { chargedPoints: '0' } : {};
 }
 
 /** Without those that the reply leaves out: what is known of the cost stays. */

@@ -9,7 +9,7 @@ import {
 import { pointsOfReply, runOlderRequest } from '../../core/tasks/older-request-run.ts';
 import { areStoredAsWritten, type WrittenRequest } from '../../core/tasks/stored-as-written.ts';
 import type { ImageWorkBase } from './image-work-base.ts';
-import { acceptedChanges, olderImageRequest } from './older-image-request.ts';
+import { acceptedChanges, olderImageRequest, pointsOfFailure } from './older-image-request.ts';
 import { resultImageUrls } from './result-addresses.ts';
 import type { ResultSaver } from './save-results.ts';
 
@@ -91,12 +91,13 @@ export function createFanOut(work: ImageWorkBase, { saveImageResults }: ResultSa
 
     const isOpen = outcome.state === 'recover';
     const message = errorMessage(outcome.error, '图片生成失败');
-    if (!isOpen) work.announceQuotaChange();
+    if (!isOpen && outcome.submitted) work.announceQuotaChange();
     tasks.patchGenerationTask(id, {
       status: isOpen ? '等待恢复' : '生成失败',
       progress: isOpen ? 55 : 100,
       message,
       ...(outcome.submitted?.taskId && { taskId: outcome.submitted.taskId }),
+      ...(!isOpen && !outcome.submitted && pointsOfFailure(outcome.error)),
       ...(!isOpen && { generationSubmissionState: undefined }),
     });
     work.showFor(id, message);

@@ -1,6 +1,7 @@
 import { errorMessage } from '../../core/base/error-message.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import type { ImageWorkBase } from './image-work-base.ts';
@@ -17,6 +18,8 @@ export interface ResultsToKeep {
   reply?: unknown;
   chargedPoints?: string;
   sources?: readonly ImageSource[];
+  /** Of the 3.5 model. It may have waited longer than the list keeps its tasks. */
+  request?: PendingImageRequest;
 }
 
 /** Brings results into the seller's folder and tells their task how it went. */
@@ -26,9 +29,8 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
 
   /** Never fails: the results stay with their task, and can be saved again. */
   async function saveImageResults(results: ResultsToKeep): Promise<void> {
-    const { images, id } = results;
-    // A request may have waited longer than the list keeps its tasks.
-    const task = work.storedTask(id) ?? ledger.find(id);
+    const { images, id, request } = results;
+    const task = work.storedTask(id) ?? request;
     if (images.length === 0 || !work.isWanted() || savingIds().includes(id) || !task) return;
     view.setState({ savingIds: [...savingIds(), id] });
     try {
@@ -86,7 +88,7 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
     tasks.patchGenerationTask(id, { ...changes, taskId });
     const text = outcome.complete ? '本地处理完成，已自动保存到输出目录' : outcome.failureMessage || '本地保存部分失败';
     work.showFor(id, text);
-    ledger.takeOver(id, changes);
+    if (task.generationRoute === 'v2') ledger.takeOver(id, changes);
   }
 
   function splitIntoImageTasks(
@@ -111,7 +113,7 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
     const changes = { status, progress: 100, resultImages: [...images], message: text };
     tasks.patchGenerationTask(task.id, changes);
     try {
-      ledger.takeOver(task.id, changes);
+      if (task.generationRoute === 'v2') ledger.takeOver(task.id, changes);
       work.showFor(task.id, text);
     } catch {
       work.showFor(task.id, `${text}；保存记录更新失败，任务仍在后台处理`);

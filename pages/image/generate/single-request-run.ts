@@ -16,11 +16,17 @@ import { runOlderRequest } from '../../core/tasks/older-request-run.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import type { ImageWorkBase } from './image-work-base.ts';
 import { givesPartialResults } from './model-choices.ts';
-import { acceptedChanges, knownPoints, olderImageRequest, waitingText } from './older-image-request.ts';
+import {
+  acceptedChanges,
+  knownPoints,
+  olderImageRequest,
+  pointsOfFailure,
+  waitingText,
+} from './older-image-request.ts';
 import type { FanOut } from './per-image-requests.ts';
 import { resultImageUrls } from './result-addresses.ts';
 import type { ResultSaver } from './save-results.ts';
-import { filesOf, requestInput, type Submission, submissionRecord } from './task-records.ts';
+import { filesOf, requestInput, type Submission, startText, submissionRecord } from './task-records.ts';
 
 /** A submission of the older route: one request for all images, except for several images of the 3.0 model. */
 export function createSingleRequestRun(
@@ -35,7 +41,7 @@ export function createSingleRequestRun(
     const record = submissionRecord(work, submission, id);
     work.tasks.upsertGenerationTask(record);
     work.select(record);
-    work.show(files.length > 0 ? '正在上传素材' : '正在提交图片生成任务');
+    work.show(startText(files));
     try {
       const uploaded = await work.upload(work.apiClient, files);
       if (!work.isWanted()) return;
@@ -46,7 +52,8 @@ export function createSingleRequestRun(
       if (input.modelFamily === 'gpt' && input.outputCount > 1) await fanOutGptRequests(input, release);
       else await run(record, input, release);
     } catch (error) {
-      if (work.isWanted()) end(id, '提交失败', error, '图片生成任务提交失败，请稍后重试');
+      const failed = { status: '提交失败', ...pointsOfFailure(error) };
+      if (work.isWanted()) end(id, failed, error, '图片生成任务提交失败，请稍后重试');
     } finally {
       release();
     }
@@ -92,7 +99,7 @@ export function createSingleRequestRun(
     if (outcome.state === 'failed') {
       if (!outcome.submitted) throw outcome.error;
       work.announceQuotaChange();
-      end(id, '生成失败', outcome.error, '图片生成任务失败，请稍后重试');
+      end(id, { status: '生成失败' }, outcome.error, '图片生成任务失败，请稍后重试');
     }
     // Without a number there is nothing to query: the task is looked up by its request.
     const isNamed = outcome.state === 'recover' && (!outcome.submitted || outcome.submitted.taskId);
@@ -103,9 +110,9 @@ export function createSingleRequestRun(
     }
   }
 
-  function end(id: string, status: string, error: unknown, fallback: string): void {
+  function end(id: string, failed: Partial<StoredGenerationTask>, error: unknown, fallback: string): void {
     const message = errorMessage(error, fallback);
-    work.tasks.patchGenerationTask(id, { status, progress: 100, message, generationSubmissionState: undefined });
+    work.tasks.patchGenerationTask(id, { ...failed, progress: 100, message, generationSubmissionState: undefined });
     work.show(message);
   }
 

@@ -34,6 +34,9 @@ export function choiceOf({ model, resolution, ratio }: ComposerSubmission): Mode
 
 export const filesOf = (images: readonly ComposerImage[]): File[] => images.flatMap(({ file }) => file ?? []);
 
+export const startText = (files: readonly File[]): string =>
+  files.length > 0 ? '正在上传素材' : '正在提交图片生成任务';
+
 /** The images as the prompt names them, each with the address under which its file was uploaded. */
 export function imageRefsWithUploads(
   images: readonly ComposerImage[],

@@ -14,7 +14,7 @@ import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { createImageWork } from './image-work.ts';
 import type { ImageWorkParts } from './image-work-base.ts';
 
-const recoveryPauseMs = 15_000;
+const lookAfterPauseMs = 15_000;
 
 const pageParts: ImageWorkParts = {
   tasks,
@@ -51,7 +51,7 @@ export function useImageWork(options: ImageWorkOptions) {
   useEffect(() => {
     window.addEventListener(tasks.taskStoreChangeEvent, work.followTasks);
     work.start();
-    const timer = setInterval(work.recover, recoveryPauseMs);
+    const timer = setInterval(work.lookAfter, lookAfterPauseMs);
     return () => {
       window.removeEventListener(tasks.taskStoreChangeEvent, work.followTasks);
       clearInterval(timer);
