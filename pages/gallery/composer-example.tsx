@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { type ComposerImage, labelReferenceImages } from '../forms/composer/composer-image.ts';
 import { MultimodalImageComposer } from '../forms/composer/multimodal-image-composer.tsx';
+import { OutputDirectoryField } from '../forms/fields/output-directory-field.tsx';
 import { Button, SavePlace } from '../ui/index.ts';
 import { ImagePage } from './image-page.tsx';
 import { picture } from './pictures.ts';
@@ -63,14 +64,23 @@ export function ComposerExample({ state }: { state: string }) {
           onCountChange={setCount}
           onSubmit={(submission) => setSent(submission.prompt)}
           toolbarActionSlot={
-            <SavePlace path="D:\素材\Pelorin\domestic\图片生成">
-              <Button size="xs" aria-label="选择图片保存位置">
-                选择
-              </Button>
-              <Button size="xs">保存结果</Button>
-            </SavePlace>
+            state !== 'upload' && (
+              <SavePlace path="D:\素材\Pelorin\domestic\图片生成">
+                <Button size="xs" aria-label="选择图片保存位置">
+                  选择
+                </Button>
+                <Button size="xs">保存结果</Button>
+              </SavePlace>
+            )
           }
-          footerSlot={<p className="hint">{sent || '每成功 1 张 1.00 点，实际扣点以服务端为准'}</p>}
+          footerSlot={
+            state === 'upload' ? (
+              <OutputDirectoryField page="pose_studio" businessMode="domestic" hint="成品自动保存到此目录" />
+            ) : (
+              <p className="hint">{sent || '每成功 1 张 1.00 点，实际扣点以服务端为准'}</p>
+            )
+          }
+          estimatedPointsLabel={state === 'upload' ? '1.50 点/张' : ''}
         />
       }
     />

@@ -56,6 +56,7 @@ export function UploadCard({ children, isFull, disabled, title, count, uploadNot
       <Strip>
         {children}
         <Button
+          className={s.add}
           icon={Upload}
           aria-label="选择图片来源"
           disabled={isFull || disabled}

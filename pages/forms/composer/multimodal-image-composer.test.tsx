@@ -75,6 +75,14 @@ test('an input method writes between references without losing a character', asy
   await expect.element(editor).toHaveTextContent(/商品图1.*放在.*商品图2.*上.*好/s);
 });
 
+test('the caret reaches every place beside references', async () => {
+  show({ start: '一\n[鞋][鞋]二', externalImageRefs: [{ id: 'a', label: '鞋' }] });
+  await write('{Home}甲{ArrowRight}乙{ArrowRight}丙');
+  await expectPrompt('一\n甲[鞋]乙[鞋]丙二');
+  await userEvent.keyboard('{Home}{Delete}{Enter}丁{ArrowRight}{Delete}{Shift>}{ArrowRight}{/Shift}{Delete}');
+  await expectPrompt('一\n\n丁[鞋]丙二');
+});
+
 test('the cross of a chip takes away that chip, not one like it', async () => {
   show({ start: '一[参考图:鞋]二[鞋]三[鞋]', externalImageRefs: [{ id: 'a', label: '鞋' }] });
   const third = editor.getByTitle('移除引用').nth(2);

@@ -34,13 +34,15 @@ export function MultimodalImageComposer(props: MultimodalImageComposerProps) {
   const [notice, setNotice] = useState('');
   const editor = useRef<Pick<PromptEditorHandle, 'insertReference'>>(null);
   const confirm = useConfirm();
+  const drops = usePictureDrops(addFiles);
 
   const locked = disabled || loading;
+  const canChangeImages = showImageUpload && !locked;
   const imageCount = `${images.length}/${maxImages}`;
   const acceptedTypes = acceptedImageTypes ?? composerImageTypes;
 
   function addFiles(files: File[]) {
-    if (!showImageUpload || locked || files.length === 0) return;
+    if (!canChangeImages || files.length === 0) return;
     const { ownImages: old, images: all } = latest.current;
     const rules = { maxImages, acceptedTypes, hasOwnTypes: acceptedImageTypes !== undefined };
     const checked = checkPickedFiles(files, all.length, rules);
@@ -97,12 +99,12 @@ export function MultimodalImageComposer(props: MultimodalImageComposerProps) {
       onFiles={addFiles}
       onStore={content.storeImages}
       onRemove={removeImage}
-      onInsert={promptReadOnly ? undefined : insertReference}
+      onInsert={promptReadOnly || disabled ? undefined : insertReference}
     />
   );
   return (
     <WorkSettings
-      {...usePictureDrops(addFiles)}
+      {...(canChangeImages && drops)}
       fields={
         <>
           {uploadFirst && imageArea}

@@ -12,7 +12,7 @@ export function useImageOrder(images: readonly ComposerImage[], move: (id: strin
     onDragStart: ({ dataTransfer }) => {
       // What the prompt takes when the image is dropped there.
       dataTransfer.setData('text/plain', insertedToken);
-      dataTransfer.effectAllowed = 'move';
+      dataTransfer.effectAllowed = 'copyMove';
       dataTransfer.setDragImage(new Image(), 0, 0);
       setDrag({ id });
     },
@@ -25,7 +25,7 @@ export function useImageOrder(images: readonly ComposerImage[], move: (id: strin
       if (!drag) return;
       event.preventDefault();
       setDrag(undefined);
-      move(drag.id, id);
+      if (drag.id !== id) move(drag.id, id);
     },
     onDragEnd: () => setDrag(undefined),
     onKeyDown: (event) => {

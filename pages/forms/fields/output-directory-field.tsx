@@ -4,7 +4,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { defaultOutputRootChangeEvent } from '../../core/base/storage-keys.ts';
 import { defaultOutputDir, initialOutputDir, rememberOutputDir } from '../../core/tasks/output-folders.ts';
-import { Button, Field, TextField } from '../../ui/index.ts';
+import { Button, classes, Field, TextField } from '../../ui/index.ts';
 import s from './output-directory-field.module.css';
 
 type OutputDirectoryFieldProps = {
@@ -73,7 +73,7 @@ export function OutputDirectoryField(props: OutputDirectoryFieldProps) {
         <div className={s.row}>
           <TextField
             {...ids}
-            className={s.folder}
+            className={classes(s.folder, canCutAtFront(folder) ? s.cutAtFront : undefined)}
             name={name}
             value={folder}
             title={folder}
@@ -88,4 +88,12 @@ export function OutputDirectoryField(props: OutputDirectoryFieldProps) {
       )}
     </Field>
   );
+}
+
+/**
+ * The last folder is what matters, so a long path loses its front until it is written in. Written from right to left for
+ * that, the line would move signs at its ends to the other side.
+ */
+function canCutAtFront(path: string): boolean {
+  return /^\p{L}.*[\p{L}\p{N}]$/u.test(path);
 }

@@ -1,21 +1,28 @@
 import { normalizePromptText } from '../prompt-text.ts';
 
-/**
- * The editor holds text nodes and chips side by side. The browser adds line breaks of its own: a last one only makes
- * room for the caret and is no part of the text.
- */
-function textOf(node: ChildNode): string {
-  if (node instanceof HTMLElement && node.dataset.token) return node.dataset.token;
-  return node instanceof HTMLBRElement ? '\n' : (node.textContent ?? '');
+/** A text or a chip. Line breaks lie in the texts: an element for one only keeps the browser's caret company. */
+type Piece = Text | HTMLElement;
+
+function piecesOf(parent: Node): Piece[] {
+  return Array.from(parent.childNodes).flatMap((node) => {
+    const isPiece = node instanceof Text || (node instanceof HTMLElement && node.dataset.token);
+    return isPiece ? [node] : piecesOf(node);
+  });
+}
+
+function textOf(piece: Piece): string {
+  return piece instanceof Text ? piece.data : (piece.dataset.token ?? '');
 }
 
 /** A chip counts as its token. */
-export function promptNodeToText(parent: ParentNode): string {
-  return Array.from(parent.childNodes, textOf).join('');
+export function promptNodeToText(parent: Node): string {
+  return piecesOf(parent).map(textOf).join('');
 }
 
+/** An empty last line needs one more line break to be seen, which is no part of the text. */
 export function promptEditorText(editor: HTMLElement): string {
-  return promptNodeToText(editor).replace(/\n$/, '');
+  const text = promptNodeToText(editor);
+  return editor.lastChild instanceof HTMLBRElement ? text : text.replace(/\n$/, '');
 }
 
 export function normalizedPromptEditorText(editor: HTMLElement): string {
@@ -35,39 +42,42 @@ export function editorSelection(editor: HTMLElement): Range | undefined {
 
 /** In 16-bit units, as texts are cut. */
 export function caretTextOffset(editor: HTMLElement, range: AbstractRange, atEnd = false): number {
-  const container = atEnd ? range.endContainer : range.startContainer;
-  const offset = atEnd ? range.endOffset : range.startOffset;
-  const next = container === editor ? (editor.childNodes[offset] ?? null) : container;
-  let length = container instanceof Text ? offset : 0;
-  for (const node of editor.childNodes) {
-    if (node.contains(next)) break;
-    length += textOf(node).length;
+  const before = new Range();
+  before.setStart(editor, 0);
+  if (atEnd) before.setEnd(range.endContainer, range.endOffset);
+  else before.setEnd(range.startContainer, range.startOffset);
+  let length = 0;
+  for (const piece of piecesOf(editor)) {
+    if (piece === before.endContainer) return length + before.endOffset;
+    if (!before.intersectsNode(piece)) break;
+    length += textOf(piece).length;
   }
   return length;
 }
 
 export function placeCaretAtTextOffset(editor: HTMLElement, offset: number): void {
   let rest = offset;
-  for (const node of editor.childNodes) {
-    const { length } = textOf(node);
-    if (rest <= length) {
-      placeCaret(editor, node, rest);
+  for (const piece of piecesOf(editor)) {
+    const text = textOf(piece);
+    // Behind a line break the caret belongs to what follows.
+    if (rest < text.length || (rest === text.length && !text.endsWith('\n'))) {
+      placeCaret(editor, piece, rest);
       return;
     }
-    rest -= length;
+    rest -= text.length;
   }
   getSelection()?.collapse(editor, editor.childNodes.length);
 }
 
-function placeCaret(editor: HTMLElement, node: ChildNode, offset: number): void {
+function placeCaret(editor: HTMLElement, piece: Piece, offset: number): void {
   const range = new Range();
-  if (node instanceof Text) range.setStart(node, offset);
-  else if (offset === 0) range.setStartBefore(node);
-  else range.setStartAfter(node);
+  if (piece instanceof Text) range.setStart(piece, offset);
+  else if (offset === 0) range.setStartBefore(piece);
+  else range.setStartAfter(piece.parentElement ?? piece);
   getSelection()?.setPosition(range.startContainer, range.startOffset);
 
   // The browser keeps the caret in sight only while it is typed or moved with keys.
-  const caret = (node instanceof Element ? node : range).getBoundingClientRect();
+  const caret = (piece instanceof Text ? range : piece).getBoundingClientRect();
   const frame = editor.getBoundingClientRect();
   editor.scrollTop += Math.max(0, caret.bottom - frame.bottom) + Math.min(0, caret.top - frame.top);
 }

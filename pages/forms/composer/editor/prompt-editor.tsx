@@ -119,7 +119,7 @@ export function PromptEditor(props: PromptEditorProps) {
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    if (event.nativeEvent.isComposing) return;
+    if (event.nativeEvent.isComposing || !editable) return;
     const isCommand = event.ctrlKey || event.metaKey;
     const key = isCommand ? event.key.toLowerCase() : '';
     if (key === 'z' || key === 'y') stepBack(event.currentTarget, key === 'y' || event.shiftKey);

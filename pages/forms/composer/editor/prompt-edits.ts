@@ -58,5 +58,6 @@ function offsetsOf(editor: HTMLElement, range: AbstractRange): [start: number, e
 export function textToWrite({ inputType, dataTransfer, data }: InputEvent): string | undefined {
   if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') return '\n';
   if (inputType !== 'insertFromPaste' && inputType !== 'insertFromDrop') return undefined;
-  return clampPromptText((dataTransfer?.getData('text/plain') ?? data ?? '').replace(/\r\n?/g, '\n'));
+  const text = dataTransfer?.getData('text/plain') ?? data ?? '';
+  return clampPromptText(text.replace(/\r\n?/g, '\n')) || undefined;
 }

@@ -29,10 +29,13 @@ export function showPrompt(
 function isShown(editor: HTMLElement, prompt: string, segments: readonly PromptSegment[]): boolean {
   // Only an editor without any node shows its placeholder.
   if (!prompt) return !editor.hasChildNodes();
-  const chips = Array.from(editor.children, (chip) => (chip instanceof HTMLElement ? chip.dataset.image : undefined));
+  const chips = Array.from(editor.querySelectorAll<HTMLElement>('[data-image]'), ({ dataset }) => dataset.image);
   const images = segments.flatMap(({ image }) => (image ? [identityOf(image)] : []));
-  const sameChips = chips.filter(Boolean).join('\n') === images.join('\n');
-  return sameChips && promptEditorText(editor) === prompt;
+  // The browser may have written beside a chip, or put a line break where something was deleted.
+  const isTidy = Array.from(editor.children).every((place) =>
+    place instanceof HTMLBRElement ? place === editor.lastChild : place.childNodes.length === 1,
+  );
+  return isTidy && chips.join('\n') === images.join('\n') && promptEditorText(editor) === prompt;
 }
 
 const identityOf = ({ id, url, label }: ComposerImage) => [id, url, label].join(' ');
@@ -51,7 +54,11 @@ function nodeOf({ text: token, image }: PromptSegment): Node | string {
   remove.title = '移除引用';
   // Only the label is text: behind a chip with more of it the browser loses what an input method composes.
   chip.append(pictureOf(image), image.label, remove);
-  return chip;
+  // The browser finds a place for the caret at both sides of the chip only inside a block of its own.
+  const place = document.createElement('span');
+  place.className = s.place ?? '';
+  place.append(chip);
+  return place;
 }
 
 function pictureOf({ file, url, label }: ComposerImage): Node {
