@@ -162,13 +162,17 @@ function TierNotes({ tier, view }: { tier: string; view: ImageWorkView }) {
 type ProgressProps = { view: ImageWorkView; onCancel: () => void };
 
 /** Stands above the main button, which so keeps its place. */
-function Progress({ view: { pending, message }, onCancel }: ProgressProps) {
+function Progress({ view: { pending, message, hasFailed }, onCancel }: ProgressProps) {
   const withoutTask = pending.filter(({ taskId }) => !taskId);
   const mayCancel = withoutTask.length > 0 && withoutTask.every(isUnsent);
   return (
     <>
       <PendingRequests count={pending.length} note="，结果会自动更新" onCancel={mayCancel ? onCancel : undefined} />
-      {message && <Message bare>{publicStatusText(message)}</Message>}
+      {message && (
+        <Message bare tone={hasFailed ? 'danger' : undefined}>
+          {publicStatusText(message)}
+        </Message>
+      )}
     </>
   );
 }

@@ -48,6 +48,8 @@ export interface ImageWorkView {
   /** The task whose state, messages and results the page speaks of. */
   current: StoredGenerationTask | undefined;
   message: string;
+  /** The message tells of a failure. */
+  hasFailed: boolean;
   busy: boolean;
   /** The requests of the 3.5 model that aren't finished. */
   pending: readonly PendingImageRequest[];
@@ -69,6 +71,7 @@ export function createImageWorkBase({ account, apiClient, businessMode, parts, p
   const view = createStore<ImageWorkView>(() => ({
     current: undefined,
     message: '',
+    hasFailed: false,
     busy: false,
     pending: [],
     capability: closedCapability('正在获取可用选项'),
@@ -77,7 +80,7 @@ export function createImageWorkBase({ account, apiClient, businessMode, parts, p
   }));
 
   const isWanted = () => isAccountScopeCurrent(account) && accountScopeOf(page().session) === account.accountScope;
-  const show = (message: string) => view.setState({ message });
+  const show = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
   const storedTask = (id: string) => tasks.loadGenerationTasks().find((task) => task.id === id);
 
   function select(task: StoredGenerationTask | undefined): void {
@@ -101,8 +104,8 @@ export function createImageWorkBase({ account, apiClient, businessMode, parts, p
     outputDir: () => page().outputDir || initialOutputDir(pageId, businessMode),
 
     /** Says it only while the page speaks of that task. */
-    showFor(taskId: string, message: string): void {
-      if (isWanted() && view.getState().current?.id === taskId) show(message);
+    showFor(taskId: string, message: string, hasFailed = false): void {
+      if (isWanted() && view.getState().current?.id === taskId) show(message, hasFailed);
     },
 
     /** Puts records in front of the list, in place of those that `replaces` names. */

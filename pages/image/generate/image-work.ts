@@ -48,7 +48,7 @@ export function createImageWork(setup: ImageWorkSetup) {
       if (open.length > 0) work.putFirst(open);
       recover();
     } catch (error) {
-      work.show(errorMessage(error, '原请求恢复记录无法读取，请保留本地数据'));
+      work.show(errorMessage(error, '原请求恢复记录无法读取，请保留本地数据'), true);
     }
   }
 
@@ -78,7 +78,7 @@ export function createImageWork(setup: ImageWorkSetup) {
       if (work.view.getState().busy) return;
       const refusal = refusalOf(submission);
       if (refusal) {
-        work.show(refusal);
+        work.show(refusal, true);
       } else if (choiceOf(submission.form).family === 'gpt25') {
         await ledgerRun.start(submission);
         // What the service has refused shows at once.

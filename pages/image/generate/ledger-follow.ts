@@ -81,7 +81,7 @@ export function createAcceptedRequests(work: ImageWorkBase, ledger: LedgerRecord
       if (isTaskFailed(taskStatusFromResponse(last))) {
         const message = publicTaskFailureMessage(last);
         const failed = ledger.patch(id, { status: '生成失败', progress: 100, chargedPoints, message });
-        work.showFor(id, message);
+        work.showFor(id, message, true);
         if (isShown(failed)) ledger.remove([id], 'terminal-recorded');
         return;
       }
@@ -109,7 +109,7 @@ export function createAcceptedRequests(work: ImageWorkBase, ledger: LedgerRecord
         message,
         ...(details && { details }),
       });
-      work.showFor(id, message);
+      work.showFor(id, message, !isOpen);
     } catch (blocked) {
       work.showFor(id, errorMessage(blocked, '正在恢复连接'));
     }

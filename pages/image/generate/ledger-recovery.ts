@@ -65,7 +65,7 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
         message,
       });
       ledger.remove([id], 'server-rejected');
-      work.showFor(id, message);
+      work.showFor(id, message, true);
     }
     return state === 'accepted' ? ledger.patch(id, foundTask(taskId, queryPath)) : undefined;
   }

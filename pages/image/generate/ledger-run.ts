@@ -30,7 +30,7 @@ export function createLedgerRun(
   async function start(submission: Submission): Promise<void> {
     const { form, images } = submission;
     if (!isWholeNumber(form.count, 1, 10)) {
-      work.show('图片张数必须为 1–10 的整数，本次未提交');
+      work.show('图片张数必须为 1–10 的整数，本次未提交', true);
       return;
     }
     const signature = formSignature(submission);
@@ -68,7 +68,7 @@ export function createLedgerRun(
     } catch (error) {
       if (!work.isWanted()) return;
       const text = errorMessage(error, '图片请求暂不可用，本次未提交');
-      work.show(isSending ? '部分任务可能已提交，正在恢复连接' : text);
+      work.show(isSending ? '部分任务可能已提交，正在恢复连接' : text, !isSending);
     } finally {
       release();
     }
@@ -83,7 +83,7 @@ export function createLedgerRun(
       work.select(open);
       work.show('这份图片任务正在处理，结果会自动更新');
     } catch (error) {
-      work.show(errorMessage(error, '原请求恢复记录无法读取，请保留本地数据'));
+      work.show(errorMessage(error, '原请求恢复记录无法读取，请保留本地数据'), true);
     }
     return true;
   }
@@ -176,7 +176,7 @@ export function createLedgerRun(
       for (const request of unsubmitted) work.tasks.upsertGenerationTask({ ...request, ...cancelled });
       work.show('已取消尚未提交的请求');
     } catch (error) {
-      work.show(errorMessage(error, '任务状态未确认，暂不能取消'));
+      work.show(errorMessage(error, '任务状态未确认，暂不能取消'), true);
     }
   }
 

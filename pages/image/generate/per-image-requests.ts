@@ -100,7 +100,7 @@ export function createFanOut(work: ImageWorkBase, { saveImageResults }: ResultSa
       ...(!isOpen && !outcome.submitted && pointsOfFailure(outcome.error)),
       ...(!isOpen && { generationSubmissionState: undefined }),
     });
-    work.showFor(id, message);
+    work.showFor(id, message, !isOpen);
   }
 
   return fanOutGptRequests;

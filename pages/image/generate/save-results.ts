@@ -87,7 +87,7 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
     };
     tasks.patchGenerationTask(id, { ...changes, taskId });
     const text = outcome.complete ? '本地处理完成，已自动保存到输出目录' : outcome.failureMessage || '本地保存部分失败';
-    work.showFor(id, text);
+    work.showFor(id, text, !outcome.complete);
     if (task.generationRoute === 'v2') ledger.takeOver(id, changes);
   }
 
@@ -105,7 +105,7 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
     }
     work.putFirst(records, (id) => id === task.id || id.startsWith(`${task.id}-`));
     const doneText = partialText || '本地处理完成，已拆分为独立图片任务';
-    work.showFor(`${task.id}-1`, complete ? doneText : failureMessage || '本地保存部分失败');
+    work.showFor(`${task.id}-1`, complete ? doneText : failureMessage || '本地保存部分失败', !complete);
   }
 
   function noteFailure(task: StoredGenerationTask, images: readonly string[], text: string): void {
@@ -114,9 +114,9 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
     tasks.patchGenerationTask(task.id, changes);
     try {
       if (task.generationRoute === 'v2') ledger.takeOver(task.id, changes);
-      work.showFor(task.id, text);
+      work.showFor(task.id, text, true);
     } catch {
-      work.showFor(task.id, `${text}；保存记录更新失败，任务仍在后台处理`);
+      work.showFor(task.id, `${text}；保存记录更新失败，任务仍在后台处理`, true);
     }
   }
 

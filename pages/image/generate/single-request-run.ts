@@ -113,7 +113,7 @@ export function createSingleRequestRun(
   function end(id: string, failed: Partial<StoredGenerationTask>, error: unknown, fallback: string): void {
     const message = errorMessage(error, fallback);
     work.tasks.patchGenerationTask(id, { ...failed, progress: 100, message, generationSubmissionState: undefined });
-    work.show(message);
+    work.show(message, true);
   }
 
   return { start };

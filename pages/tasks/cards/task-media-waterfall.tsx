@@ -1,4 +1,5 @@
 import { Image } from 'lucide-react';
+import { memo } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
@@ -18,8 +19,8 @@ type TaskMediaWaterfallProps = TaskCardHandlers & {
   emptyDescription?: string;
 };
 
-/** The result wall of a page: its tasks as cards, the newest first. */
-export function TaskMediaWaterfall({
+/** The result wall of a page: its tasks as cards, the newest first. What is typed into the page leaves it alone. */
+export const TaskMediaWaterfall = memo(function TaskMediaWaterfall({
   businessMode,
   page,
   limit = 30,
@@ -56,7 +57,7 @@ export function TaskMediaWaterfall({
       })}
     </Wall>
   );
-}
+});
 
 /** Only the record goes; the saved files stay. */
 export function removeStoredTask(taskId: string): void {
