@@ -21,8 +21,7 @@ export function imagePage() {
   const newer = imageService();
   const sent: Fields[] = [];
   const saved: ResultsToSave[] = [];
-  const answers = {
-    ...newer.answers,
+  const answers = Object.assign(newer.answers, {
     submitOlder: (body: Fields): unknown => ({ task_id: `old_${body.client_request_id}`, status: 'processing' }),
     queryOlder: (taskId: string): unknown => ({
       task_id: taskId,
@@ -32,7 +31,7 @@ export function imagePage() {
     }),
     /** The reason why an image can't be saved, by its place. */
     save: (_index: number): string => '',
-  };
+  });
   const api = {
     ...newer.api,
     submitGeneration: async (body: Fields, onBody?: (body: Fields) => void) => {
@@ -42,12 +41,7 @@ export function imagePage() {
     },
     queryTask: async (taskId: string, route?: string) =>
       route === 'v2' ? answers.query(taskId.slice('v2_'.length)) : answers.queryOlder(taskId),
-    submitGenerationV2: newer.api.submitGenerationV2,
   };
-  Object.defineProperties(newer.answers, {
-    submit: { get: () => answers.submit },
-    lookup: { get: () => answers.lookup },
-  });
 
   let time = Date.now();
   const clock = {

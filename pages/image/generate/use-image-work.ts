@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useLayoutEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { notifyQuotaChanged } from '../../core/api/transport/quota-event.ts';
@@ -48,7 +48,7 @@ export function useImageWork(options: ImageWorkOptions) {
     [account, apiClient, businessMode],
   );
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     window.addEventListener(tasks.taskStoreChangeEvent, work.followTasks);
     work.start();
     const timer = setInterval(work.lookAfter, lookAfterPauseMs);
