@@ -41,7 +41,7 @@ export function UsageLogPage(props: Pick<PageInputs, 'apiClient' | 'session' | '
             columns={columns}
             rows={shown}
             rowKey={(row) => rows.indexOf(row)}
-            empty={<Empty icon={Coins} title="暂无消耗记录" />}
+            empty={!loading && <Empty icon={Coins} title="暂无消耗记录" />}
           />
         )}
       </LongList>

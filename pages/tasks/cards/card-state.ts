@@ -25,7 +25,7 @@ export interface TaskCardState {
 const recoveryPattern = /待核对|待恢复|(?:查询|恢复|连接).*失败/s;
 
 /** Statuses at which a task stands until its page is told to go on. */
-const waitsForSeller = new Set(['等待继续生成', '价格已更新', '待保存结果']);
+export const waitsForSeller = new Set(['等待继续生成', '价格已更新', '待保存结果']);
 
 export function taskCardState(task: StoredGenerationTask): TaskCardState {
   const { status = '', page, message } = task;

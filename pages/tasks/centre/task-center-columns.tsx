@@ -1,16 +1,16 @@
 import { localTimeText } from '../../core/base/local-time.ts';
 import { formatExactPoints, formatVideoEstimatedPoints, isZeroPointValue } from '../../core/tasks/points.ts';
 import { Badge, type BadgeState, Button, ButtonRow, type Column } from '../../ui/index.ts';
-import type { TaskCenterStatus } from './centre-labels.ts';
 import { openResult } from './open-result.ts';
 import { type TaskCenterRow, videoType } from './task-rows.ts';
 
-const badges: Record<TaskCenterStatus, BadgeState> = {
-  succeeded: 'done',
-  failed: 'fail',
-  running: 'run',
-  unknown: 'none',
-};
+const badges = { succeeded: 'done', failed: 'fail', running: 'run' } as const;
+
+function badgeOf({ status, statusText }: TaskCenterRow): BadgeState {
+  if (status !== 'unknown') return badges[status];
+  if (statusText === '-') return 'none';
+  return /取消|放弃/.test(statusText) ? 'cancelled' : 'idle';
+}
 
 function estimateText({ type, estimatedPoints }: TaskCenterRow): string {
   if (estimatedPoints === '-') return '-';
@@ -34,7 +34,7 @@ export const taskCenterColumns = (onNavigate: (page: string) => void): Column<Ta
   },
   { head: '任务类型', cell: ({ type }) => type, cut: 112 },
   { head: '任务名称', cell: ({ name }) => name, cut: 132 },
-  { head: '状态', cell: ({ status, statusText }) => <Badge state={badges[status]}>{statusText}</Badge> },
+  { head: '状态', cell: (row) => <Badge state={badgeOf(row)}>{row.statusText}</Badge> },
   {
     head: '创建时间',
     cell: ({ createdAt }) => <span className="num muted">{localTimeText(createdAt)}</span>,
@@ -47,7 +47,7 @@ export const taskCenterColumns = (onNavigate: (page: string) => void): Column<Ta
     cell: ({ model, upstream }) => [model, upstream].filter((text) => text !== '-').join(' / ') || '-',
     cut: 120,
   },
-  { head: '失败原因', cell: ({ failureReason }) => failureReason || '-', wrap: 148 },
+  { head: '失败原因', cell: ({ failureReason }) => failureReason || <span className="muted">-</span>, wrap: 148 },
   {
     head: '操作',
     cell: (row) => (

@@ -53,7 +53,7 @@ export function TaskCenterPage({ apiClient, session, onNavigate }: TaskCenterPag
             columns={taskCenterColumns(onNavigate)}
             rows={shown}
             rowKey={({ id }) => id}
-            empty={<Empty icon={ListChecks} title="暂无任务记录或尚未登录。" />}
+            empty={!loading && <Empty icon={ListChecks} title="暂无任务记录或尚未登录。" />}
           />
         )}
       </LongList>

@@ -4,6 +4,7 @@ import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
 import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { videoModelOf } from '../../core/base/video-options.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
 import { pointValueOrFallback } from '../../core/tasks/points.ts';
 import { publicVideoFailureMessage } from '../../core/tasks/public-texts.ts';
@@ -58,7 +59,7 @@ export function taskCenterRowFromLocal(task: StoredGenerationTask): TaskCenterRo
     duration: '-',
     estimatedPoints: pointValueOrFallback(task.estimatedPoints, '-'),
     chargedPoints: pointValueOrFallback(task.chargedPoints, '-'),
-    model: imageModelDisplayName(task.selectedClientModel || details?.model || details?.模型 || '-'),
+    model: modelName(task.selectedClientModel || details?.model || details?.模型 || '-'),
     upstream: '-',
     failureReason: isTaskFailed(status) ? failure(reason) : '',
     resultUrl: task.resultImages?.[0] ?? '',
@@ -89,13 +90,15 @@ export function taskCenterRowFromServer(item: Fields, position: number): TaskCen
     duration: text(['duration', 'elapsed', 'elapsed_time', 'elapsedTime'], '-'),
     estimatedPoints: text(['estimated_points', 'estimatedPoints'], '-'),
     chargedPoints: text(['charged_points', 'chargedPoints', 'points'], '-'),
-    model: imageModelDisplayName(text(['model_id', 'model', 'model_name', 'modelName'], '-')),
+    model: modelName(text(['model_id', 'model', 'model_name', 'modelName'], '-')),
     upstream: '-',
     failureReason: status === 'failed' ? failureReason() : '',
     resultUrl: text(['result_url', 'resultUrl', 'url']),
     source: 'server',
   };
 }
+
+const modelName = (model: string) => videoModelOf(model)?.label ?? imageModelDisplayName(model);
 
 function newestFirst(rows: TaskCenterRow[]): TaskCenterRow[] {
   const created = (row: TaskCenterRow) => row.createdAt ?? '';

@@ -24,6 +24,8 @@ interface HistoryView {
   tasks: readonly StoredGenerationTask[];
   /** As the service lists them. */
   items: readonly Fields[];
+  /** The seller waits for the list: it was just opened, or he asked for it. */
+  loading: boolean;
   /** The row whose results are being saved; '' when none are. */
   savingKey: string;
   /** `stays`: the seller asked for what it says, so no automatic refresh takes its place. */
@@ -48,6 +50,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   const view = createStore<HistoryView>(() => ({
     tasks: loadTasks(),
     items: [],
+    loading: true,
     savingKey: '',
     message: { text: '' },
   }));
@@ -66,9 +69,9 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   }
 
   function showRefreshed(): void {
-    readTasks();
     const { message } = view.getState();
-    if (!message.stays) view.setState({ message: { text: `已刷新：${nowText()}` } });
+    const refreshed = { text: `已刷新：${nowText()}` };
+    view.setState({ tasks: loadTasks(), loading: false, message: message.stays ? message : refreshed });
   }
 
   async function readItems(): Promise<void> {
@@ -117,7 +120,8 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
     resave,
 
     refreshNow(): Promise<void> {
-      if (!view.getState().savingKey) view.setState({ message: { text: '' } });
+      const { savingKey, message } = view.getState();
+      view.setState({ loading: true, message: savingKey ? message : { text: '' } });
       return refresh();
     },
 

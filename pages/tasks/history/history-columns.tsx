@@ -14,14 +14,14 @@ const column = (head: Head, look: Partial<Column<HistoryRow>> = {}): Column<Hist
 });
 
 export const historyColumns = (savingKey: string, resave: (row: HistoryRow) => void): Column<HistoryRow>[] => [
-  column('任务名称', { cut: 168 }),
+  column('任务名称', { cut: 148 }),
   column('工作区', { cut: 112 }),
   column('输出张数', { number: true }),
-  column('操作人', { cut: 96 }),
-  column('消耗点数', { number: true, wrap: 100 }),
+  column('操作人', { cut: 84 }),
+  column('消耗点数', { number: true, wrap: 92 }),
   column('状态', { cell: (row) => <StatusBadge>{publicStatusText(textOf(row, '状态'))}</StatusBadge> }),
-  column('输出目录', { cell: (row) => <Path>{textOf(row, '输出目录')}</Path>, cut: 176 }),
-  column('任务日志', { wrap: 180 }),
+  column('输出目录', { cell: (row) => <Path>{textOf(row, '输出目录')}</Path>, cut: 132 }),
+  column('任务日志', { wrap: 148 }),
   {
     head: '操作',
     cell: (row) => (

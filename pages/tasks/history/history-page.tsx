@@ -21,7 +21,7 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
   useEffect(() => history.start(), [history]);
   useEffect(() => (active ? history.followStore() : undefined), [active, history]);
 
-  const { tasks, items, savingKey, message } = useStore(history.view);
+  const { tasks, items, loading, savingKey, message } = useStore(history.view);
 
   return (
     <ListPage
@@ -32,7 +32,7 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
           <Message bare busy={savingKey !== ''} tone={message.hasFailed ? 'danger' : undefined}>
             {publicStatusText(message.text)}
           </Message>
-          <Button icon={RefreshCw} onClick={history.refreshNow}>
+          <Button icon={RefreshCw} busy={loading && '刷新状态'} onClick={history.refreshNow}>
             刷新状态
           </Button>
         </>
@@ -47,9 +47,11 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
             rows={historyRows(shown, businessMode, userName)}
             rowKey={({ key }) => key}
             empty={
-              <Empty icon={History} title="暂无记录。">
-                提交任务后会在这里显示实时状态。
-              </Empty>
+              !loading && (
+                <Empty icon={History} title="暂无记录。">
+                  提交任务后会在这里显示实时状态。
+                </Empty>
+              )
             }
           />
         )}
