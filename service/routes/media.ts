@@ -1,5 +1,5 @@
 import { createReadStream, existsSync, statSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rename, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { Readable } from 'node:stream';
 import { Hono } from 'hono';
@@ -28,14 +28,17 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
   const draw = async (task: GenerationTask, index: number, file: string) => {
     const output = task.outputs[index];
     if (!output) return;
+    const body = JSON.stringify(task.body);
     const photos = state.records.uploads
-      .filter(
-        (upload) => JSON.stringify(task.body).includes(upload.path) || JSON.stringify(task.body).includes(upload.id),
-      )
       .filter((upload) => upload.contentType.startsWith('image/'))
+      .filter((upload) => body.includes(upload.path) || body.includes(upload.id))
       .map((upload) => state.mediaFile(upload.path));
-    const serial = state.records.tasks.indexOf(task) * 11 + index;
-    await writeFile(file, await composePicture(samples, { ...output, serial, photos, format: 'png' }));
+    const number = state.records.tasks.indexOf(task);
+    const onWhite = task.workspace === 'white_bg';
+    const picture = await composePicture(samples, { ...output, task: number, output: index, photos, onWhite });
+    // Whoever asks meanwhile must not find half of it.
+    await writeFile(`${file}.new`, picture);
+    await rename(`${file}.new`, file);
   };
 
   media.get('/payment-qr.png', async (c) =>
@@ -54,9 +57,9 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
     if (task?.outcome === 'expired-results') return c.text('Request has expired', 403);
     if (!existsSync(file)) {
       if (!task) return c.text('Not Found', 404);
-      if (!drawing.has(name)) drawing.set(name, draw(task, Number(index), file));
-      await drawing.get(name);
-      drawing.delete(name);
+      const drawn = drawing.get(name) ?? draw(task, Number(index), file).finally(() => drawing.delete(name));
+      drawing.set(name, drawn);
+      await drawn;
     }
     if (!existsSync(file)) return c.text('Not Found', 404);
     const { size } = statSync(file);
