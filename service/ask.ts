@@ -11,10 +11,11 @@ export interface Answer {
 export function ask(
   service: Service,
   address: string,
-  options: { method?: string; token?: string; body?: unknown; bytes?: Uint8Array } = {},
+  options: { method?: string; token?: string; body?: unknown; bytes?: Uint8Array; type?: string } = {},
 ): Promise<Answer> {
   const url = new URL(address, 'https://api.pelorin.example');
   const body = options.bytes ?? (options.body === undefined ? undefined : JSON.stringify(options.body));
+  const type = options.type ?? (options.body === undefined ? undefined : 'application/json');
   return new Promise((resolve, reject) => {
     const sent = request(
       {
@@ -28,7 +29,7 @@ export function ask(
         headers: {
           host: url.host,
           ...(options.token && { authorization: `Bearer ${options.token}` }),
-          ...(options.body !== undefined && { 'content-type': 'application/json' }),
+          ...(type && { 'content-type': type }),
         },
       },
       (reply) => {

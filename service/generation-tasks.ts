@@ -11,7 +11,9 @@ export type TaskOrder = Pick<
  * Accepts a paid request: takes the points and starts the task. Every accepted request is charged, also one whose id is
  * known already: a client that sends twice must show in the ledger.
  */
-export function startTask({ state }: ServiceContext, c: Ctx, { wallet, ...order }: TaskOrder): GenerationTask {
+export function startTask(context: ServiceContext, c: Ctx, { wallet, ...order }: TaskOrder): GenerationTask {
+  const { state } = context;
+  assertReadable(context, order.body);
   const account = c.get('account');
   const payer = state.account(account.billingId);
   const reject = (status: number, detail: string): never => {
@@ -42,6 +44,16 @@ export function startTask({ state }: ServiceContext, c: Ctx, { wallet, ...order 
   state.charge(task, wallet);
   state.save();
   return task;
+}
+
+/** Material that was never uploaded would only show after it was paid for. */
+function assertReadable({ state, mediaAddress }: ServiceContext, body: GenerationTask['body']): void {
+  const { uploads, tasks } = state.records;
+  const isThere = (name = '') =>
+    uploads.some((upload) => upload.path === name) ||
+    tasks.some((task) => task.outputs.some((_, index) => resultName(task, index) === name));
+  const [, ...named] = JSON.stringify(body).split(`${mediaAddress}/`);
+  if (!named.every((rest) => isThere(rest.split('"')[0]))) refuse(422, '素材地址无法读取，请重新上传');
 }
 
 export type Progress = 'submitted' | 'running' | 'needs_review' | 'completed' | 'failed';

@@ -40,7 +40,11 @@ test('an upload comes back byte for byte, also after a restart', async () => {
       data: { uploadUrl: string; objectKey: string };
     }
   ).data;
-  expect((await ask(service, uploadUrl, { method: 'PUT', bytes })).status).toBe(200);
+  const put = async (address: string, type: string) =>
+    (await ask(service, address, { method: 'PUT', bytes, type })).status;
+  expect(await put(`${uploadUrl}0`, 'image/png')).toBe(403);
+  expect(await put(uploadUrl, 'image/jpeg')).toBe(403);
+  expect(await put(uploadUrl, 'image/png')).toBe(200);
   const done = await ask(service, '/client/upload/complete', { token, body: { objectKey } });
   const { url } = (done.json as { data: { url: string } }).data;
 

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import {
   buildGenerationV2Body,
   type GenerationV2Body,
@@ -11,6 +12,7 @@ import { points } from '../points.ts';
 import type { GenerationTask } from '../records.ts';
 
 const pointsPerImage = 150;
+const pointsPerVideoSecond = 100;
 
 /** The newer route: one canonical body, one task, one answer that names everything it is about. */
 export function generationV2Routes(app: Routes, context: ServiceContext): void {
@@ -22,9 +24,27 @@ export function generationV2Routes(app: Routes, context: ServiceContext): void {
     return contract === 'gpt25_direct_submit_v1' ? c.json(imageCapabilities()) : refuse(422, '不支持的接口版本');
   });
 
+  app.post('/client/generation-v2/quote', async (c) => {
+    const body = canonical(await bodyOf(c), 'quote');
+    const { model, output_count, duration, resolution, aspect_ratio, aspectRatio } = body;
+    const isVideo = model === 'video_minimax_h3';
+    const price = isVideo ? pointsPerVideoSecond * Number(duration) : pointsPerImage * output_count;
+    return c.json({
+      success: true,
+      model_id: model,
+      output_count,
+      estimated_points: points(price),
+      currency: 'points',
+      price_source: 'server',
+      quote_fingerprint: createHash('sha256').update(JSON.stringify(body)).digest('hex'),
+      ...(isVideo
+        ? { billable_seconds: duration, points_per_second: points(pointsPerVideoSecond) }
+        : { normalized_parameters: { resolution, aspect_ratio, aspectRatio } }),
+    });
+  });
+
   app.post('/client/generation-v2/submit', async (c) => {
-    const sent = await bodyOf(c);
-    const body = canonical(sent);
+    const body = canonical(await bodyOf(c), 'submit');
     if (body.model !== 'image_gpt_2_5') refuse(422, '该模型暂未开放');
     const task = startTask(context, c, {
       route: 'v2',
@@ -55,14 +75,15 @@ export function generationV2Routes(app: Routes, context: ServiceContext): void {
     const answer = { success: true, lookup_contract_version: 1, client_request_id: id, can_resubmit: false };
     if (!known)
       return c.json({ ...answer, found: false, recovery_state: 'not_found', task_id: null, query_path: null });
+    const isAccepted = task !== undefined && state.clock.now() >= task.decidedAt;
     return c.json({
       ...answer,
       found: true,
       model_id: known.model,
       generation_route: 'v2',
-      recovery_state: task ? 'accepted' : 'rejected',
-      task_id: task?.id ?? null,
-      query_path: task ? generationV2QueryPath(task.id) : null,
+      recovery_state: isAccepted ? 'accepted' : task ? 'accepting' : 'rejected',
+      task_id: isAccepted ? task.id : null,
+      query_path: isAccepted ? generationV2QueryPath(task.id) : null,
     });
   });
 
@@ -104,9 +125,9 @@ export function generationV2Routes(app: Routes, context: ServiceContext): void {
 }
 
 /** The service takes a request only in the one form that both sides agreed on. */
-function canonical(sent: Record<string, unknown>): GenerationV2Body {
+function canonical(sent: Record<string, unknown>, mode: 'quote' | 'submit'): GenerationV2Body {
   try {
-    const body = buildGenerationV2Body(sent, 'submit');
+    const body = buildGenerationV2Body(sent, mode);
     if (JSON.stringify(body) === JSON.stringify(sent)) return body;
   } catch (error) {
     return refuse(422, error instanceof Error ? error.message : '请求格式不正确', 'INVALID_REQUEST');

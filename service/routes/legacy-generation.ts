@@ -5,13 +5,12 @@ import { imagePrice, orderedPictures } from '../image-orders.ts';
 import { checkLegacyBody, type LegacyRoute } from '../legacy-bodies.ts';
 import { points } from '../points.ts';
 import type { GenerationTask } from '../records.ts';
-import { resultName } from './media.ts';
 
 const submitRoutes: LegacyRoute[] = ['submit', 'white-bg/submit', 'detail/submit', 'product-main-fast/submit'];
 
 /** The older route: images of all models but the 3.5 one, each kind with a body of its own. */
 export function legacyGenerationRoutes(app: Routes, context: ServiceContext): void {
-  const { state, mediaAddress } = context;
+  const { state } = context;
 
   app.post('/client/generation/quote', async (c) => {
     const body = await bodyOf(c);
@@ -29,7 +28,6 @@ export function legacyGenerationRoutes(app: Routes, context: ServiceContext): vo
     app.post(`/client/generation/${route}`, async (c) => {
       const body = await bodyOf(c);
       const model = checkLegacyBody(route, body);
-      assertReadable(body.urls as string[]);
       const outputs = orderedPictures(body);
       const task = startTask(context, c, {
         route: 'legacy',
@@ -51,16 +49,6 @@ export function legacyGenerationRoutes(app: Routes, context: ServiceContext): vo
       });
     });
   }
-
-  /** A material that the service can't fetch would only fail after it was paid for. */
-  const assertReadable = (urls: string[]) => {
-    const { uploads, tasks } = state.records;
-    const isKnown = (name: string) =>
-      uploads.some((upload) => upload.path === name) ||
-      tasks.some((task) => task.outputs.some((_, index) => resultName(task, index) === name));
-    const own = urls.filter((url) => url.startsWith(`${mediaAddress}/`));
-    if (!own.every((url) => isKnown(url.slice(mediaAddress.length + 1)))) refuse(422, '素材地址无法读取，请重新上传');
-  };
 
   app.get('/client/generation/tasks/:id', (c) => {
     const task = ownTask(c.get('account').id, (one) => one.id === c.req.param('id'));

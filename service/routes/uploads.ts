@@ -10,8 +10,11 @@ interface Prepared {
   name: string;
   contentType: string;
   kind: string;
+  size: number;
+  signature: string;
   expiresAt: number;
-  received?: { size: number; path: string };
+  /** Where the file lies once storage has it. */
+  path?: string;
 }
 
 export function uploadRoutes(app: Routes, { state, apiAddress, mediaAddress }: ServiceContext): void {
@@ -59,15 +62,18 @@ export function uploadRoutes(app: Routes, { state, apiAddress, mediaAddress }: S
       if (!name || !(size > 0)) refuse(422, '缺少文件名或文件大小');
       const contentType = text(body.contentType) || text(body.content_type) || 'application/octet-stream';
       const objectKey = `materials/${c.get('account').id}/${state.id()}`;
+      const signature = state.id();
       prepared.set(objectKey, {
         accountId: c.get('account').id,
         name,
         contentType,
         kind: text(body.kind),
+        size,
+        signature,
         expiresAt: state.clock.now() + 600_000,
       });
       return data(c, {
-        uploadUrl: `${apiAddress}/storage/${objectKey}?signature=${state.id()}`,
+        uploadUrl: `${apiAddress}/storage/${objectKey}?signature=${signature}`,
         objectKey,
         headers: { 'Content-Type': contentType },
         contentType,
@@ -77,29 +83,26 @@ export function uploadRoutes(app: Routes, { state, apiAddress, mediaAddress }: S
       const body = await bodyOf(c);
       const key = text(body.objectKey) || text(body.object_key);
       const upload = prepared.get(key);
-      if (!upload?.received || upload.accountId !== c.get('account').id) refuse(404, '上传记录不存在');
+      if (!upload?.path || upload.accountId !== c.get('account').id) refuse(404, '上传记录不存在');
       prepared.delete(key);
-      return data(
-        c,
-        register({
-          accountId: upload.accountId,
-          name: upload.name,
-          contentType: upload.contentType,
-          kind: upload.kind,
-          ...upload.received,
-        }),
-      );
+      const { accountId, name, contentType, kind, size, path: file } = upload;
+      return data(c, register({ accountId, name, contentType, kind, size, path: file }));
     });
   }
 
   /** The object storage: whoever holds the signed address may write, nobody else. */
   app.put('/storage/*', async (c) => {
     const upload = prepared.get(c.req.path.slice('/storage/'.length));
-    if (!upload || !c.req.query('signature')) refuse(403, 'SignatureDoesNotMatch');
+    const isSigned = c.req.query('signature') === upload?.signature;
+    // The content type is part of what was signed.
+    if (!upload || !isSigned || c.req.header('content-type') !== upload.contentType) {
+      refuse(403, 'SignatureDoesNotMatch');
+    }
     if (state.clock.now() > upload.expiresAt) refuse(403, 'Request has expired');
     if (c.req.header('authorization')) refuse(400, 'Only one auth mechanism allowed');
     const bytes = new Uint8Array(await c.req.arrayBuffer());
-    upload.received = { size: bytes.length, path: await keep(upload.name, bytes) };
+    if (bytes.length !== upload.size) refuse(400, 'IncompleteBody');
+    upload.path = await keep(upload.name, bytes);
     return c.body(null, 200);
   });
 
@@ -107,7 +110,7 @@ export function uploadRoutes(app: Routes, { state, apiAddress, mediaAddress }: S
     app.post(route, async (c) => {
       const form = await c.req.parseBody();
       const file = form.file;
-      if (!(file instanceof File) || !file.size) refuse(422, '缺少上传文件');
+      if (!(file instanceof File) || !file.size || !text(form.kind)) refuse(422, '缺少上传文件或素材类型');
       if (file.size > maxBytes) refuse(413, '文件过大');
       const bytes = new Uint8Array(await file.arrayBuffer());
       return data(

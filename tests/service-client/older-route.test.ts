@@ -2,14 +2,11 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { HttpFetch } from '../../host/cloud/http-client.ts';
-import { performApiRequest } from '../../host/cloud/request-proxy.ts';
-import { type ApiClient, createApiClient } from '../../pages/core/api/client/create-client.ts';
+import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { uploadMaterialFile } from '../../pages/core/api/uploads/upload-material.ts';
-import type { LoginSession } from '../../pages/core/base/login-session.ts';
 import { ask } from '../../service/ask.ts';
 import { type Service, startService } from '../../service/service.ts';
-import { serviceFetch } from './service-fetch.ts';
+import { signedInClient } from './signed-in-client.ts';
 
 let folder: string;
 let service: Service;
@@ -21,17 +18,7 @@ const demo = 1001;
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'older-route-'));
   service = await startService({ folder });
-  const platform = { folder: () => folder, flushPageStorage: async () => {} };
-  const fetch = serviceFetch(service);
-  const network = {
-    fetch,
-    bridge: {
-      apiRequest: (request: object) => performApiRequest({ ...request }, platform, fetch as unknown as HttpFetch),
-    },
-  };
-  const account = { username: 'demo', password: 'pelorin', device_id: 'd1' };
-  const session = (await createApiClient({ network }).login(account)) as LoginSession;
-  client = createApiClient({ accessToken: session.access_token, network });
+  client = await signedInClient(service);
   const file = new File([Buffer.from('89504e470d0a1a0a00ff', 'hex')], '商品.png', { type: 'image/png' });
   photo = String((await uploadMaterialFile({ ...client }, file, 'product')).url);
 });

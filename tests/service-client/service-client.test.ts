@@ -1,12 +1,13 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { type ApiClient, createApiClient } from '../../pages/core/api/client/create-client.ts';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { uploadMaterialFile } from '../../pages/core/api/uploads/upload-material.ts';
-import type { LoginSession } from '../../pages/core/base/login-session.ts';
+import { ask } from '../../service/ask.ts';
+import type { Fault } from '../../service/faults.ts';
 import { type Service, startService } from '../../service/service.ts';
-import { serviceFetch } from './service-fetch.ts';
+import { signedInClient } from './signed-in-client.ts';
 
 let folder: string;
 let service: Service;
@@ -15,37 +16,36 @@ let client: ApiClient;
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'service-client-'));
   service = await startService({ folder });
-  const network = { fetch: serviceFetch(service) };
-  const account = { username: 'demo', password: 'pelorin', device_id: 'd1' };
-  const session = (await createApiClient({ network }).login(account)) as LoginSession;
-  client = createApiClient({ accessToken: session.access_token, network });
+  client = await signedInClient(service);
 });
 afterAll(async () => {
   await service.stop();
   await rm(folder, { recursive: true });
 });
 
-describe('an uploaded picture comes back', () => {
-  const picture = new File([Buffer.from('89504e470d0a1a0a00ff', 'hex')], '商品.png', { type: 'image/png' });
-  const bytesOf = async (content: Blob | Response) => new Uint8Array(await content.arrayBuffer());
-  const readBack = async (url: unknown) => bytesOf(await serviceFetch(service)(String(url)));
+const refused = { kind: 'refuse', status: 403, body: { detail: 'Request has expired' } } as const;
 
-  test.each([
-    ['over the road that the service prefers', []],
-    ['when the first preparation breaks off', ['upload/prepare']],
-    ['when the reply to the completion is lost', ['upload/complete']],
-    ['when the settings can’t be read', ['upload/config']],
-  ])('%s', async (_, broken) => {
-    for (const part of broken) service.faults.order({ path: part, kind: 'drop-reply' });
-    const asset = await uploadMaterialFile({ ...client }, picture, 'product');
-    expect(await readBack(asset.url)).toEqual(await bytesOf(picture));
-  });
-
-  test('over the service itself when storage refuses', async () => {
-    const uploads = { ...client, uploadToOss: () => Promise.reject(new Error('素材直传失败（HTTP 403）')) };
-    const asset = await uploadMaterialFile(uploads, picture, 'product');
-    expect(await readBack(asset.url)).toEqual(await bytesOf(picture));
-  });
+test.each<[circumstances: string, fault?: Fault]>([
+  ['over the road that the service prefers'],
+  ['when the settings can’t be read', { path: 'upload/config', kind: 'drop-reply' }],
+  ['when the first preparation breaks off', { path: 'upload/prepare', kind: 'drop-reply' }],
+  // A try that fails through the host is made by the page itself.
+  ['when the first try to store it fails', { path: '/storage/', kind: 'drop-request', times: 2 }],
+  ['when its signature has expired', { path: '/storage/', ...refused, times: 3 }],
+  ['when the reply to the completion is lost', { path: 'upload/complete', kind: 'drop-reply' }],
+  [
+    'over the service itself when nothing can be prepared',
+    { path: 'upload/prepare', ...refused, status: 503, times: 2 },
+  ],
+  ['over the service itself when storage always refuses', { path: '/storage/', ...refused, times: 6 }],
+])('an uploaded picture comes back %s', async (_, fault) => {
+  const bytes = Buffer.from('89504e470d0a1a0a00ff', 'hex');
+  if (fault) service.faults.order(fault);
+  const picture = new File([bytes], '商品.png', { type: 'image/png' });
+  // Each copy of the client reads the settings anew.
+  const asset = await uploadMaterialFile({ ...client }, picture, 'product');
+  expect((await ask(service, String(asset.url))).bytes).toEqual(bytes);
+  expect(service.faults.list()).toEqual([]);
 });
 
 test('a paid request whose reply is lost is found again and charged once', async () => {
@@ -66,6 +66,14 @@ test('a paid request whose reply is lost is found again and charged once', async
   const found = (await client.lookupGenerationV2Request('lost-1')) as { task_id: string };
   expect(await client.queryTask(found.task_id, 'v2', form.model)).toMatchObject({ client_request_id: 'lost-1' });
   expect(service.state.records.charges.filter((charge) => charge.clientRequestId === 'lost-1')).toHaveLength(1);
+});
+
+test.each([
+  [{ model: 'image_gpt_2_5', workspace: 'poster', aspect_ratio: '3:4', output_count: 2 }, 3],
+  [{ model: 'video_minimax_h3', workspace: 'video', duration: 8 }, 8],
+])('a quote names the price of exactly this request: %j', async (form, points) => {
+  const quote = await client.quoteGenerationV2({ business_mode: 'domestic', prompt: '一双鞋', ...form });
+  expect(quote.estimated_points).toBe(points);
 });
 
 test('notices, tickets and the image contract pass between service and client', async () => {
