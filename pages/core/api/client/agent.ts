@@ -34,12 +34,18 @@ function hasDotSegment(path: string): boolean {
 }
 
 async function streamOverPage(send: Send, path: string, { body, signal }: AgentStreamOptions): Promise<Response> {
-  const response = await send.network().fetch(send.address(path), {
+  const request = {
     method: body ? 'POST' : 'GET',
     headers: streamHeaders(send.accessToken, body !== undefined),
     body: body && JSON.stringify(body),
     signal,
-  });
+  };
+  const response = await send
+    .network()
+    .fetch(send.address(path), request)
+    .catch((error: unknown) => {
+      throw signal?.aborted ? error : streamRefusal(0);
+    });
   if (!response.ok) throw streamRefusal(response.status);
   return response;
 }

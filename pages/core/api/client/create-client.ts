@@ -63,6 +63,3 @@ export function createApiClient({ baseUrl = apiBaseUrl, accessToken = '', networ
 }
 
 export type ApiClient = ReturnType<typeof createApiClient>;
-
-/** For the calls before a sign-in. */
-export const publicApi = createApiClient();

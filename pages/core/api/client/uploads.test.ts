@@ -21,6 +21,8 @@ it.each([
   ['https://service.example', 'https://files.example/up', 'https://files.example/up', 'Bearer own'],
   ['https://service.example', 'http://service.example/up', 'http://service.example/up', undefined],
   ['http://127.0.0.1:9', 'http://127.0.0.1:9/up', 'http://127.0.0.1:9/up', 'Bearer own'],
+  ['/dev-api', '/client/upload/file', '/dev-api/client/upload/file', 'Bearer own'],
+  ['/dev-api', 'http://files.example/up', 'http://files.example/up', undefined],
 ])(
   'from %s a file goes to %s, with the sign-in only where it is safe',
   async (baseUrl, url, address, authorization) => {

@@ -31,8 +31,16 @@ export const uploadMethods = (send: Send) => ({
  * service itself.
  */
 export async function postFile(send: Send, url: string, file: Blob, kind: string): Promise<unknown> {
-  const address = /^https?:\/\//i.test(url) ? url : send.address(url);
-  const { protocol, origin } = new URL(address);
-  const isSafe = protocol === 'https:' || origin === new URL(send.baseUrl).origin;
-  return uploadViaServerProxy(address, file, kind, isSafe ? send.accessToken : '', send.network());
+  const isPath = !/^https?:\/\//i.test(url);
+  const isSafe = isPath || /^https:/i.test(url) || originOf(url) === originOf(send.baseUrl);
+  return uploadViaServerProxy(
+    isPath ? send.address(url) : url,
+    file,
+    kind,
+    isSafe ? send.accessToken : '',
+    send.network(),
+  );
 }
+
+/** The base of a page that is served for development has none. */
+const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : '');

@@ -52,6 +52,7 @@ it.each([
   [{ message: '转发请求失败' }, true],
   [{ raw: '{"code" : 502, "x": 1}' }, true],
   [{ detail: 'ok', status: 'upstream_failed' }, true],
+  [{ detail: ['系统错误'] }, true],
   [{ raw: '{"code":5021}', message: 'UPSTREAM_FAILED' }, false],
   [{ code: 500, status: 'running' }, false],
 ])('%j hides a forwarding failure: %s', (reply, hides) => {

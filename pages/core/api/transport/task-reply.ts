@@ -123,8 +123,8 @@ function explainsFailure(task: Fields): boolean {
 /** A successful reply that hides a failure of the service's own forwarding; the reply itself otherwise. */
 export function assertNoUpstreamFailure<Reply>(reply: Reply): Reply {
   const fields: Fields = isRecord(reply) ? reply : {};
-  const texts = ['raw', 'reason', 'message', 'msg', 'error', 'detail', 'status'].map((key) => fields[key]);
-  const text = texts.filter((value) => typeof value === 'string').join('\n');
+  const texts = ['reason', 'message', 'msg', 'error', 'detail', 'status'].map((key) => String(fields[key] ?? ''));
+  const text = [typeof fields.raw === 'string' ? fields.raw : '', ...texts].join('\n');
   if (/转发请求失败|存在未绑定的参数|系统错误|错误的ID|upstream_failed|"code"\s*:\s*50[02](?!\d)/.test(text)) {
     throw new ApiRequestError(422, reply, apiErrorMessage(422, reply));
   }
