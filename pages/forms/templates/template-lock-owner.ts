@@ -1,4 +1,5 @@
-import { type ApiClient, publicApi } from '../../core/api/client/create-client.ts';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { publicApi } from '../../core/api/client/public-api.ts';
 import { accountScopeOf, currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { getDeviceId } from '../../core/base/device-id.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';

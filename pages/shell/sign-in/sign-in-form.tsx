@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { publicApi } from '../../core/api/client/create-client.ts';
+import { publicApi } from '../../core/api/client/public-api.ts';
 import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { getDeviceId } from '../../core/base/device-id.ts';

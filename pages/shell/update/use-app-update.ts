@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { publicApi } from '../../core/api/client/create-client.ts';
+import { publicApi } from '../../core/api/client/public-api.ts';
 import { clientVersion } from '../../core/base/client-constants.ts';
 import { type AppVersion, shouldShowAppUpdate, skipAppUpdate } from './app-version.ts';
 
