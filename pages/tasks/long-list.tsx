@@ -1,11 +1,10 @@
 import { type ReactNode, type UIEvent, useState } from 'react';
 
-/** More than the highest window shows. */
-const step = 60;
+const lowestRow = 40;
 
 /**
- * For the rows of a table that scrolls: hands the first ones to `children`, and further ones as they are scrolled to. Most
- * visits need only what is on top.
+ * For the rows of a table that scrolls: hands as many to `children` as the screen has room for, and further ones as they
+ * are scrolled to. Most visits need only what is on top.
  */
 export function LongList<Row>({
   rows,
@@ -14,15 +13,16 @@ export function LongList<Row>({
   rows: readonly Row[];
   children: (rows: readonly Row[]) => ReactNode;
 }) {
-  const [count, setCount] = useState(step);
+  const screenful = Math.ceil(screen.height / lowestRow);
+  const [screens, setScreens] = useState(1);
   const reach = ({ target }: UIEvent) => {
     const { scrollHeight, scrollTop, clientHeight } = target as Element;
-    const isNearEnd = scrollHeight - scrollTop < 3 * clientHeight;
-    if (isNearEnd && count < rows.length) setCount(count + step);
+    const isNearEnd = scrollHeight - scrollTop < 2 * clientHeight;
+    if (isNearEnd && screens * screenful < rows.length) setScreens(screens + 2);
   };
   return (
     <div style={{ display: 'contents' }} onScrollCapture={reach}>
-      {children(rows.slice(0, count))}
+      {children(rows.slice(0, screens * screenful))}
     </div>
   );
 }

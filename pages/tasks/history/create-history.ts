@@ -8,6 +8,7 @@ import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
+import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import { nowText } from '../../core/tasks/run-steps.ts';
 import { loadGenerationTasks, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
@@ -54,7 +55,12 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
     savingKey: '',
     message: { text: '' },
   }));
-  const readTasks = () => view.setState({ tasks: loadTasks() });
+
+  /** What is as it was isn't drawn again: this happens with every step of every task. */
+  function showList<List extends 'tasks' | 'items'>(name: List, list: HistoryView[List]): void {
+    if (!sameText(list, view.getState()[name])) view.setState({ [name]: list });
+  }
+  const readTasks = () => showList('tasks', loadTasks());
 
   async function refresh(): Promise<void> {
     if (isRefreshing) return;
@@ -71,7 +77,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   function showRefreshed(): void {
     const { message } = view.getState();
     const refreshed = { text: `已刷新：${nowText()}` };
-    view.setState({ tasks: loadTasks(), loading: false, message: message.stays ? message : refreshed });
+    view.setState({ loading: false, message: message.stays ? message : refreshed });
   }
 
   async function readItems(): Promise<void> {
@@ -79,7 +85,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
     const items = historyItemsFromPayload(reply).filter(
       (item) => (serverItemMode(item) || 'domestic') === businessMode,
     );
-    if (isCurrent()) view.setState({ items });
+    if (isCurrent()) showList('items', items);
   }
 
   async function followTasks(): Promise<void> {
@@ -106,7 +112,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
       (text) => ({ text: `${text}：${nowText()}`, stays: true, hasFailed: text.includes('失败') }),
       (error) => ({ text: customerMessage(error), stays: true, hasFailed: true }),
     );
-    if (isCurrent()) view.setState({ tasks: loadTasks(), savingKey: '', message });
+    if (isCurrent()) view.setState({ savingKey: '', message });
   }
 
   async function saveRow(row: HistoryEntry): Promise<string> {

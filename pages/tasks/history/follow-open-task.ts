@@ -18,12 +18,12 @@ export function isOpenTask({ taskId, status = '' }: StoredGenerationTask): boole
 
 /** Asks the service how far a task is, and saves its results once they are there. */
 export async function followOpenTask(work: HistoryWork, task: StoredGenerationTask): Promise<void> {
-  const { id, taskId = '', progress, generationRoute, generationTerminalReceipt: receipt } = task;
+  const { id, progress, generationRoute, generationTerminalReceipt: receipt } = task;
   if (isV2ImageRequest(task) || (generationRoute === 'v2' && receipt)) {
     await resaveHistoryTask(work, task);
     return;
   }
-  const reply = await queryStoredTask(work, taskId, task);
+  const reply = await queryStoredTask(work, task);
   if (!work.isCurrent()) return;
   const status = taskStatusFromResponse(reply, '');
   if (isTaskDone(status) || (status === '' && payloadHasResultUrls(reply))) {

@@ -88,15 +88,15 @@ test('a result is saved again once the page that made it has finished', async ()
 });
 
 test('a long list shows the rest when it is scrolled to, and a failure stays to be read', async () => {
-  const items = Array.from({ length: 200 }, (_, index) => ({ id: String(index), task_name: `任务 ${index}.` }));
+  const items = Array.from({ length: 100 }, (_, index) => ({ id: String(index), task_name: `任务 ${index}.` }));
   replies = { '/account/history': { items } };
   show();
   await expect.element(row('任务 0.')).toBeInTheDocument();
-  expect(row('任务 199.').length).toBe(0);
+  expect(row('任务 99.').length).toBe(0);
   await vi.waitFor(() => {
     page.getByRole('table').element().parentElement?.scrollTo(0, 1e6);
-    expect(row('任务 199.').length).toBe(1);
+    expect(row('任务 99.').length).toBe(1);
   }, 10_000);
-  await row('任务 199.').getByRole('button').click();
+  await row('任务 99.').getByRole('button').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('任务仍在处理中');
 });

@@ -1,13 +1,12 @@
-import { History, RefreshCw } from 'lucide-react';
+import { RefreshCw } from 'lucide-react';
 import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { Button, Empty, ListPage, Message, Table } from '../../ui/index.ts';
-import { LongList } from '../long-list.tsx';
+import { Button, ListPage, Message } from '../../ui/index.ts';
 import { createHistory } from './create-history.ts';
-import { historyColumns } from './history-columns.tsx';
-import { historyEntries, historyRows } from './history-rows.ts';
+import { historyEntries } from './history-rows.ts';
+import { HistoryTable } from './history-table.tsx';
 
 type HistoryPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session' | 'active'>;
 
@@ -22,6 +21,8 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
   useEffect(() => (active ? history.followStore() : undefined), [active, history]);
 
   const { tasks, items, loading, savingKey, message } = useStore(history.view);
+
+  const entries = useMemo(() => historyEntries(tasks, items), [tasks, items]);
 
   return (
     <ListPage
@@ -38,24 +39,14 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
         </>
       }
     >
-      <LongList rows={historyEntries(tasks, items)}>
-        {(shown) => (
-          <Table
-            fine
-            keepLast
-            columns={historyColumns(savingKey, history.resave)}
-            rows={historyRows(shown, businessMode, userName)}
-            rowKey={({ key }) => key}
-            empty={
-              !loading && (
-                <Empty icon={History} title="暂无记录。">
-                  提交任务后会在这里显示实时状态。
-                </Empty>
-              )
-            }
-          />
-        )}
-      </LongList>
+      <HistoryTable
+        entries={entries}
+        businessMode={businessMode}
+        userName={userName}
+        savingKey={savingKey}
+        loading={loading && entries.length === 0}
+        resave={history.resave}
+      />
     </ListPage>
   );
 }

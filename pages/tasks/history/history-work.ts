@@ -23,9 +23,9 @@ export function storedTask(id: string): StoredGenerationTask | undefined {
 /** Asks the service about a task on the route and for the model that its record names. */
 export function queryStoredTask(
   { apiClient }: Pick<HistoryWork, 'apiClient'>,
-  taskId: string,
   task: StoredGenerationTask,
 ): Promise<unknown> {
+  const { taskId = '' } = task;
   const route = taskQueryRouteFromRecord(taskId, task);
   return apiClient.queryTask(taskId, route, route && taskModelFromRecord(task));
 }

@@ -64,8 +64,8 @@ async function saveKnownImages(
 async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, outputDir: string): Promise<string> {
   refuseUnless(Boolean(stored.taskId), '这条历史记录没有可恢复的任务号');
   const task = normalizeStoredTaskForRecovery(stored);
-  const { id, taskId = '', resultIndex } = task;
-  const reply = await queryStoredTask(work, taskId, task);
+  const { id, taskId, resultIndex } = task;
+  const reply = await queryStoredTask(work, task);
   if (!work.isCurrent()) return '账号已切换，请返回原账号重新保存';
   refuseUnless(payloadHasResultUrls(reply), '暂时无法获取生成结果，请稍后刷新记录再保存');
   const isComplete = await restoreCompletedStoredTask(task, reply, work.businessMode, outputDir);

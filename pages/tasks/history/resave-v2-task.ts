@@ -4,18 +4,18 @@ import { generationV2TerminalReceiptHasResults } from '../../core/contracts/gene
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { resultFiles, savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
-import { isSavableImageList } from '../../core/tasks/saving/savable-images.ts';
+import { isLocalPreviewAsset, isSavableImageList } from '../../core/tasks/saving/savable-images.ts';
 import { type SaveOutcome, saveOutcomeMessage, saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
 import type { ResultImages } from '../../core/tasks/slicing/result-images.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
 import { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
 import { type HistoryWork, historyBaseName } from './history-work.ts';
 import { recordWriter } from './record-writer.ts';
-import { collageOf, outputFields, receiptOf, requestOf } from './v2-request.ts';
+import { collageSpec, outputFields, receiptOf, requestOf } from './v2-request.ts';
 
 /**
- * Saves the results of a task of the 3.5 model once more. Every step is written and read back, also in the ledger of paid requests
- * for as long as that holds the request: whenever this breaks off, it can be done again.
+ * Saves the results of a task of the 3.5 model once more. Every step is written and read back, also in the ledger of paid
+ * requests for as long as that holds the request: whenever this breaks off, it can be done again.
  */
 export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGenerationTask): Promise<string> {
   const writer = recordWriter(work, stored);
@@ -47,8 +47,8 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
     throw new Error(message);
   }
 
-  const collage = collageOf(body);
-  const expectedCount = collage ? collage.tileCount : results.length;
+  const collage = collageSpec(body);
+  const expectedCount = collage ? collage.displayOutputCount : results.length;
   const outputDir = stored.outputDir || initialOutputDir(stored.page ?? '', stored.businessMode);
   refuseUnless(expectedCount > 0 && outputDir.trim() !== '', '结果或保存目录不完整，请选择目录后重试保存');
   writer.write({
@@ -61,7 +61,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
 
   try {
     const outcome = await saveImages(work, writer, expectedCount, () =>
-      collage ? slicedImagesFromResult(receipt, collage.spec) : Promise.resolve(results),
+      collage ? slicedImagesFromResult(receipt, collage) : Promise.resolve(results),
     );
     writer.assertWanted();
     const message = saveOutcomeMessage(outcome);
@@ -104,8 +104,8 @@ async function saveImages(
 
   if (prepared.length !== expectedCount) return save(await fromService());
   const outcome = await save(prepared);
-  if (outcome.complete) return outcome;
   // After a first save the prepared images are the saved files, and those may have been deleted.
+  if (outcome.complete || !prepared.some(isLocalPreviewAsset)) return outcome;
   const again = await save(await fromService());
   return again.savedCount < outcome.savedCount ? outcome : again;
 }

@@ -13,7 +13,7 @@ import {
 import { record } from '../../core/contracts/record.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { orderedTileRatio } from '../../core/tasks/restore/stored-task-spec.ts';
-import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
+import { legacySliceSpec, type SliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
 import type { HistoryWork } from './history-work.ts';
 
@@ -65,21 +65,15 @@ const collagePages = new Map([
 ]);
 
 /** How the picture of a request has to be cut; undefined when its pictures are used as they come. */
-export function collageOf(body: GenerationV2Body) {
+export function collageSpec(body: GenerationV2Body): SliceSpec | undefined {
   const page = collagePages.get(body.workspace);
   if (!page) return undefined;
-  const params = record(body.params) ?? {};
-  const tileRatio = orderedTileRatio({ regenerateRequest: { submitMethod: 'generation-v2', payload: body } });
-  const tileCount = Number(params.display_output_count ?? 0);
-  const spec = legacySliceSpec(page, { 输出比例: tileRatio || String(body.aspect_ratio ?? '') || '1:1' });
-  const { rows, cols } = spec;
+  const spec = legacySliceSpec(page, { 输出比例: orderedTileRatio(body) || String(body.aspect_ratio || '1:1') });
+  const { slice_rows: rows, slice_cols: cols, display_output_count: tileCount } = record(body.params) ?? {};
   return {
-    tileCount,
-    spec: {
-      ...spec,
-      rows: Number(params.slice_rows ?? rows),
-      cols: Number(params.slice_cols ?? cols),
-      displayOutputCount: tileCount,
-    },
+    ...spec,
+    rows: Number(rows) || spec.rows,
+    cols: Number(cols) || spec.cols,
+    displayOutputCount: Number(tileCount) || 0,
   };
 }

@@ -27,9 +27,9 @@ export function aspectRatioFromOutputSize(size: string): string {
 const greatestCommonDivisor = (one: number, other: number): number =>
   other === 0 ? one : greatestCommonDivisor(other, one % other);
 
-/** The ratio that the tiles of a collage were ordered with; '' when the record doesn't say. */
-export function orderedTileRatio({ regenerateRequest }: Pick<StoredGenerationTask, 'regenerateRequest'>): string {
-  return recordText(nestedRecord(regenerateRequest?.payload, 'params'), ['tile_ratio', 'tile_aspect_ratio']);
+/** The ratio that a request wants for the tiles of its collage; '' when it doesn't say. */
+export function orderedTileRatio(payload: unknown): string {
+  return recordText(nestedRecord(payload, 'params'), ['tile_ratio', 'tile_aspect_ratio']);
 }
 
 const directPages = [
@@ -52,7 +52,7 @@ export function sliceSpecForStoredTask(task: StoredGenerationTask): SliceSpec {
   if (isStoredProductGptFastTask(task)) {
     return makeDirectOutputSpec(count, aspectRatioFromOutputSize(targetOutputSize) || '1:1', 'product_fast_result');
   }
-  const values = { 输出比例: orderedTileRatio(task) };
+  const values = { 输出比例: orderedTileRatio(task.regenerateRequest?.payload) };
   if (makes(/详情/, 'detail')) {
     const spec = legacySliceSpec('detail', values);
     // A row of the service may say "1" for a collage of nine.

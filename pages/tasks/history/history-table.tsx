@@ -1,0 +1,41 @@
+import { History } from 'lucide-react';
+import { memo } from 'react';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { Empty, Table } from '../../ui/index.ts';
+import { LongList } from '../long-list.tsx';
+import { historyColumns } from './history-columns.tsx';
+import { type HistoryEntry, historyRows } from './history-rows.ts';
+
+type HistoryTableProps = {
+  entries: readonly HistoryEntry[];
+  businessMode: BusinessMode;
+  userName: string;
+  savingKey: string;
+  /** The list isn't known yet: that it is empty would be a guess. */
+  loading: boolean;
+  resave: (row: HistoryEntry) => void;
+};
+
+export const HistoryTable = memo(function HistoryTable(props: HistoryTableProps) {
+  const { entries, businessMode, userName, savingKey, loading, resave } = props;
+  return (
+    <LongList rows={entries}>
+      {(shown) => (
+        <Table
+          fine
+          keepLast
+          columns={historyColumns(savingKey, resave)}
+          rows={historyRows(shown, businessMode, userName)}
+          rowKey={({ key }) => key}
+          empty={
+            !loading && (
+              <Empty icon={History} title="暂无记录。">
+                提交任务后会在这里显示实时状态。
+              </Empty>
+            )
+          }
+        />
+      )}
+    </LongList>
+  );
+});
