@@ -28,8 +28,8 @@ export class ImagePage {
     return this.shell.page;
   }
 
-  async open(): Promise<void> {
-    await this.shell.signIn('demo');
+  async open(password?: string): Promise<void> {
+    await this.shell.signIn('demo', password);
     const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
     // Asked once for each computer.
     await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();

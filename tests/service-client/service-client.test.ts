@@ -69,7 +69,7 @@ test('a paid request whose reply is lost is found again and charged once', async
 });
 
 test.each([
-  [{ model: 'image_gpt_2_5', workspace: 'poster', aspect_ratio: '3:4', output_count: 2 }, 3],
+  [{ model: 'image_gpt_2_5', workspace: 'poster', aspect_ratio: '3:4' }, 1.5],
   [{ model: 'video_minimax_h3', workspace: 'video', duration: 8 }, 8],
 ])('a quote names the price of exactly this request: %j', async (form, points) => {
   const quote = await client.quoteGenerationV2({ business_mode: 'domestic', prompt: '一双鞋', ...form });
