@@ -24,6 +24,12 @@ test('the tail holds the last 120 lines, masked, in at most 8000 characters', as
   expect(await readApiDiagnosticLog(platform)).toBe(`${'图'.repeat(3999)}\n${'x'.repeat(4000)}`);
 });
 
+test('the tail leaves out tickets, which hold older tails', async () => {
+  const ticket = JSON.stringify({ method: 'POST', path: '/client/tickets', body: { content: '{"path":"/a"}' } });
+  await writeLog(['{"path":"/a"}', ticket, ticket.replace('tickets', 'tickets/T1/messages')]);
+  expect(await readApiDiagnosticLog(platform)).toBe('{"path":"/a"}');
+});
+
 const queried = (task: string, response?: unknown) =>
   JSON.stringify({ path: `/client/generation/tasks/${task}`, response: response && JSON.stringify(response) });
 

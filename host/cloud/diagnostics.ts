@@ -10,11 +10,15 @@ type DataFolder = Pick<Platform, 'folder'>;
 const linesInTail = 120;
 const longestTail = 8000;
 
+/** These requests carry whole tickets, each with a tail of this log: soon it would show nothing else. */
+const ticketRequest = '"path":"/client/tickets';
+
 /** The masked end of the log, for support tickets. */
 export async function readApiDiagnosticLog(platform: DataFolder): Promise<string> {
   const lines: string[] = [];
   try {
     for await (const line of linesFromEnd(apiDebugLogPath(platform))) {
+      if (line.includes(ticketRequest)) continue;
       lines.unshift(maskText(line));
       if (lines.length === linesInTail) break;
     }

@@ -40,11 +40,15 @@ const cutNote = '\n\n[诊断内容过长，客户端已自动截断。]';
 export const ticketContentMaxLength = 4_500;
 
 /** The end goes and a note says so. Lengths are UTF-16 code units, as the service counts them, note included. */
-export function limitTicketContent(content: string, maximum = ticketContentMaxLength): string {
-  const text = content.trim();
-  return text.length <= maximum ? text : text.slice(0, maximum - cutNote.length) + cutNote;
+export function limitTicketText(text: string, maximum: number): string {
+  const trimmed = text.trim();
+  return trimmed.length <= maximum ? trimmed : trimmed.slice(0, maximum - cutNote.length) + cutNote;
+}
+
+export function limitTicketContent(content: string): string {
+  return limitTicketText(content, ticketContentMaxLength);
 }
 
 export function limitTicketReplyContent(content: string): string {
-  return limitTicketContent(content, 5_000);
+  return limitTicketText(content, 5_000);
 }

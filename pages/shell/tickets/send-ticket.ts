@@ -5,7 +5,9 @@ import { getDeviceId } from '../../core/base/device-id.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { limitTicketContent, type TicketType } from '../../core/base/ticket-fields.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { queryStoredTask } from '../../tasks/history/history-work.ts';
 import { buildTicketDiagnosticLog, ticketNeedsDiagnosticLog } from './diagnostics/diagnostic-log.ts';
 import { failedTaskTicketContent, taskFailureDiagnosticBlock } from './diagnostics/task-texts.ts';
 
@@ -55,7 +57,14 @@ const create = ({ api }: TicketSender, fields: object, parts: readonly string[])
   });
 
 /** What the service says about a task. The ticket goes without it when the service doesn't answer. */
-const askAbout = ({ api }: TicketSender, taskId: string) => api.queryTask(taskId).catch(() => undefined);
+async function askAbout({ api }: TicketSender, taskId: string): Promise<unknown> {
+  const task = loadGenerationTasks().find((stored) => stored.taskId === taskId);
+  try {
+    return await (task ? queryStoredTask({ apiClient: api }, task) : api.queryTask(taskId));
+  } catch {
+    return undefined;
+  }
+}
 
 /** The log tells of the tasks of whoever is signed in now: not for a ticket of the account before. */
 async function logFor({ account, session }: TicketSender, taskId: string): Promise<string> {

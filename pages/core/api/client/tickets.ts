@@ -1,5 +1,5 @@
 import type { Fields } from '../../base/read-first.ts';
-import { limitTicketContent, ticketContentMaxLength } from '../../base/ticket-fields.ts';
+import { limitTicketText, ticketContentMaxLength } from '../../base/ticket-fields.ts';
 import { withoutKeys } from '../../contracts/walk-request.ts';
 import { isContentTooLongText } from '../error-texts/cloud-failure.ts';
 import { path } from './path.ts';
@@ -30,5 +30,5 @@ const isTicketTooLongError = (error: unknown) => error instanceof Error && isCon
 
 function cutTicketContent(ticket: Fields, limit: number): Fields {
   const content = typeof ticket.content === 'string' ? ticket.content : '';
-  return content.trim().length <= limit ? ticket : { ...ticket, content: limitTicketContent(content, limit) };
+  return content.trim().length <= limit ? ticket : { ...ticket, content: limitTicketText(content, limit) };
 }
