@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import { customerMessage } from '../core/api/error-texts/customer-message.ts';
 import { Message, type Tone } from '../ui/index.ts';
 
@@ -11,6 +12,17 @@ export const succeeded = (text: string): Outcome => ({ tone: 'success', text });
 export const refused = (text: string): Outcome => ({ tone: 'danger', text });
 export const failed = (error: unknown): Outcome => refused(customerMessage(error));
 
+/** Comes into view by itself: what caused it may lie far above. */
 export function OutcomeMessage({ outcome }: { outcome: Outcome | undefined }) {
-  return outcome && <Message tone={outcome.tone}>{outcome.text}</Message>;
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (outcome) place.current?.scrollIntoView({ block: 'nearest' });
+  }, [outcome]);
+  return (
+    outcome && (
+      <div ref={place}>
+        <Message tone={outcome.tone}>{outcome.text}</Message>
+      </div>
+    )
+  );
 }

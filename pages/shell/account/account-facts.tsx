@@ -13,7 +13,7 @@ const limit = (amount: unknown) => (amount === null || amount === undefined ? '�
 
 /** The day of a time, whatever its zone; a text that is no time stays. */
 export function formatDateOnly(time: string): string {
-  const text = time.trim();
+  const text = String(time).trim();
   const day = /\d{4}-\d{2}-\d{2}/.exec(text)?.[0];
   if (day || !text) return day ?? '';
   const date = new Date(text);
@@ -42,7 +42,7 @@ export function AccountFacts({ session }: { session: LoginSession | null }) {
       twoColumns
       items={accountFacts(session).map(({ label, value }) => ({
         label,
-        value: label.endsWith('余额') ? <Points>{value}</Points> : value,
+        value: /^[\d.]+ 点$/.test(value) ? <Points>{value}</Points> : value,
       }))}
     />
   );

@@ -23,6 +23,8 @@ export function PackageArea({ groups, loading, failed, load, ...purchase }: Pack
     groups.flatMap(({ packages }) => packages),
     selectedKey,
   );
+  // What was offered first stays chosen when the packages are read again.
+  if (selected && selected.key !== selectedKey) setSelectedKey(selected.key);
 
   function state() {
     if (loading) {

@@ -61,6 +61,7 @@ export function PaymentDialog({ draft, apiClient, onClose, onSubmitted, onOpenTi
         <>
           {isSubmitted && ticket.ticketId && (
             <Button
+              kind="primary"
               onClick={() => {
                 storePendingRechargeTicket(ticket, account);
                 onOpenTickets();
@@ -107,7 +108,7 @@ function statusOf(ticket: PendingRechargeTicket, isSubmitted: boolean) {
     { label: '申请号：', value: ticket.requestId },
     { label: '套餐：', value: ticket.packageName },
     { label: '到账钱包：', value: ticket.walletType === 'video' ? '视频点数' : '图片点数' },
-    { label: '付款金额：', value: ticket.paymentAmount },
+    { label: '付款金额：', value: ticket.paymentAmount && <b>{ticket.paymentAmount}</b> },
     { label: '收款信息：', value: ticket.paymentAccount },
   ].filter(({ value }) => value);
 }

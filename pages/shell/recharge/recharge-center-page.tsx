@@ -29,7 +29,7 @@ function RechargeCenter(props: RechargeCenterPageProps & { session: LoginSession
   const [notice, setNotice] = useState<Outcome>();
   const [draft, setDraft] = useState<PendingRechargeTicket>();
   const offer = useRechargePackages({ apiClient, active }, () => setNotice(undefined));
-  const usedToday = `今日已用：${pointsOrDashes(session.today_used)}`;
+  const usedToday = pointsOrDashes(session.today_used);
 
   function pay(offered: RechargePackageView) {
     const refusal = paymentRefusal(offered);
@@ -43,7 +43,7 @@ function RechargeCenter(props: RechargeCenterPageProps & { session: LoginSession
       title="充值中心"
       note="原有点数计入图片点；视频生成需使用视频点。"
       actions={
-        <Button icon={RefreshCw} disabled={offer.loading} onClick={offer.load}>
+        <Button icon={RefreshCw} busy={offer.loading && '刷新套餐'} onClick={offer.load}>
           刷新套餐
         </Button>
       }
@@ -55,7 +55,9 @@ function RechargeCenter(props: RechargeCenterPageProps & { session: LoginSession
         <span>
           视频余额：<Points>{pointsLabel(videoRemainingBalance(session))}</Points>
         </span>
-        <span>{usedToday}</span>
+        <span>
+          今日已用：<Points>{usedToday}</Points>
+        </span>
         <p className="hint">
           {offer.config.notice || '充值采用人工核对入账，最终入账点数、设备权益和充值状态以审核结果为准。'}
         </p>
@@ -85,7 +87,7 @@ function RechargeCenter(props: RechargeCenterPageProps & { session: LoginSession
         onPay={pay}
         onOpenRules={() => onNavigate('guide')}
       />
-      <p className="hint">{usedToday}</p>
+      <p className="hint">今日已用：{usedToday}</p>
       {draft && (
         <PaymentDialog
           draft={draft}

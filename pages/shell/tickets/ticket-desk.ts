@@ -21,7 +21,8 @@ export const noReply: TicketReply = { text: '', files: [] };
 type Place = 'list' | 'tasks' | 'form' | 'detail';
 
 interface TicketDeskState {
-  tickets: readonly TicketView[];
+  /** Undefined until the service was asked for the first time. */
+  tickets: readonly TicketView[] | undefined;
   selected: TicketView | undefined;
   /** Undefined while they are read for the first time. */
   messages: readonly ReturnType<typeof ticketMessage>[] | undefined;
@@ -41,7 +42,7 @@ export type TicketDesk = ReturnType<typeof createTicketDesk>;
 /** The tickets of the signed-in account, as far as the page shows them. The service keeps them. */
 export function createTicketDesk(api: ApiClient) {
   const state = createStore<TicketDeskState>(() => ({
-    tickets: [],
+    tickets: undefined,
     selected: undefined,
     messages: undefined,
     outcome: undefined,
@@ -70,8 +71,8 @@ export function createTicketDesk(api: ApiClient) {
   }
 
   /** `outcome` is what the reading follows, and stays. */
-  const load = (outcome?: TicketDeskState['outcome']) =>
-    busily('list', async () => {
+  async function load(outcome?: TicketDeskState['outcome']): Promise<void> {
+    const isRead = await busily('list', async () => {
       newestList += 1;
       const turn = newestList;
       const reply = await api.listTickets();
@@ -86,6 +87,8 @@ export function createTicketDesk(api: ApiClient) {
         (selected?.number && tickets.find(({ number }) => number === selected.number));
       if (ticket) void open(ticket);
     });
+    if (!isRead) state.setState(({ tickets = [] }) => ({ tickets }));
+  }
 
   async function open(ticket: TicketView): Promise<void> {
     newestDetail += 1;

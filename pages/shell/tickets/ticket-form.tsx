@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState } from 'react';
+import { useId, useState } from 'react';
 import { type TicketType, ticketTypeLabels } from '../../core/base/ticket-fields.ts';
 import { Button, Check, Panel, Select, TextArea, TextField } from '../../ui/index.ts';
 import { type Outcome, OutcomeMessage } from '../outcome.tsx';
@@ -29,17 +29,14 @@ type TicketFormProps = {
 export function TicketForm({ busy, outcome, onRefuse, onSubmit }: TicketFormProps) {
   const [ticket, setTicket] = useState(emptyTicket);
   const id = useId();
-  const end = useRef<HTMLDivElement>(null);
+  const [sending, setSending] = useState(false);
   const change = (fields: Partial<NewTicket>) => setTicket((typed) => ({ ...typed, ...fields }));
-
-  useEffect(() => {
-    // The button at the top may be pressed with the end of the form out of sight.
-    if (outcome) end.current?.scrollIntoView({ block: 'nearest' });
-  }, [outcome]);
 
   async function submit() {
     if (!ticket.title.trim() || !ticket.content.trim()) return onRefuse('请填写工单标题和问题描述。');
+    setSending(true);
     if (await onSubmit(ticket)) setTicket(emptyTicket);
+    setSending(false);
   }
 
   const submitWord = busy ? '正在提交' : '提交工单';
@@ -47,7 +44,7 @@ export function TicketForm({ busy, outcome, onRefuse, onSubmit }: TicketFormProp
     <Panel
       title="创建工单"
       actions={
-        <Button type="submit" form={id} size="s" disabled={busy}>
+        <Button type="submit" form={id} kind="quiet" size="s" disabled={busy}>
           {submitWord}
         </Button>
       }
@@ -55,6 +52,7 @@ export function TicketForm({ busy, outcome, onRefuse, onSubmit }: TicketFormProp
       <form
         id={id}
         className={s.form}
+        inert={sending}
         onSubmit={(event) => {
           event.preventDefault();
           void submit();
@@ -95,9 +93,7 @@ export function TicketForm({ busy, outcome, onRefuse, onSubmit }: TicketFormProp
         <Button type="submit" kind="primary" disabled={busy}>
           {submitWord}
         </Button>
-        <div ref={end} className={s.outcome}>
-          <OutcomeMessage outcome={outcome} />
-        </div>
+        <OutcomeMessage outcome={outcome} />
       </form>
     </Panel>
   );

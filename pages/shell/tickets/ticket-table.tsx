@@ -1,5 +1,5 @@
 import { LifeBuoy } from 'lucide-react';
-import { type Column, Empty, Table, Tag } from '../../ui/index.ts';
+import { type Column, Empty, Skeleton, Table, Tag } from '../../ui/index.ts';
 import type { TicketView } from './ticket-view.ts';
 import s from './tickets.module.css';
 
@@ -13,22 +13,24 @@ const columns: Column<TicketView>[] = [
 ];
 
 type TicketTableProps = {
-  tickets: readonly TicketView[];
+  /** Undefined while they are read for the first time. */
+  tickets: readonly TicketView[] | undefined;
   selected: TicketView | undefined;
   onOpen: (ticket: TicketView) => void;
 };
 
 export function TicketTable({ tickets, selected, onOpen }: TicketTableProps) {
+  const rows = tickets ?? [];
   return (
     <Table
       fine
       className={s.table}
       columns={columns}
-      rows={tickets}
-      rowKey={(ticket) => ticket.number || tickets.indexOf(ticket)}
+      rows={rows}
+      rowKey={(ticket) => ticket.number || rows.indexOf(ticket)}
       isSelected={(ticket) => ticket === selected}
       onOpen={onOpen}
-      empty={<Empty icon={LifeBuoy} title="暂无工单。" />}
+      empty={tickets ? <Empty icon={LifeBuoy} title="暂无工单。" /> : <Skeleton className={s.ticketsToCome} />}
     />
   );
 }

@@ -62,6 +62,7 @@ export function CreateSubaccountForm({ message, mayManage, create, refuse }: Cre
   return (
     <form
       className={s.create}
+      inert={creating}
       onSubmit={(event) => {
         event.preventDefault();
         void submit();

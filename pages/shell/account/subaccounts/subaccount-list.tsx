@@ -28,6 +28,8 @@ const badgeStates = new Map<string, BadgeState>([
 export function SubaccountList({ onRemove, ...subaccounts }: SubaccountListProps) {
   const { list, loading, mayManage } = subaccounts;
   const [editedKey, setEditedKey] = useState('');
+  /** Another one may have been opened while this one was saved. */
+  const closeForm = (key: string) => setEditedKey((edited) => (edited === key ? '' : edited));
 
   const columns: Column<SubaccountRecord>[] = [
     { head: '子账号', cell: (record) => <Who record={record} />, cut: 320 },
@@ -70,7 +72,9 @@ export function SubaccountList({ onRemove, ...subaccounts }: SubaccountListProps
       rowKey={(record) => keyOf(record) || list.indexOf(record)}
       under={(record) =>
         editedKey !== '' &&
-        keyOf(record) === editedKey && <LimitForm {...subaccounts} record={record} onClose={() => setEditedKey('')} />
+        keyOf(record) === editedKey && (
+          <LimitForm {...subaccounts} record={record} onClose={() => closeForm(keyOf(record))} />
+        )
       }
       empty={<p className={s.nobody}>{loading ? '正在读取子账号' : '暂无子账号'}</p>}
     />
