@@ -1,23 +1,23 @@
-import { useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { desktopBridge } from '../core/base/desktop.ts';
-import { Layer } from '../ui/index.ts';
 import s from './client-app.module.css';
 import { blockContextMenuOutsideEditable, blockCopyOutsideEditable } from './protected-text.ts';
-import { createClientSession } from './session/client-session.ts';
+import type { ClientSession } from './session/client-session.ts';
 import { AuthShell } from './sign-in/auth-shell.tsx';
 import { updateForceFlag } from './update/app-version.ts';
-import { AppUpdateDialog } from './update/update-dialog.tsx';
 import { useAppUpdate } from './update/use-app-update.ts';
-import { Workspace } from './workspace.tsx';
+
+const loadWorkspace = () => import('./workspace.tsx');
+const Workspace = lazy(async () => ({ default: (await loadWorkspace()).Workspace }));
+const AppUpdateDialog = lazy(async () => ({ default: (await import('./update/update-dialog.tsx')).AppUpdateDialog }));
 
 /** The whole window: the sign-in view or the workspace, and above both the offer of an update. */
-export function ClientApp() {
-  const [client] = useState(createClientSession);
-  const { view, prefillPhone, message, work } = useStore(client.state);
+export function ClientApp({ client }: { client: ClientSession }) {
+  const { view, prefillPhone, message, account } = useStore(client.state);
   const { version, close, skip } = useAppUpdate();
   const mode = view ? 'auth' : 'workspace';
-  const accessToken = work?.api.accessToken ?? '';
+  const accessToken = account?.record.access_token ?? '';
 
   useEffect(() => {
     desktopBridge()
@@ -29,8 +29,8 @@ export function ClientApp() {
       ?.setHotCollectorBridgeSession?.({ accessToken })
       .catch(() => {});
   }, [accessToken]);
-  useEffect(() => desktopBridge()?.onRegisterSuccess?.(client.registered), [client]);
-  useEffect(() => desktopBridge()?.onPasswordSuccess?.(client.passwordChanged), [client]);
+  // It arrives while the user still types.
+  useEffect(() => void loadWorkspace(), []);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps text from being copied
@@ -40,24 +40,22 @@ export function ClientApp() {
       onCopy={blockCopyOutsideEditable}
       onContextMenu={blockContextMenuOutsideEditable}
     >
-      {work && (
-        <Layer key={work.scope.generation} active={!view}>
-          <Workspace work={work} onLogout={() => client.endSession('')} />
-        </Layer>
-      )}
-      <Layer>
-        {view && !(version && updateForceFlag(version)) && (
-          <AuthShell
-            key={[view, prefillPhone, message?.text].join('\n')}
-            view={view}
-            prefillPhone={prefillPhone}
-            initialMessage={message}
-            onSwitch={client.switchView}
-            onEnter={client.signIn}
-          />
+      <Suspense>
+        {account && (
+          <Workspace key={account.scope.generation} account={account} active={!view} endSession={client.endSession} />
         )}
-        {version && <AppUpdateDialog info={version} onClose={close} onSkip={skip} />}
-      </Layer>
+      </Suspense>
+      {view && !(version && updateForceFlag(version)) && (
+        <AuthShell
+          key={[view, prefillPhone, message?.text].join('\n')}
+          view={view}
+          prefillPhone={prefillPhone}
+          initialMessage={message}
+          onSwitch={client.switchView}
+          onEnter={client.signIn}
+        />
+      )}
+      <Suspense>{version && <AppUpdateDialog info={version} onClose={close} onSkip={skip} />}</Suspense>
     </div>
   );
 }

@@ -45,8 +45,9 @@ test('a seller signs in, opens every page, reads a notice and leaves for another
     for (const entry of await shell.navigation().getByRole('button').allTextContents()) {
       await shell.navigation().getByRole('button', { name: entry, exact: true }).click();
       await shell.navigation().locator('[aria-current]', { hasText: entry }).waitFor();
-      await shell.heading().waitFor();
     }
+    // Opened pages stay, so that a fault of any of them shows by now.
+    await expect.poll(() => page.getByText(/^正在加载/).count()).toBe(0);
     await shell.picture(`workspace-${name}`);
   }
 
@@ -98,8 +99,10 @@ test('a late reply for the old account changes nothing', async () => {
   expect(await shell.page.getByRole('button', { name: '图片 500 点' }).isVisible()).toBe(true);
 });
 
-test('links from outside open a page, and end the sign-in after a new password', async () => {
-  const { program, shell } = await start();
+test('links from outside start the program, open a page, and end the sign-in after a new password', async () => {
+  const { program, shell } = await start('plrn://account/register-success?phone=13700137000');
+  await shell.page.getByText('注册成功，请登录').waitFor();
+  expect(await shell.page.getByLabel('账号').inputValue()).toBe('13700137000');
   await shell.signIn('demo');
   await shell.page.getByRole('button', { name: '使用当前路径' }).click();
   await program.launchAgain('plrn://navigate?page=tickets');

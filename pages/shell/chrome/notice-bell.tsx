@@ -8,11 +8,15 @@ import type { Notices } from '../notices/notices.ts';
 import { shownNotices } from '../notices/shown-notices.ts';
 import s from './top-bar.module.css';
 
+interface NoticesProps {
+  notices: Notices;
+  onNavigate: NavigateToPage;
+}
+
 /** The bell with its panel. */
-export function NoticeBell({ notices, onNavigate }: { notices: Notices; onNavigate: NavigateToPage }) {
+export function NoticeBell({ notices, onNavigate }: NoticesProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const state = useStore(notices.state);
-  const { items, unreadCount } = shownNotices(state);
+  const unreadCount = useStore(notices.state, (state) => shownNotices(state).unreadCount);
 
   return (
     <span className={s.marked}>
@@ -26,38 +30,47 @@ export function NoticeBell({ notices, onNavigate }: { notices: Notices; onNaviga
         }}
         trigger={<IconButton icon={Bell} label="通知" size="s" />}
       >
-        <NoticeList
-          title="公告中心"
-          note={unreadCount > 0 ? `${unreadCount} 条未读` : '暂无未读通知'}
-          actions={
-            <>
-              <Button kind="quiet" size="xs" onClick={notices.loadNotifications}>
-                刷新
-              </Button>
-              <Button kind="quiet" size="xs" disabled={unreadCount === 0} onClick={notices.markAllNotificationsRead}>
-                全部已读
-              </Button>
-            </>
-          }
-          notices={items.map((item) => ({
-            id: item.id,
-            title: item.title,
-            kind: noticeKindLabel(item.kind),
-            text: item.content || '无通知内容',
-            time: noticeTimeText(item.createdAt),
-            unread: !item.read,
-          }))}
-          onOpen={({ id }) => {
-            setIsOpen(false);
-            const item = items.find((one) => one.id === id);
-            if (item) notices.openNotification(item, onNavigate);
-          }}
-          message={state.error && <Message tone="warning">{state.error}</Message>}
-          empty={state.loading ? <Message busy>正在读取通知...</Message> : !state.error && nothingToRead}
-        />
+        <NoticePanel notices={notices} onNavigate={onNavigate} onClose={() => setIsOpen(false)} />
       </Popover>
       {unreadCount > 0 && <Count>{unreadCount > 9 ? '9+' : unreadCount}</Count>}
     </span>
+  );
+}
+
+function NoticePanel({ notices, onNavigate, onClose }: NoticesProps & { onClose: () => void }) {
+  const state = useStore(notices.state);
+  const { items, unreadCount } = shownNotices(state);
+
+  return (
+    <NoticeList
+      title="公告中心"
+      note={unreadCount > 0 ? `${unreadCount} 条未读` : '暂无未读通知'}
+      actions={
+        <>
+          <Button kind="quiet" size="xs" onClick={notices.loadNotifications}>
+            刷新
+          </Button>
+          <Button kind="quiet" size="xs" disabled={unreadCount === 0} onClick={notices.markAllNotificationsRead}>
+            全部已读
+          </Button>
+        </>
+      }
+      notices={items.map((item) => ({
+        id: item.id,
+        title: item.title,
+        kind: noticeKindLabel(item.kind),
+        text: item.content || '无通知内容',
+        time: noticeTimeText(item.createdAt),
+        unread: !item.read,
+      }))}
+      onOpen={({ id }) => {
+        onClose();
+        const item = items.find((one) => one.id === id);
+        if (item) notices.openNotification(item, onNavigate);
+      }}
+      message={state.error && <Message tone="warning">{state.error}</Message>}
+      empty={state.loading ? <Message busy>正在读取通知...</Message> : !state.error && nothingToRead}
+    />
   );
 }
 

@@ -18,7 +18,7 @@ const modes: readonly { mode: BusinessMode; label: string }[] = [
 ];
 
 /** Moves the window. A dialog leaves it in reach, but only the window buttons work meanwhile. */
-export const TopBar = memo(function TopBar({ work, onLogout }: { work: WorkSession; onLogout: () => void }) {
+export const TopBar = memo(function TopBar({ work }: { work: WorkSession }) {
   const businessMode = useStore(work.navigation, (navigation) => navigation.businessMode);
   const session = useStore(work.session, ({ record }) => record);
   const ticketReply = useStore(work.notices.state, (notices) => notices.ticketReply);
@@ -70,7 +70,7 @@ export const TopBar = memo(function TopBar({ work, onLogout }: { work: WorkSessi
         <Button kind="quiet" size="s" onClick={() => work.navigateToPage('recharge')}>
           充值中心
         </Button>
-        <SettingsMenu ticketReply={ticketReply} onNavigate={work.navigateToPage} onLogout={onLogout} />
+        <SettingsMenu ticketReply={ticketReply} onNavigate={work.navigateToPage} onLogout={work.signOut} />
       </div>
       <WindowButtons />
     </header>

@@ -11,7 +11,12 @@ import { setTemplateLibraryUnlocked } from '../../forms/templates/template-lock.
 import type { AuthMessage } from '../sign-in/auth-sheet.tsx';
 import type { SignInView } from '../sign-in/auth-shell.tsx';
 import { clearRememberedLogin } from '../sign-in/remembered-login.ts';
-import { createWorkSession, type WorkSession } from './work-session.ts';
+
+export interface SignedInAccount {
+  /** As the service answered the sign-in. */
+  record: LoginSession;
+  scope: AccountScopeSnapshot;
+}
 
 interface ClientState {
   /** Null: the workspace shows. */
@@ -19,52 +24,56 @@ interface ClientState {
   prefillPhone: string;
   message: AuthMessage | undefined;
   /** Null: nobody is signed in. */
-  work: WorkSession | null;
+  account: SignedInAccount | null;
 }
 
-/** Who is signed in, and what the window shows of that. Nothing of it is stored: every start begins signed out. */
+export type ClientSession = ReturnType<typeof createClientSession>;
+
+/**
+ * Who is signed in, and what the window shows of that. Nothing of it is stored: every start begins signed out. Make it
+ * before the page has loaded: the host then hands over the link that started the program.
+ */
 export function createClientSession() {
   const state = createStore<ClientState>(() => ({
     view: 'login',
     prefillPhone: '',
     message: undefined,
-    work: null,
+    account: null,
   }));
 
   /** The one place where the account changes; without a record nobody is signed in any more. */
-  function enterWorkspaceSession(record: LoginSession | null, shown: Partial<Omit<ClientState, 'work'>>): void {
+  function enterWorkspaceSession(record: LoginSession | null, shown: Partial<Omit<ClientState, 'account'>>): void {
     // The mark belongs to the account that leaves, so it goes before the next one comes.
     if (currentAccountScope().accountScope) setTemplateLibraryUnlocked(false);
     const scope = beginAccountScope(record);
     // After a reload of the page nobody leaves, but the mark of the account that comes is still there.
     if (scope.accountScope) setTemplateLibraryUnlocked(false);
     bindAccountInHost(record, scope);
-    state.setState({ ...shown, work: record && createWorkSession(record, scope, endSession) });
+    state.setState({ ...shown, account: record && { record, scope } });
   }
 
-  /** Signs out on this computer; the service is not told. */
-  function endSession(reason: string): void {
-    enterWorkspaceSession(null, { view: 'login', message: reason ? { tone: 'danger', text: reason } : undefined });
-  }
+  // The service's web page has made an account. Whoever is signed in stays so until the next sign-in.
+  desktopBridge()?.onRegisterSuccess?.(({ phone }) =>
+    state.setState({ view: 'login', prefillPhone: phone, message: { tone: 'success', text: '注册成功，请登录' } }),
+  );
+
+  // The service's web page has set a new password.
+  desktopBridge()?.onPasswordSuccess?.(({ scene, phone }) => {
+    const text = scene === 'change_password' ? '密码已修改，请重新登录' : '密码已重置，请重新登录';
+    clearRememberedLogin();
+    enterWorkspaceSession(null, { view: 'login', prefillPhone: phone, message: { tone: 'success', text } });
+  });
 
   return {
     state,
-    endSession,
 
     signIn: (record: LoginSession) => enterWorkspaceSession(record, { view: null, message: undefined }),
 
+    /** Signs out on this computer; the service is not told. */
+    endSession: (reason: string) =>
+      enterWorkspaceSession(null, { view: 'login', message: reason ? { tone: 'danger', text: reason } : undefined }),
+
     switchView: (view: SignInView, text: string) => state.setState({ view, prefillPhone: text, message: undefined }),
-
-    /** The service's web page has made an account. Whoever is signed in stays so until the next sign-in. */
-    registered: ({ phone }: { phone: string }) =>
-      state.setState({ view: 'login', prefillPhone: phone, message: { tone: 'success', text: '注册成功，请登录' } }),
-
-    /** The service's web page has set a new password. */
-    passwordChanged({ scene, phone }: { scene: string; phone: string }): void {
-      const text = scene === 'change_password' ? '密码已修改，请重新登录' : '密码已重置，请重新登录';
-      clearRememberedLogin();
-      enterWorkspaceSession(null, { view: 'login', prefillPhone: phone, message: { tone: 'success', text } });
-    },
   };
 }
 

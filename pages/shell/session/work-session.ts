@@ -58,6 +58,7 @@ export function createWorkSession(
     scope,
     api,
     isCurrent: epoch.isCurrent,
+    signOut: () => endSession(''),
     session,
     navigation,
     handOffs,

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { clientVersion } from '../../core/base/client-constants.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { normalizeExternalUrl, openExternalLink } from '../../core/base/external-links.ts';
-import { Button, Dialog, LinkButton, Message, Steps, type Tone } from '../../ui/index.ts';
+import { Button, Dialog, Layer, LinkButton, Message, Steps, type Tone } from '../../ui/index.ts';
 import {
   type AppVersion,
   changeNotes,
@@ -80,51 +80,53 @@ export function AppUpdateDialog({
   }
 
   return (
-    <Dialog
-      title={String(version.title || '发现新版本')}
-      note={`当前版本 ${currentVersion} → 最新版本 ${updateLatestVersion(version) || '新版本'}`}
-      focus={text}
-      closeLabel={isForced ? null : '关闭更新提醒'}
-      onClose={isForced ? () => {} : onClose}
-      aside={
-        !isForced && (
+    <Layer>
+      <Dialog
+        title={String(version.title || '发现新版本')}
+        note={`当前版本 ${currentVersion} → 最新版本 ${updateLatestVersion(version) || '新版本'}`}
+        focus={text}
+        closeLabel={isForced ? null : '关闭更新提醒'}
+        onClose={isForced ? () => {} : onClose}
+        aside={
+          !isForced && (
+            <>
+              <LinkButton onClick={onClose}>稍后再说</LinkButton>
+              <LinkButton onClick={onSkip}>跳过本次</LinkButton>
+            </>
+          )
+        }
+        actions={
           <>
-            <LinkButton onClick={onClose}>稍后再说</LinkButton>
-            <LinkButton onClick={onSkip}>跳过本次</LinkButton>
+            <Button disabled={work === 'download'} busy={work === 'quit' && '正在退出…'} onClick={quit}>
+              退出软件
+            </Button>
+            <Button
+              kind="primary"
+              disabled={!address || work === 'quit'}
+              busy={work === 'download' && '正在下载并校验…'}
+              onClick={download}
+            >
+              下载安装包
+            </Button>
           </>
-        )
-      }
-      actions={
-        <>
-          <Button disabled={work === 'download'} busy={work === 'quit' && '正在退出…'} onClick={quit}>
-            退出软件
-          </Button>
-          <Button
-            kind="primary"
-            disabled={!address || work === 'quit'}
-            busy={work === 'download' && '正在下载并校验…'}
-            onClick={download}
-          >
-            下载安装包
-          </Button>
-        </>
-      }
-    >
-      {isForced && <p>请完成更新后继续使用。</p>}
-      <div ref={text} tabIndex={-1} className={s.text}>
-        <Steps steps={steps} />
-      </div>
-      <details className={s.notes}>
-        <summary>更新内容</summary>
-        <div>
-          {changeNotes(version).map((note) => (
-            <p key={note}>{note}</p>
-          ))}
+        }
+      >
+        {isForced && <p>请完成更新后继续使用。</p>}
+        <div ref={text} tabIndex={-1} className={s.text}>
+          <Steps steps={steps} />
         </div>
-      </details>
-      {size && <p className="hint">{size}</p>}
-      {status && <Message tone={status.tone}>{status.text}</Message>}
-      {!address && <p className="hint">请联系管理员获取安装包。</p>}
-    </Dialog>
+        <details className={s.notes}>
+          <summary>更新内容</summary>
+          <div>
+            {changeNotes(version).map((note) => (
+              <p key={note}>{note}</p>
+            ))}
+          </div>
+        </details>
+        {size && <p className="hint">{size}</p>}
+        {status && <Message tone={status.tone}>{status.text}</Message>}
+        {!address && <p className="hint">请联系管理员获取安装包。</p>}
+      </Dialog>
+    </Layer>
   );
 }

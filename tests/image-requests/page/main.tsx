@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { createRoot } from 'react-dom/client';
-import { createApiClient, publicApi } from '../../../pages/core/api/client/create-client.ts';
+import { createApiClient } from '../../../pages/core/api/client/create-client.ts';
+import { publicApi } from '../../../pages/core/api/client/public-api.ts';
 import { beginAccountScope } from '../../../pages/core/base/account-scope.ts';
 import type { LoginSession } from '../../../pages/core/base/login-session.ts';
 import { posterRequests } from '../../../pages/core/tasks/image-requests/poster-requests.fixture.ts';
