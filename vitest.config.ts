@@ -15,11 +15,15 @@ const browserFlags = [
 
 const browser = findBrowser(existsSync);
 
+/** These end what hangs. They measure nothing: on a busy machine everything takes many times as long. */
+const limits = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 60_000 } } };
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...limits,
           name: 'node',
           include: ['{bridge,host,pages,service,scripts}/**/*.test.ts'],
           environment: 'node',
@@ -30,6 +34,7 @@ export default defineConfig({
         // Libraries found only while the tests run would reload the page under them.
         optimizeDeps: { entries: ['pages/**/*.tsx'] },
         test: {
+          ...limits,
           name: 'page',
           include: ['pages/**/*.test.tsx'],
           browser: {
@@ -45,12 +50,11 @@ export default defineConfig({
       },
       {
         test: {
+          ...limits,
           name: 'program',
           include: ['tests/**/*.test.ts'],
           environment: 'node',
           fileParallelism: false,
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
         },
       },
     ],

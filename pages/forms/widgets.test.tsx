@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
@@ -17,7 +18,8 @@ let unmount = () => {};
 function show(children: ReactNode) {
   const box = document.body.appendChild(document.createElement('div'));
   const root = createRoot(box);
-  root.render(children);
+  // Its effects have run as well when this returns, so that it hears what the test announces.
+  flushSync(() => root.render(children));
   unmount = () => {
     root.unmount();
     box.remove();
