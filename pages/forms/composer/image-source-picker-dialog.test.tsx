@@ -44,7 +44,7 @@ test('an image of the library comes as a file, when its type fits', async () => 
 
   await page.getByRole('button', { name: '选择 鞋.png' }).click();
   answer('image/png');
-  await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+  await expect.poll(() => onClose).toHaveBeenCalledOnce();
   expect(onFile.mock.lastCall?.[0]).toMatchObject({ name: '鞋.png', type: 'image/png' });
 });
 

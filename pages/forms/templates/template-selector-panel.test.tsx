@@ -1,5 +1,5 @@
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { Layer } from '../../ui/index.ts';
@@ -61,7 +61,7 @@ test('the form in use becomes a template, which fills it again', async () => {
   await prompt.fill('白底棚拍');
   await save('棚拍');
   await expect.element(page.getByText('已保存：棚拍，云端稍后同步')).toBeVisible();
-  await vi.waitFor(() => expect(document.querySelector('[role=dialog]')).toBeNull());
+  await expect.poll(() => document.querySelector('[role=dialog]')).toBeNull();
   const [template] = loadSavedTemplates();
   expect(template).toMatchObject({
     payload: { prompt_主图综合提示词: '白底棚拍' },

@@ -43,7 +43,7 @@ function holdReply(method: Mock<(...args: never[]) => Promise<unknown>>): () => 
   });
   return release;
 }
-const called = (method: Mock, times = 1) => vi.waitFor(() => expect(method).toHaveBeenCalledTimes(times));
+const called = (method: Mock, times = 1) => expect.poll(() => method).toHaveBeenCalledTimes(times);
 
 const template = (id: string, fields: Fields = {}): TemplateRecord => {
   const defaults = { id, name: id, updatedAt: '2026-01-01T00:00:00Z', payload: { prompt_a: id } };

@@ -45,6 +45,6 @@ test('without a proposal the seller chooses, or is asked again next time', async
   await expect.element(choose).not.toHaveAttribute('aria-busy');
   expect(closed).not.toHaveBeenCalled();
   await choose.click();
-  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
+  await expect.poll(() => closed).toHaveBeenCalledOnce();
   expect(rememberedDefaultOutputRoot()).toBe('E:\\results');
 });

@@ -20,7 +20,7 @@ function slowService() {
     network: { bridge: { apiRequest }, fetch },
     /** Answers the oldest question and lets everything that follows from it happen. */
     async answer(reply: Reply, status = 200) {
-      await vi.waitFor(() => expect(waiting).not.toHaveLength(0));
+      await expect.poll(() => waiting).not.toHaveLength(0);
       waiting.shift()?.({ status, body: JSON.stringify(reply) });
       await new Promise((done) => setImmediate(done));
     },

@@ -16,7 +16,7 @@ const waiting: ((reply: object) => void)[] = [];
 
 /** The service's answer to the sign-in that waits for it. */
 async function answer(status: number, reply: object) {
-  await vi.waitFor(() => expect(waiting).toHaveLength(1));
+  await expect.poll(() => waiting).toHaveLength(1);
   waiting.pop()?.({ ok: status < 300, status, statusText: '', body: JSON.stringify(reply) });
 }
 
@@ -86,7 +86,7 @@ test('only a successful sign-in changes what is remembered', async () => {
   const session = { access_token: 't', actor_user_id: 7 };
   await page.getByRole('button', { name: '登录' }).click();
   await answer(200, { code: 0, data: session });
-  await vi.waitFor(() => expect(entered).toHaveBeenCalledWith(session));
+  await expect.poll(() => entered).toHaveBeenCalledWith(session);
   expect(loadRememberedLogin().username).toBe(' seller ');
   expect(kept).toHaveBeenCalledWith({ username: ' seller ', password: 'secret' });
 });

@@ -125,7 +125,7 @@ test('a failed save asks for a folder first, and then has its files', async () =
   const resave = page.getByRole('button', { name: '重新保存' });
   await expect.element(resave).toBeVisible();
   await resave.click();
-  await vi.waitFor(() => expect(bridge.selectDirectory).toHaveBeenCalledWith('D:\\out'));
+  await expect.poll(() => bridge.selectDirectory).toHaveBeenCalledWith('D:\\out');
   expect(bridge.saveGeneratedImages).not.toHaveBeenCalled();
 
   bridge.selectDirectory.mockResolvedValueOnce('E:\\other');
@@ -145,7 +145,7 @@ test('a task that changes hands meanwhile is left alone', async () => {
     return 'E:\\other';
   });
   await page.getByRole('button', { name: '重新保存' }).click();
-  await vi.waitFor(() => expect(bridge.selectDirectory).toHaveBeenCalled());
+  await expect.poll(() => bridge.selectDirectory).toHaveBeenCalled();
   expect(bridge.saveGeneratedImages).not.toHaveBeenCalled();
 });
 
