@@ -8,7 +8,7 @@ import type { PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import { chargedPointsText } from './request-points.ts';
-import { finishedElsewhere, type RequestSteps } from './request-steps.ts';
+import { type RequestSteps, takenUpElsewhere } from './request-steps.ts';
 
 const resultsMissing = '结果正在同步';
 
@@ -16,7 +16,7 @@ const resultsMissing = '结果正在同步';
 export function applyReply(steps: RequestSteps, request: PendingImageRequest, reply: unknown): ImageRequestEvent {
   steps.assertLifecycle();
   const record = presentVersion(steps, request);
-  if (!record) return finishedElsewhere(request);
+  if (!record) return takenUpElsewhere(request);
 
   const received = assertGenerationV2Task(reply, record.taskId, 'image_gpt_2_5', record.id);
   const task = steps.terminalReplies.get(record.id) ?? received;

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { type AccountScopeSnapshot, beginAccountScope } from '../../base/account-scope.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
+import { pageClock } from '../clock.ts';
 import { memoryStorage } from '../store/memory-storage.fixture.ts';
 import { createImageRequestCoordinator } from './coordinator.ts';
 import { imageService, lookupAnswer, taskReply } from './image-service.fixture.ts';
@@ -37,8 +38,8 @@ const coordinator = () =>
     isLifecycleCurrent: () => true,
     isDraftCurrent: (revision) => revision === draft,
     ensureOutputDirectory: async () => true,
-    onTaskChanged: (event) => events.push(event),
-    now: Date.now,
+    onTasksChanged: (changes) => events.push(...changes),
+    clock: pageClock,
   });
 
 const pending = () => ledger.readImageRecoveryLedger('domestic', scope, pendingWorkflow);
@@ -117,6 +118,22 @@ test('a request that was refused for its price is sent again under the same id',
   expect(service.sent).toEqual([pending()[0]?.id, pending()[0]?.id]);
 });
 
+test('a refusal of the first time doesn’t close a request that was sent again', async () => {
+  service.answers.submit = failing(httpError(409, { error_code: 'QUOTE_CHANGED' }));
+  await send();
+  let reply = () => {};
+  service.answers.submit = (id) => new Promise((resolve) => (reply = () => resolve(taskReply(id, 'running'))));
+  const again = coordinator();
+  const { reviewKey } = await again.quote(pending(), draft);
+  const sending = again.confirm(reviewKey);
+  await expect.poll(() => service.sent).toHaveLength(2);
+  service.answers.lookup = (id) => lookupAnswer(id, 'rejected');
+  expect(await coordinator().recover(service.sent.slice(1))).toMatchObject([{ state: 'unknown' }]);
+  reply();
+  expect(await sending).toMatchObject([{ state: 'accepted' }]);
+  expect(pending()).toMatchObject([{ status: '生成中' }]);
+});
+
 describe('answers to a look-up', () => {
   test.each<[string, (id: string) => unknown, string, string]>([
     ['accepting', (id) => lookupAnswer(id, 'accepting'), 'unknown', '原请求仍在受理中，稍后自动查询；不会重复提交'],
@@ -186,6 +203,17 @@ test('a change of the form stops what has not left yet', async () => {
   expect(service.sent).toHaveLength(1);
   expect(pending().filter(({ taskId }) => taskId)).toHaveLength(1);
   expect(pending().filter(({ generationSubmissionState: state }) => state === 'unconfirmed')).toHaveLength(5);
+});
+
+test('a request that was given up while others were sent doesn’t come back', async () => {
+  const replies: (() => void)[] = [];
+  service.answers.submit = (id) => new Promise((resolve) => replies.push(() => resolve(taskReply(id, 'running'))));
+  const sending = send(5);
+  await expect.poll(() => replies).toHaveLength(4);
+  coordinator().cancelUnconfirmed(pending().flatMap(({ id }) => (service.sent.includes(id) ? [] : id)));
+  for (const reply of replies) reply();
+  await sending;
+  expect([service.sent.length, pending().length]).toEqual([4, 4]);
 });
 
 test('pressing twice sends once', async () => {

@@ -11,7 +11,7 @@ import { hasCapabilityWorkflow } from './ledger-pairs.ts';
 import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent, ImageWorkflowReview } from './request-events.ts';
 import { sumDecimalPoints } from './request-points.ts';
-import { areDistinct, type CoordinatorOptions, createRequestSteps, sameText } from './request-steps.ts';
+import { areDistinct, type CoordinatorOptions, createRequestSteps, eventOf, sameText } from './request-steps.ts';
 import { submitRequest } from './submit-request.ts';
 
 /** Never repeats while the program runs, so that no review can be taken for another one. */
@@ -57,7 +57,7 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     await checkBeforeSending(prepared, draftRevision);
 
     const stored = steps.store(prepared);
-    for (const record of stored) steps.emit(record, 'awaiting_confirmation');
+    steps.announce(stored.map((record) => eventOf(record, 'awaiting_confirmation')));
     const quoted = stored.map((record) => ({
       ...withBody(record, '准备提交', record.message),
       estimatedPoints: gpt25FixedPoints(steps.bodyOf(record, 'submit').output_count),
@@ -69,7 +69,7 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     const { accountScope, generation } = options.scope;
     const reviewKey = `${accountScope}:${generation}:review-${++lastReview}`;
     review = { reviewKey, totalPoints, tasks, draftRevision };
-    for (const record of tasks) steps.emit(record, 'awaiting_confirmation');
+    steps.announce(tasks.map((record) => eventOf(record, 'awaiting_confirmation')));
     return structuredClone({ reviewKey, totalPoints, tasks });
   }
 

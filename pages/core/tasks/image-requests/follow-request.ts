@@ -3,13 +3,16 @@ import { generationV2ErrorCode } from '../../contracts/generation-v2/error-code.
 import { generationV2QueryPath } from '../../contracts/generation-v2/task-reply.ts';
 import {
   assertGenerationV2TerminalReceipt,
+  buildGenerationV2TerminalReceipt,
+  type GenerationV2TerminalReceipt,
   generationV2TerminalReceiptHasResults,
 } from '../../contracts/generation-v2/terminal-receipt.ts';
 import { applyReply } from './apply-reply.ts';
 import { isToBeFollowed, type PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent } from './request-events.ts';
 import { errorStatusOf, queryFailureMessage } from './request-messages.ts';
-import { eventOf, finishedElsewhere, type RequestSteps } from './request-steps.ts';
+import { eventOf, type RequestSteps, sameText, takenUpElsewhere } from './request-steps.ts';
+import { isOnTheWay } from './submit-request.ts';
 
 /** Finds out what has become of a request. Nothing here ever submits. */
 export async function followRequest(steps: RequestSteps, record: PendingImageRequest): Promise<ImageRequestEvent> {
@@ -23,7 +26,10 @@ export async function followRequest(steps: RequestSteps, record: PendingImageReq
 async function queryRequest(steps: RequestSteps, request: PendingImageRequest): Promise<ImageRequestEvent> {
   let record = request;
   const receipt = storedReceipt(steps, record);
-  if (receipt) return applyReply(steps, record, receipt);
+  if (receipt) {
+    const hasFailed = record.status === '保存失败';
+    return applyReply(steps, record, hasFailed ? await renewedReceipt(steps, record, receipt) : receipt);
+  }
 
   const latest = steps.latestReplies.get(record.id);
   if (!record.taskId && latest) {
@@ -48,10 +54,26 @@ function storedReceipt(steps: RequestSteps, record: PendingImageRequest) {
   return generationV2TerminalReceiptHasResults(receipt) ? receipt : undefined;
 }
 
+/** The addresses of results may expire while they can't be saved; the service then has new ones. */
+async function renewedReceipt(
+  steps: RequestSteps,
+  record: PendingImageRequest,
+  receipt: GenerationV2TerminalReceipt,
+): Promise<GenerationV2TerminalReceipt> {
+  try {
+    const reply = await steps.api.queryTask(receipt.task_id, 'v2', 'image_gpt_2_5');
+    const renewed = buildGenerationV2TerminalReceipt(reply, steps.bodyOf(record, 'quote'), receipt.task_id);
+    const hasResults = renewed.status === 'completed' && generationV2TerminalReceiptHasResults(renewed);
+    return hasResults ? renewed : receipt;
+  } catch {
+    return receipt;
+  }
+}
+
 function queryFailed(steps: RequestSteps, request: PendingImageRequest, error: unknown): ImageRequestEvent {
   steps.assertLifecycle();
   const record = steps.readRecord(request.id);
-  if (!record) return finishedElsewhere(request);
+  if (!record) return takenUpElsewhere(request);
   const final = steps.terminalReplies.get(record.id);
   if (final) {
     return steps.emit(record, final.status === 'failed' ? 'terminal_failed' : 'result_ready', { response: final });
@@ -72,7 +94,11 @@ async function lookUpRequest(steps: RequestSteps, request: PendingImageRequest):
   );
   steps.assertLifecycle();
   const record = steps.readRecord(request.id);
-  if (!record) return finishedElsewhere(request);
+  if (!record) return takenUpElsewhere(request);
+  // Its own reply has come meanwhile, and says more.
+  if (record.taskId || record.generationSubmissionState !== request.generationSubmissionState) {
+    return followRequest(steps, record);
+  }
   const stillUnknown = (reason: string) => steps.emit(record, 'unknown', { message: reason });
 
   const { recovery_state: state, task_id: taskId, query_path: path } = answer;
@@ -85,6 +111,8 @@ async function lookUpRequest(steps: RequestSteps, request: PendingImageRequest):
   }
   if (state === 'rejected') {
     if (taskId || path) return stillUnknown('原请求查询状态不一致；记录已保留，不会重新提交');
+    // After a change of price the same request is sent again, and the refusal may be about the first time.
+    if (isOnTheWay(record.id) || !sameText(record, request)) return stillUnknown(stillAccepting);
     const message = '服务端确认请求未受理、未扣点；可重新发起任务';
     const refused = { generationSubmissionState: 'rejected', status: '生成失败', progress: 0 } as const;
     const event = steps.emit(steps.storeOne({ ...record, ...refused, message }), 'rejected', { message });
@@ -94,9 +122,11 @@ async function lookUpRequest(steps: RequestSteps, request: PendingImageRequest):
   return stillUnknown(reasonsToWait[String(state)] ?? '原请求查询暂时失败；记录已保留，不会重新提交');
 }
 
+const stillAccepting = '原请求仍在受理中，稍后自动查询；不会重复提交';
+
 const reasonsToWait: Record<string, string> = {
   no_route: '服务器暂不能按原请求查找；记录已保留，不会重新提交',
-  accepting: '原请求仍在受理中，稍后自动查询；不会重复提交',
+  accepting: stillAccepting,
   not_found: '暂未查到原请求，稍后自动查询；不会重复提交',
 };
 

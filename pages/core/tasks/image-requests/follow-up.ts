@@ -14,8 +14,8 @@ export function requeryDelayMs(failuresInRow: number, sinceFirstRecoveryMs: numb
   return Math.max(base, Math.min(backOff, 300_000));
 }
 
-/** How long a reply may take before its request is looked up. */
-const replyPatienceMs = 60_000;
+/** How often a batch that is still being sent is looked through for requests that can be followed already. */
+const batchPauseMs = 60_000;
 
 export interface EventHandling {
   coordinator: ImageRequestCoordinator;
@@ -33,14 +33,18 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
   const firstRecoveries = new Map<string, number>();
   const recovering = new Set<string>();
 
-  /** Sends what was quoted and follows it. A reply may never come: its request is looked up while this still waits. */
+  /** Sends what was quoted and follows it. The first pictures of a long batch come while the last requests still leave. */
   async function sendQuoted({ reviewKey }: ImageWorkflowReview, coordinator: ImageRequestCoordinator): Promise<void> {
-    let isWaiting = true;
-    void run.clock.pause(replyPatienceMs).then(() => {
-      if (isWaiting) followLeftRequests();
-    });
+    let isSending = true;
+    const followMeanwhile = async (): Promise<void> => {
+      await run.clock.pause(batchPauseMs);
+      if (!isSending) return;
+      followLeftRequests();
+      await followMeanwhile();
+    };
+    void followMeanwhile();
     const events = await coordinator.confirm(reviewKey).finally(() => {
-      isWaiting = false;
+      isSending = false;
     });
     await handleImageRequestEvents(events, { coordinator });
   }
@@ -61,7 +65,7 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
     };
     await runWithConcurrency(finished, save, { assertCurrent: run.assertCurrent });
 
-    for (const id of idsOf('query_paused', 'unknown')) scheduleRequery(id, true);
+    for (const id of idsOf('query_paused', 'unknown', 'storage_blocked')) scheduleRequery(id, true);
     for (const id of idsOf('result_ready', 'terminal_failed', 'rejected')) {
       if (idsOf('result_ready').includes(id) && isPending(id)) scheduleRequery(id, true);
       else forget(id);
@@ -94,6 +98,8 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
       if (!firstRecoveries.has(id)) firstRecoveries.set(id, run.clock.now());
       const { taskId } = request;
       const recover = async () => {
+        // Whoever followed the task until now may have ended it.
+        if (!isPending(id)) return;
         const coordinator = run.createCoordinator();
         const events = await coordinator.recover([id]);
         await handleImageRequestEvents(events, { coordinator, followUp: false, holdsClaim: Boolean(taskId) });
@@ -127,10 +133,10 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
     });
   }
 
-  /** Requests that have left and that nobody follows, because their operation has broken off or still waits. */
+  /** Requests that have left and that nobody follows, because their operation has broken off or still goes on. */
   function followLeftRequests(): void {
     for (const request of run.publish()) {
-      if (isToBeFollowed(request) && !recovering.has(request.id)) scheduleRequery(request.id, true);
+      if (isToBeFollowed(request) && !recovering.has(request.id)) scheduleRequery(request.id);
     }
   }
 

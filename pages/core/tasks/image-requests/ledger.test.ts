@@ -104,6 +104,24 @@ test.each<[RemovalReason, Partial<PendingImageRequest>, string?]>([
   else expect(ledger.remove(reason)).toMatchObject([{ id: other.id }]);
 });
 
+test('a request that has come to its end can’t be started anew by whoever still holds its record', () => {
+  const ledger = openLedger();
+  ledger.merge(request);
+  ledger.remove('cancel-unconfirmed');
+  ledger.merge(request);
+  ledger.merge({ ...request, ...accepted(), status: '已完成' });
+  ledger.remove('terminal-recorded');
+  expect(() => ledger.merge(request)).toThrow(alreadySent);
+});
+
+test('what a page does with its own record changes nothing in the ledger', () => {
+  const ledger = openLedger();
+  ledger.merge(request);
+  const { prompt } = request.regenerateRequest.payload;
+  request.regenerateRequest.payload.prompt = '另一只保温杯';
+  expect(ledger.read()[0]?.regenerateRequest.payload.prompt).toBe(prompt);
+});
+
 test('a ledger takes new requests up to its limit, and results of sent ones beyond it', () => {
   const ledger = openLedger();
   ledger.merge({ ...request, message: '' });

@@ -43,6 +43,8 @@ export function createImageRecoveryLedger(storage: TextStore) {
    * one takes far longer than comparing it. Records are replaced, never changed.
    */
   const checked = new Map<string, { text: string; records: readonly PendingImageRequest[] }>();
+  /** Requests that have left and come to their end. Whoever still holds a record of one must not start it anew. */
+  const closed = new Set<string>();
 
   function readImageRecoveryLedger(
     businessMode: BusinessMode,
@@ -101,11 +103,14 @@ export function createImageRecoveryLedger(storage: TextStore) {
     storage.setItem(installationKeys.imageRequestReserve, ' '.repeat(reserveLength));
   }
 
+  /** Takes no more of the reserve than it needs: other pages would fill what is left free. */
   function storeWithReserve(key: string, text: string): void {
     try {
       storage.setItem(key, text);
     } catch {
-      storage.setItem(installationKeys.imageRequestReserve, '');
+      const reserve = storage.getItem(installationKeys.imageRequestReserve) ?? '';
+      const growth = text.length - (storage.getItem(key) ?? '').length;
+      storage.setItem(installationKeys.imageRequestReserve, reserve.slice(Math.max(growth, 0)));
       storage.setItem(key, text);
     }
   }
@@ -113,16 +118,19 @@ export function createImageRecoveryLedger(storage: TextStore) {
   /** Replaces records by their id and appends new ones. What has left can't be made unsent, nor become another request. */
   function mergeImageRecoveryRecords(
     businessMode: BusinessMode,
-    records: readonly PendingImageRequest[],
+    given: readonly PendingImageRequest[],
     account: AccountScopeSnapshot = currentAccountScope(),
     workflow: PendingWorkflow = defaultPendingWorkflow,
   ): PendingImageRequest[] {
     const stored = readImageRecoveryLedger(businessMode, account, workflow);
     const storedById = new Map(stored.map((record) => [record.id, record]));
+    // Copies, as they will be read back: what the caller does with its own records changes nothing here.
+    const records: PendingImageRequest[] = JSON.parse(JSON.stringify(given));
     for (const record of records) {
       assertPendingImageRequest(record, businessMode, account, workflow);
       const before = storedById.get(record.id);
-      refuseUnless(!before || mayBecome(before, record), '不能更改已发出的图片请求，系统正在查询原任务');
+      const isAllowed = before ? mayBecome(before, record) : !closed.has(record.id);
+      refuseUnless(isAllowed, '不能更改已发出的图片请求，系统正在查询原任务');
     }
     const incoming = new Map(records.map((record) => [record.id, record]));
     const merged = [
@@ -142,12 +150,12 @@ export function createImageRecoveryLedger(storage: TextStore) {
   ): PendingImageRequest[] {
     const stored = readImageRecoveryLedger(businessMode, account, workflow);
     const { mayGo, refusal } = removals[reason];
-    const kept = stored.filter((record) => {
-      if (!ids.includes(record.id)) return true;
-      refuseUnless(mayGo(record), refusal);
-      return false;
-    });
-    return writeImageRecoveryLedger(businessMode, kept, account, workflow, true);
+    const leaving = stored.filter(({ id }) => ids.includes(id));
+    refuseUnless(leaving.every(mayGo), refusal);
+    const kept = stored.filter((record) => !leaving.includes(record));
+    const written = writeImageRecoveryLedger(businessMode, kept, account, workflow, true);
+    if (reason !== 'cancel-unconfirmed') for (const { id } of leaving) closed.add(id);
+    return written;
   }
 
   return { readImageRecoveryLedger, mergeImageRecoveryRecords, removeImageRecoveryRecords };

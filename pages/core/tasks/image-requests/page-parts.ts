@@ -3,14 +3,14 @@ import { desktopBridge } from '../../base/desktop.ts';
 import { pageClock } from '../clock.ts';
 import { saveResultsForPreview } from '../saving/save-results.ts';
 import { cacheResultImages } from '../store/preview-cache.ts';
-import { loadGenerationTasks, upsertGenerationTask } from '../store/task-store.ts';
+import { loadGenerationTasks, upsertGenerationTasks } from '../store/task-store.ts';
 import { pageLedger } from './ledger.ts';
 import type { WorkflowParts } from './workflow-run.ts';
 
 /** What image work stands on inside the program. */
 export const pageParts: WorkflowParts = {
   ledger: pageLedger,
-  tasks: { loadGenerationTasks, upsertGenerationTask },
+  tasks: { loadGenerationTasks, upsertGenerationTasks },
   clock: pageClock,
   save: saveResultsForPreview,
   canSave: () => desktopBridge()?.saveGeneratedImages !== undefined,

@@ -4,6 +4,7 @@ import type { BusinessMode } from '../../base/business-mode.ts';
 import { buildGenerationV2Body, type GenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import type { GenerationV2TaskReply } from '../../contracts/generation-v2/task-reply.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import type { Clock } from '../clock.ts';
 import type { ImageRecoveryLedger, RemovalReason } from './ledger.ts';
 import type { PendingWorkflow } from './ledger-pairs.ts';
 import type { PendingImageRequest } from './pending-request.ts';
@@ -28,8 +29,9 @@ export interface CoordinatorOptions {
   isDraftCurrent: (revision: number) => boolean;
   /** Resolves to true when results can be saved there. */
   ensureOutputDirectory: (folder: string) => Promise<boolean>;
-  onTaskChanged: (event: ImageRequestEvent) => void;
-  now: () => number;
+  /** Gets every step of every request; steps that many requests take at once come together. */
+  onTasksChanged: (events: readonly ImageRequestEvent[]) => void;
+  clock: Clock;
 }
 
 /** What a coordinator remembers beside the ledger, and the small steps of which its operations are made. */
@@ -84,14 +86,18 @@ export function createRequestSteps(options: CoordinatorOptions) {
   const remove = (ids: readonly string[], reason: RemovalReason) =>
     ledger.removeImageRecoveryRecords(businessMode, ids, reason, scope, pendingWorkflow);
 
+  function announce(events: readonly ImageRequestEvent[]): void {
+    assertLifecycle();
+    options.onTasksChanged(events);
+  }
+
   function emit(
     task: PendingImageRequest,
     state: ImageRequestState,
-    { message, response }: Pick<ImageRequestEvent, 'message' | 'response'> = {},
+    more?: Pick<ImageRequestEvent, 'message' | 'response'>,
   ): ImageRequestEvent {
-    assertLifecycle();
-    const event = eventOf(task, state, { message, response });
-    options.onTaskChanged(event);
+    const event = eventOf(task, state, more);
+    announce([event]);
     return event;
   }
 
@@ -121,6 +127,7 @@ export function createRequestSteps(options: CoordinatorOptions) {
     store,
     storeOne,
     remove,
+    announce,
     emit,
     bodyOf,
   };
@@ -143,8 +150,8 @@ export function eventOf(
   });
 }
 
-/** Another recovery has brought the request to its end: nothing is left to write or to follow. */
-export const finishedElsewhere = (request: PendingImageRequest) => eventOf(request, 'accepted');
+/** Somebody else has taken the request further, perhaps to its end: nothing is left to write. */
+export const takenUpElsewhere = (request: PendingImageRequest) => eventOf(request, 'accepted');
 
 /** Records and bodies keep their key order, so equal content has equal text. */
 export const sameText = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);

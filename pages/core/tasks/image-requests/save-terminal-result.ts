@@ -37,7 +37,7 @@ export function createResultSaver(run: WorkflowRun) {
     }
     if (state === 'terminal_failed') {
       const failed = { ...request, status: '生成失败' };
-      run.tasks.upsertGenerationTask(failed);
+      run.tasks.upsertGenerationTasks([failed]);
       close(failed, coordinator);
       return;
     }
@@ -85,7 +85,14 @@ export function createResultSaver(run: WorkflowRun) {
     });
     showTaskPreview(work.task, results.images);
 
-    const images = await imagesToSave(work.task, reply, results.images, expectedCount);
+    // Cutting takes time, and may not give the same again: what is there already is taken.
+    const earlier = [preparedImages.get(work.task.id), work.task.generationPreparedResultImages].find(
+      (images) => images?.length === expectedCount,
+    );
+    const prepared = earlier ?? (await run.options().prepareResult?.(work.task, reply)) ?? results.images;
+    run.assertCurrent();
+    const images = wholeList(prepared, expectedCount, work.task.details?.裁切提示);
+    preparedImages.set(work.task.id, images);
     const storable = isSavableImageList(images) ? [...images] : undefined;
     work.note({
       details: { ...work.task.details, ...(images.processingNotice && { 裁切提示: images.processingNotice }) },
@@ -95,6 +102,11 @@ export function createResultSaver(run: WorkflowRun) {
     showTaskPreview(work.task, images);
     const outcome = await run.save({ ...resultFiles(work.task, images), onlyOnce: !savesAgain });
     run.assertCurrent();
+    if (earlier && !outcome.complete) {
+      // Its files may have been deleted since: the next try prepares them anew.
+      preparedImages.delete(work.task.id);
+      work.task = { ...work.task, generationPreparedResultImages: undefined };
+    }
     return outcome;
   }
 
@@ -104,28 +116,6 @@ export function createResultSaver(run: WorkflowRun) {
     work.note({ ...savedResultFields(work.task, outcome, isPartial), message });
     showTaskPreview(work.task, work.task.resultImages ?? []);
     run.show({ message });
-  }
-
-  /** Cutting takes time, and may not give the same again: what is there already is taken. */
-  async function imagesToSave(
-    task: PendingImageRequest,
-    reply: unknown,
-    results: string[],
-    expectedCount: number,
-  ): Promise<ResultImages> {
-    const earlier = [preparedImages.get(task.id), task.generationPreparedResultImages];
-    const list: ResultImages =
-      earlier.find((images) => images?.length === expectedCount) ??
-      (await run.options().prepareResult?.(task, reply)) ??
-      results;
-    run.assertCurrent();
-    const isFilled = list.length > 0 && list.every((image) => typeof image === 'string' && image.trim() !== '');
-    refuseUnless(isFilled, '图片处理未返回可保存结果，请重试保存原结果');
-    refuseUnless(list.length === expectedCount, '图片处理结果数量与原任务不一致，请重试处理原结果');
-    const processingNotice = list.processingNotice || task.details?.裁切提示;
-    const images: ResultImages = Object.assign([...list], processingNotice && { processingNotice });
-    preparedImages.set(task.id, images);
-    return images;
   }
 
   function close(task: PendingImageRequest, coordinator: ImageRequestCoordinator): void {
@@ -145,6 +135,15 @@ export function createResultSaver(run: WorkflowRun) {
   }
 
   return { saveTerminalResult, showTaskPreview };
+}
+
+/** The prepared images, when they are all there, with what was noticed while cutting them now or earlier. */
+function wholeList(prepared: ResultImages, expectedCount: number, earlierNotice: string | undefined): ResultImages {
+  const isFilled = prepared.length > 0 && prepared.every((image) => typeof image === 'string' && image.trim() !== '');
+  refuseUnless(isFilled, '图片处理未返回可保存结果，请重试保存原结果');
+  refuseUnless(prepared.length === expectedCount, '图片处理结果数量与原任务不一致，请重试处理原结果');
+  const processingNotice = prepared.processingNotice || earlierNotice;
+  return Object.assign([...prepared], processingNotice && { processingNotice });
 }
 
 /** A finished request on its way into the seller's folder: every step is written down as it is taken. */

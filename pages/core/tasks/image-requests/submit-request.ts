@@ -1,3 +1,4 @@
+import { transportError } from '../../base/request-errors.ts';
 import { generationV2ErrorCode } from '../../contracts/generation-v2/error-code.ts';
 import type { GenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
@@ -6,7 +7,15 @@ import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
 import { assertReferenceUrlsFresh, PoseGenerationImageExpiredError } from './reference-addresses.ts';
 import type { ImageRequestEvent } from './request-events.ts';
 import { submitFailureMessage } from './request-messages.ts';
-import { finishedElsewhere, type RequestSteps, sameText } from './request-steps.ts';
+import { type RequestSteps, sameText, takenUpElsewhere } from './request-steps.ts';
+
+/** How long a reply may take. Its request is looked up then, like one whose connection broke. */
+const replyPatienceMs = 60_000;
+
+/** Requests whose reply may still come, whoever has sent them: a page that was opened anew knows nothing of it. */
+const onTheWay = new Set<string>();
+
+export const isOnTheWay = (id: string): boolean => onTheWay.has(id);
 
 /**
  * Sends a confirmed request. The ledger says that it may have left before the first byte does; from then on it is only
@@ -21,7 +30,7 @@ export async function submitRequest(
   try {
     const body = steps.bodyOf(request, 'submit');
     checkReferences(steps, body);
-    const reply = await steps.api.submitGenerationV2(body, (sentBody) => {
+    const sending = steps.api.submitGenerationV2(body, (sentBody) => {
       steps.assertDraft(draftRevision);
       const [record] = steps.recordsById([request.id]);
       const isUnsent =
@@ -36,27 +45,38 @@ export async function submitRequest(
       steps.storeOne({ ...record, ...leaving });
       hasLeft = true;
     });
-    return applyReply(steps, request, reply);
+    return applyReply(steps, request, await replyInTime(steps, request.id, sending));
   } catch (error) {
     steps.assertLifecycle();
     return hasLeft ? outcomeUnknown(steps, request, error) : notSent(steps, request, error);
   }
 }
 
+async function replyInTime({ clock }: RequestSteps, id: string, sending: Promise<unknown>): Promise<unknown> {
+  onTheWay.add(id);
+  void sending.catch(() => {}).finally(() => onTheWay.delete(id));
+  const timeUp = clock.pause(replyPatienceMs).then(() => {
+    throw transportError('request_timeout');
+  });
+  return Promise.race([sending, timeUp]);
+}
+
 /** The pictures of a pose are named by addresses that expire. */
 function checkReferences(
-  { pendingWorkflow, now }: RequestSteps,
+  { pendingWorkflow, clock }: RequestSteps,
   body: GenerationV2Body | Record<string, unknown>,
 ): void {
   if (pendingWorkflow.page !== 'pose_generation') return;
   const references = Array.isArray(body.image_refs) ? body.image_refs : [];
   assertReferenceUrlsFresh(
     references.flatMap(({ url }) => url ?? []),
-    now(),
+    clock.now(),
   );
 }
 
 function notSent(steps: RequestSteps, request: PendingImageRequest, error: unknown): ImageRequestEvent {
+  // Cancelled meanwhile, or finished: it must not come back.
+  if (!steps.readRecord(request.id)) return takenUpElsewhere(request);
   const hasExpired = error instanceof PoseGenerationImageExpiredError;
   const message = hasExpired ? error.message : '本地准备未通过，本次未提交；请检查参数后重试';
   const record = steps.storeOne({ ...request, status: '准备失败', message });
@@ -65,7 +85,7 @@ function notSent(steps: RequestSteps, request: PendingImageRequest, error: unkno
 
 function outcomeUnknown(steps: RequestSteps, request: PendingImageRequest, error: unknown): ImageRequestEvent {
   const record = steps.readRecord(request.id);
-  if (!record) return finishedElsewhere(request);
+  if (!record || record.taskId) return takenUpElsewhere(request);
   const code = generationV2ErrorCode(error);
   const message = submitFailureMessage(error);
   if (code === 'QUOTE_CHANGED') {

@@ -53,28 +53,30 @@ function posterPage() {
     draftRevisionRef: { current: 0 },
   };
   const tasks = createTaskStore({ storage, now: clock.now, announce: () => {} });
-  const create = () =>
-    createImageWorkflow({
-      account,
-      settings: options,
-      options: () => options,
-      parts: {
-        ledger: createImageRecoveryLedger(storage),
-        tasks,
-        clock,
-        save,
-        canSave: () => true,
-        keepPreviews: () => {},
-        announceQuotaChange: () => {},
-      },
-    });
-  const workflow = create();
+  const ledger = createImageRecoveryLedger(storage);
+  const workflow = createImageWorkflow({
+    account,
+    settings: options,
+    options: () => options,
+    parts: {
+      ledger,
+      tasks,
+      clock,
+      save,
+      canSave: () => true,
+      keepPreviews: () => {},
+      announceQuotaChange: () => {},
+    },
+  });
   workflow.start();
   return {
+    account,
     service,
     saved,
     answers,
     options,
+    storage,
+    ledger,
     tasks,
     workflow,
     ...workflow.operations,
@@ -137,10 +139,37 @@ test('what could not be saved is saved later, without generating it again', asyn
   expect([page.saved.length, page.service.sent.length]).toEqual([2, 1]);
 });
 
+test('a picture whose address has expired before it could be saved comes from its new one', async () => {
+  page.answers.save = ({ images }) => (images[0]?.includes('renewed') ? '' : '资源下载失败，可重新保存');
+  await page.press();
+  await page.pass(0);
+  page.service.answers.query = (id) =>
+    taskReply(id, 'completed', { data: { status: 2, result_urls: ['https://media.example/renewed.png'] } });
+  await page.pass(3_000);
+  await page.pass(6_000);
+  expect(page.view()).toMatchObject({ pending: [], message: '已自动保存 1 张图片' });
+  expect(page.service.sent).toHaveLength(1);
+});
+
+test('an accepted request that found no room in the ledger is followed once there is some', async () => {
+  const { room } = page.storage;
+  page.service.answers.submit = (id) => {
+    page.storage.room = 0;
+    return taskReply(id, 'running');
+  };
+  await page.press();
+  expect(page.view().message).toContain('任务已受理，但本地记录保存失败');
+  page.storage.room = room;
+  await page.pass(3_000);
+  expect(page.view().pending).toEqual([]);
+  expect([page.saved.length, page.service.sent.length]).toEqual([1, 1]);
+});
+
 test('a saved picture whose task could not be recorded is not saved again', async () => {
-  const { upsertGenerationTask } = page.tasks;
+  const { upsertGenerationTasks } = page.tasks;
   let isFull = true;
-  page.tasks.upsertGenerationTask = (task) => (isFull && task.status === '已完成') || upsertGenerationTask(task);
+  page.tasks.upsertGenerationTasks = (tasks) =>
+    (isFull && tasks[0]?.status === '已完成') || upsertGenerationTasks(tasks);
   await page.press();
   await page.pass(0);
   expect(page.view().pending).toMatchObject([{ status: '保存失败' }]);
@@ -175,6 +204,23 @@ test('while the history page follows a task, this one waits for its turn', async
   expect(page.saved).toHaveLength(1);
   expect(acquireBatchPollTask(taskId)).toBe(true);
   releaseBatchPollTask(taskId);
+});
+
+test('a request that the history page has closed meanwhile needs nothing more', async () => {
+  page.service.answers.query = (id) => taskReply(id, 'running');
+  await page.press();
+  await page.pass(0);
+  const [request] = page.view().pending;
+  if (!request?.taskId) throw new Error('The request has gone');
+  acquireBatchPollTask(request.taskId);
+  const { account, ledger } = page;
+  const workflow = page.options.pendingWorkflow;
+  const wanted = page.recoverPending();
+  ledger.mergeImageRecoveryRecords('domestic', [{ ...request, status: '已完成' }], account, workflow);
+  ledger.removeImageRecoveryRecords('domestic', [request.id], 'terminal-recorded', account, workflow);
+  releaseBatchPollTask(request.taskId);
+  await wanted;
+  expect(page.view().message).not.toContain('缺失');
 });
 
 test('tiles that don’t make up the whole collage are not saved', async () => {
@@ -222,14 +268,18 @@ test('giving up stops what has not left; what has left is followed and saved', a
   expect(page.saved).toHaveLength(4);
 });
 
-test('a picture whose request is never answered comes all the same', async () => {
+test('pictures whose requests are never answered come all the same, the first before the last is sent', async () => {
   page.service.answers.submit = () => new Promise(() => {});
-  void page.press();
-  await expect.poll(() => page.service.sent).toHaveLength(1);
+  const pressed = page.press(5);
+  await expect.poll(() => page.service.sent).toHaveLength(4);
   await page.pass(60_000);
   await page.pass(3_000);
-  expect(page.view().pending).toEqual([]);
-  expect([page.saved.length, page.service.sent.length]).toEqual([1, 1]);
+  expect([page.saved.length, page.view().busy]).toEqual([4, true]);
+  await page.pass(60_000);
+  await pressed;
+  await page.pass(3_000);
+  expect(page.view()).toMatchObject({ pending: [], busy: false });
+  expect([page.saved.length, page.service.sent.length]).toEqual([5, 5]);
 });
 
 test('the seller may save the selected pictures again, and into another folder', async () => {

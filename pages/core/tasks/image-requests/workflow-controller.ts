@@ -82,7 +82,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       return;
     }
     const requests = run.publish();
-    for (const request of requests) run.tasks.upsertGenerationTask(request);
+    run.tasks.upsertGenerationTasks(requests);
     void followUp.recoverInBackground(requests.filter(isToBeFollowed).map(({ id }) => id));
     void refreshCapability();
   }
@@ -223,10 +223,8 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   async function cancelUnsent(ids: readonly string[] | undefined): Promise<void> {
     const unsent = matchingRequests(ids).filter((request) => !mayHaveLeft(request));
     coordinator().cancelUnconfirmed(unsent.map(({ id }) => id));
-    for (const request of unsent) {
-      const cancelled = { status: '已取消生成', message: '未提交生成，已取消此请求' };
-      run.tasks.upsertGenerationTask({ ...request, ...cancelled });
-    }
+    const cancelled = { status: '已取消生成', message: '未提交生成，已取消此请求' };
+    run.tasks.upsertGenerationTasks(unsent.map((request) => ({ ...request, ...cancelled })));
     dropReview();
     run.show({ message: '已取消未提交的生成请求' });
   }
@@ -246,15 +244,17 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       await whileClaimed(task.taskId ?? '', async () => {
         run.assertCurrent();
         const request = run.readLedger().find(({ id }) => id === task.id);
-        await (request ? savePending(request, task.outputDir) : saveStored(task));
+        await (request ? savePending(request, task) : saveStored(task));
       });
     });
   }
 
-  async function savePending(request: PendingImageRequest, outputDir = ''): Promise<void> {
+  /** `selected`: as the page shows it; its folder may be another one, and its task may not have been known yet. */
+  async function savePending(request: PendingImageRequest, selected: StoredGenerationTask): Promise<void> {
+    const { outputDir = '', taskId } = selected;
     if (outputDir.trim() && outputDir !== request.outputDir) run.record({ ...request, outputDir });
     const events = await coordinator().recover([request.id]);
-    const handling = { coordinator: coordinator(), holdsClaim: Boolean(request.taskId), savesAgain: true };
+    const handling = { coordinator: coordinator(), holdsClaim: Boolean(taskId), savesAgain: true };
     await followUp.handleImageRequestEvents(events, handling);
   }
 
@@ -273,7 +273,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     const previews = outcome.previewImages.length > 0 ? outcome.previewImages : images;
     const message = saveOutcomeMessage(outcome, '张图片');
     const saved = { ...task, resultImages: [...previews], message };
-    run.tasks.upsertGenerationTask(saved);
+    run.tasks.upsertGenerationTasks([saved]);
     saver.showTaskPreview(saved, previews);
     run.show({ message });
   }

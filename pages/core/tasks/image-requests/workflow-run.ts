@@ -58,7 +58,7 @@ export const initialWorkflowView: ImageWorkflowView = {
 /** What the work stands on. Tests hand in their own. */
 export interface WorkflowParts {
   ledger: ImageRecoveryLedger;
-  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'upsertGenerationTask'>;
+  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'upsertGenerationTasks'>;
   clock: Clock;
   save: typeof saveResultsForPreview;
   /** Whether the host can save results at all. */
@@ -150,7 +150,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     /** Writes a request into its ledger, and then where the seller sees it. */
     record(task: PendingImageRequest): void {
       parts.ledger.mergeImageRecoveryRecords(businessMode, [task], account, pendingWorkflow);
-      parts.tasks.upsertGenerationTask(task);
+      parts.tasks.upsertGenerationTasks([task]);
       publish();
     },
 
@@ -165,7 +165,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
       return createImageRequestCoordinator({
         api: apiClient,
         ledger: parts.ledger,
-        now: parts.clock.now,
+        clock: parts.clock,
         scope: account,
         businessMode,
         pendingWorkflow,
@@ -175,12 +175,14 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
         isDraftCurrent: (revision) =>
           isCurrent() && (independentTaskKey !== undefined || options().draftRevisionRef.current === revision),
         ensureOutputDirectory: async (folder) => folder.trim() !== '' && parts.canSave(),
-        onTaskChanged(event) {
+        onTasksChanged(events) {
           assertCurrent();
-          parts.tasks.upsertGenerationTask(event.task);
+          parts.tasks.upsertGenerationTasks(events.map(({ task }) => task));
           publish();
-          if (event.message) show({ message: event.message });
-          options().onEvent?.(event);
+          for (const event of events) {
+            if (event.message) show({ message: event.message });
+            options().onEvent?.(event);
+          }
         },
       });
     },

@@ -51,6 +51,14 @@ test('a new task keeps its own times; a known one is merged and dated', () => {
   expect(events).toEqual(Array(3).fill('plrn-task-store-change'));
 });
 
+test('many tasks are stored as one change', () => {
+  store.upsertGenerationTask(makeTask('a', { title: '风衣' }));
+  store.upsertGenerationTasks([makeTask('b'), makeTask('a', { status: '已完成' }), makeTask('c')]);
+  expect(ids(store.loadGenerationTasks())).toEqual(['a', 'b', 'c']);
+  expect(store.loadGenerationTasks()[0]).toMatchObject({ title: '风衣', status: '已完成' });
+  expect(events).toHaveLength(2);
+});
+
 test('records leave 48 hours after their creation, whatever happened since', () => {
   const records = [
     makeTask('old', { createdAt: hoursAgo(49), updatedAt: hoursAgo(0) }),

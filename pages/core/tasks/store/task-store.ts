@@ -33,9 +33,21 @@ type TaskChanges = Partial<StoredGenerationTask>;
  */
 export function createTaskStore(parts: TaskStoreParts) {
   const tasksKey = (account?: AccountScopeSnapshot) => accountScopedKey(accountKeys.generationTasks, account);
+  /** Everyone who shows tasks reads the list after every change, and parsing it takes far longer than comparing its text. */
+  let parsed: { text: string; tasks: StoredGenerationTask[] } = { text: '', tasks: [] };
+
+  function readList(): StoredGenerationTask[] {
+    try {
+      const text = parts.storage.getItem(tasksKey()) ?? '';
+      if (text !== parsed.text) parsed = { text, tasks: storedTasks(JSON.parse(text)) };
+      return parsed.tasks;
+    } catch {
+      return [];
+    }
+  }
 
   function loadGenerationTasks(): StoredGenerationTask[] {
-    const stored = storedTasks(readStoredJson(parts.storage, tasksKey()));
+    const stored = readList();
     const fresh = stored.filter((task) => isGenerationTaskFresh(task, parts.now()));
     rememberOwners(fresh);
     if (fresh.length < stored.length) writeStoredJson(parts.storage, tasksKey(), fresh);
@@ -60,17 +72,18 @@ export function createTaskStore(parts: TaskStoreParts) {
   const changed = (task: StoredGenerationTask, changes: TaskChanges): StoredGenerationTask =>
     withRunSteps({ ...task, ...changes, updatedAt: new Date(parts.now()).toISOString() });
 
-  const writeChanged = (tasks: StoredGenerationTask[], id: string, changes: TaskChanges) =>
-    writeGenerationTasks(tasks.map((task) => (task.id === id ? changed(task, changes) : task)));
-
-  /** A new task keeps its own times. A known one keeps every field that the given record doesn't name. */
-  function upsertGenerationTask(task: StoredGenerationTask): boolean {
+  /** New tasks keep their own times. Known ones keep every field that the given record doesn't name. */
+  function upsertGenerationTasks(given: readonly StoredGenerationTask[]): boolean {
     const { accountScope } = currentAccountScope();
-    if (taskAccountScope(task) !== accountScope) return false;
-    rememberTaskScope(task.id, accountScope);
-    const tasks = loadGenerationTasks();
-    const isKnown = tasks.some(({ id }) => id === task.id);
-    return isKnown ? writeChanged(tasks, task.id, task) : writeGenerationTasks([withRunSteps(task), ...tasks]);
+    const own = new Map(given.filter((task) => taskAccountScope(task) === accountScope).map((task) => [task.id, task]));
+    if (own.size === 0) return false;
+    for (const id of own.keys()) rememberTaskScope(id, accountScope);
+    const merged = loadGenerationTasks().map((task) => {
+      const changes = own.get(task.id);
+      own.delete(task.id);
+      return changes ? changed(task, changes) : task;
+    });
+    return writeGenerationTasks([...[...own.values()].map(withRunSteps), ...merged]);
   }
 
   /** A field given as undefined is removed. */
@@ -78,7 +91,8 @@ export function createTaskStore(parts: TaskStoreParts) {
     const owner = registeredTaskScope(id);
     if (owner && owner !== currentAccountScope().accountScope) return false;
     const tasks = loadGenerationTasks();
-    return tasks.some((task) => task.id === id) && writeChanged(tasks, id, changes);
+    const isKnown = tasks.some((task) => task.id === id);
+    return isKnown && writeGenerationTasks(tasks.map((task) => (task.id === id ? changed(task, changes) : task)));
   }
 
   /** Ends an automatic save, also after another account has signed in: the record is then finished in its own list. */
@@ -108,7 +122,8 @@ export function createTaskStore(parts: TaskStoreParts) {
   return {
     loadGenerationTasks,
     writeGenerationTasks,
-    upsertGenerationTask,
+    upsertGenerationTasks,
+    upsertGenerationTask: (task: StoredGenerationTask) => upsertGenerationTasks([task]),
     patchGenerationTask,
     patchGenerationTaskAfterSave,
   };
@@ -136,6 +151,7 @@ const withRunSteps = (task: StoredGenerationTask) => ({ ...task, runtimeLogs: ru
 export const {
   loadGenerationTasks,
   writeGenerationTasks,
+  upsertGenerationTasks,
   upsertGenerationTask,
   patchGenerationTask,
   patchGenerationTaskAfterSave,
