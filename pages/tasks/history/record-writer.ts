@@ -42,6 +42,7 @@ export function recordWriter({ account, isCurrent }: HistoryWork, stored: Stored
   return {
     task,
     assertWanted,
+    isOpen: () => openRequest() !== undefined,
 
     write(changes: Partial<PendingImageRequest>): void {
       assertWanted();

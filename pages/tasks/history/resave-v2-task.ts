@@ -97,8 +97,9 @@ async function saveImages(
       generationPreparedResultImages: isStorable ? [...images] : [],
       resultImages: isStorable ? [...images] : results,
     });
-    const files = resultFiles(writer.task(), images, historyBaseName(businessMode, page, taskId));
-    // What an earlier try has left in the folder isn't saved a second time.
+    // What an earlier try has left in the folder isn't saved a second time. The page of an open request may have tried too.
+    const baseName = writer.isOpen() ? writer.task().id : historyBaseName(businessMode, page, taskId);
+    const files = resultFiles(writer.task(), images, baseName);
     return saveResultsForPreview({ ...files, onlyOnce: true });
   }
 

@@ -84,6 +84,13 @@ test('a finished request is saved, leaves its ledger, and comes back after its f
   expect(queryTask).toHaveBeenCalledTimes(1);
 });
 
+test('an open request is saved under the names of its page, which may have saved it before the program died', async () => {
+  const task = acceptedRequest();
+  queryTask.mockResolvedValue(taskReply(task.id, 'completed'));
+  await resaveHistoryTask(historyWork(), task);
+  expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ baseName: task.id, onlyOnce: true }));
+});
+
 test('a request that failed is closed as such', async () => {
   const task = acceptedRequest();
   queryTask.mockResolvedValue(taskReply(task.id, 'failed'));
