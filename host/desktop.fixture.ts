@@ -91,6 +91,7 @@ export class TestDesktop implements Platform {
   /** What the host asked of the system, in order. */
   readonly asked: string[] = [];
   readonly #answers = new Map<string, Answer>();
+  readonly #launchListeners: ((argv: string[]) => void)[] = [];
   #userData = '';
   isFirstLaunch = true;
   picked: string[] = [];
@@ -107,11 +108,11 @@ export class TestDesktop implements Platform {
   lock = async () => this.isFirstLaunch;
   ready = async () => {};
   /** Plays a later launch, or the program's activation. */
-  launch(..._argv: string[]) {}
-  activate() {}
-  onLaunch(listener: (argv: string[]) => void) {
-    this.launch = (...argv) => listener(argv);
+  launch(...argv: string[]) {
+    for (const listener of this.#launchListeners) listener(argv);
   }
+  activate() {}
+  onLaunch = (listener: (argv: string[]) => void) => void this.#launchListeners.push(listener);
   onActivate(listener: () => void) {
     this.activate = listener;
   }

@@ -62,20 +62,33 @@ describe('the start', () => {
     expect(window?.done.filter((step) => step === 'reveal')).toHaveLength(2);
   });
 
-  it('keeps the latest link while no window is open, and sends it once the next one has loaded', async () => {
-    const desktop = await start();
-    desktop.windows[0]?.close();
-    desktop.launch('plrn://account/register-success?phone=1');
-    desktop.launch('plrn://account/register-success?phone=2');
-    desktop.launch('plrn://account/password-success?scene=reset_password');
-    desktop.activate();
-    expect(desktop.windows).toHaveLength(2);
-    expect(desktop.mainPage.sent).toEqual([
+  it('keeps the latest link of each kind until its window has loaded', async () => {
+    const desktop = new TestDesktop();
+    desktop.ready = async () => {
+      desktop.launch('plrn://account/password-success?scene=reset_password');
+      desktop.launch('plrn://account/register-success?phone=1');
+      desktop.launch('plrn://account/register-success?phone=2');
+    };
+    await start(desktop);
+    const links = [
       ['register-success', { phone: '2' }],
       ['password-success', { scene: 'reset_password', phone: '' }],
-    ]);
+    ];
+    expect(desktop.mainPage.sent).toEqual(links);
     desktop.mainPage.emit('loaded');
-    expect(desktop.mainPage.sent).toHaveLength(2);
+    expect(desktop.mainPage.sent).toEqual(links);
+  });
+
+  it('opens a closed window again when it is launched or activated', async () => {
+    const desktop = await start();
+    desktop.windows[0]?.close();
+    desktop.launch('plrn://navigate?page=history');
+    desktop.activate();
+    expect(desktop.windows).toHaveLength(2);
+    expect(desktop.mainPage.sent).toEqual([['navigate-page', { page: 'history' }]]);
+    desktop.windows[1]?.close();
+    desktop.activate();
+    expect(desktop.windows).toHaveLength(3);
   });
 });
 

@@ -90,7 +90,11 @@ export async function startHost(platform: Platform): Promise<void> {
     });
   await openWindow();
   deepLinks.handleProtocolUrl(protocolUrlFromArgv(process.argv));
-  platform.onActivate(() => {
+  const openAgain = () => {
+    if (client.mainWindow()) return;
     openWindow().catch((error) => console.error('the main window could not be opened again', error));
-  });
+  };
+  platform.onActivate(openAgain);
+  // A picture in a window of its own keeps the program running after the main window was closed.
+  platform.onLaunch(openAgain);
 }

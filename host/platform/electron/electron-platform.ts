@@ -1,15 +1,5 @@
 import path from 'node:path';
-import {
-  app,
-  BrowserWindow,
-  ipcMain,
-  Menu,
-  type MenuItemConstructorOptions,
-  protocol,
-  safeStorage,
-  session,
-  shell,
-} from 'electron';
+import { app, ipcMain, Menu, type MenuItemConstructorOptions, protocol, safeStorage, session, shell } from 'electron';
 import { localSchemes, type MenuItem, type Platform } from '../platform.ts';
 import { dialogs } from './dialogs.ts';
 import { frameName, pageOf } from './electron-page.ts';
@@ -46,11 +36,7 @@ export function electronPlatform(preload: string): Platform {
       app.on('second-instance', (_event, argv) => listener(argv));
       app.on('open-url', (_event, address) => listener([address]));
     },
-    onActivate(listener) {
-      app.on('activate', () => {
-        if (BrowserWindow.getAllWindows().length === 0) listener();
-      });
-    },
+    onActivate: (listener) => void app.on('activate', listener),
     onQuit: (listener) => void app.on('before-quit', listener),
     quit: () => app.quit(),
     registerLinkScheme(scheme) {
