@@ -2,11 +2,12 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { localPreviewUrl } from '../../host/links/local-preview.ts';
+import { speakName } from '../../host/platform/chromium/host-messages.ts';
+import { pack } from '../../host/platform/chromium/message-codec.ts';
 import type {} from '../../pages/core/base/desktop.ts';
 import { hasDesk, type RunningDesktop, startDesktop } from './start-desktop.ts';
 
 const mebibyte = 1024 * 1024;
-const soon = <Value>(look: () => Value) => expect.poll(look, { timeout: 20_000 });
 const file = (name: string) => path.join(import.meta.dirname, name);
 const picture = localPreviewUrl(file('../../service/samples/kettle.jpg'));
 const startPage = pathToFileURL(file('page/index.html')).href;
@@ -32,16 +33,15 @@ describe('the bridge', () => {
       members: Object.keys(window.pelorin ?? {}).length,
       isFrozen: Object.isFrozen(window.pelorin) && Object.isFrozen(window.pelorin?.platformAccountSession),
       inFrame: Reflect.get(window, 'bridgeInFrame'),
-      requestOfFrame: await Reflect.get(window, 'requestOfFrame'),
     }));
-    const expected = {
-      atStart: 'object',
-      members: 62,
-      isFrozen: true,
-      inFrame: 'undefined',
-      requestOfFrame: 'refused',
-    };
-    expect(found).toEqual(expected);
+    expect(found).toEqual({ atStart: 'object', members: 62, isFrozen: true, inFrame: 'undefined' });
+  });
+
+  it.runIf(hasDesk)('does not listen to sub-frames', async () => {
+    const message = Buffer.from(pack({ kind: 'accelerator', key: 'CmdOrCtrl+Shift+P' })).toString('base64');
+    await desktop.page.frames()[1]?.evaluate(`${speakName}('${message}')`);
+    await desktop.page.evaluate(() => window.pelorin?.apiRequest?.({ url: '' }));
+    expect(await seen()).toEqual([]);
   });
 
   it('copies plain data and bytes both ways, and rejects with the text of the host', async () => {
@@ -103,13 +103,9 @@ describe('the bridge', () => {
     await desktop.host(({ window }) => {
       for (const page of ['a', 'b', 'c']) window.page.send('navigate-page', { page });
     });
-    await soon(() => desktop.page.evaluate(() => Reflect.get(window, 'received'))).toEqual([
-      'a',
-      'also a',
-      'b',
-      'also b',
-      'also c',
-    ]);
+    await expect
+      .poll(() => desktop.page.evaluate(() => Reflect.get(window, 'received')))
+      .toEqual(['a', 'also a', 'b', 'also b', 'also c']);
   });
 });
 
@@ -118,16 +114,16 @@ describe('the window', () => {
     await desktop.page.evaluate(() => {
       location.hash = 'part';
     });
-    await soon(seen).toEqual(['navigate']);
+    await expect.poll(seen).toEqual(['navigate']);
     expect(await desktop.host(({ window }) => window.page.address())).toBe(`${startPage}#part`);
 
     await forget();
     await desktop.page.evaluate(() => document.querySelector('iframe')?.contentWindow?.location.reload());
-    await soon(seen).toEqual(['navigate']);
+    await expect.poll(seen).toEqual(['navigate']);
 
     await forget();
     await expect(load(pathToFileURL(file('page/missing.html')).href)).rejects.toThrow('ERR_FILE_NOT_FOUND');
-    await soon(seen).toEqual(['navigate', expect.stringMatching(/^load-failed -\d+:ERR_/)]);
+    await expect.poll(seen).toEqual(['navigate', expect.stringMatching(/^load-failed -\d+:ERR_/)]);
 
     await forget();
     await load(startPage);
@@ -138,11 +134,11 @@ describe('the window', () => {
     const size = () => desktop.page.evaluate(() => [innerWidth, innerHeight, screenX * 2 + outerWidth - screen.width]);
     const large = { minWidth: 1100, minHeight: 720, width: 1440, height: 900 };
     await desktop.host(({ window }, to) => window.resize(to), large);
-    await soon(size).toEqual([1440, 900, 0]);
+    await expect.poll(size).toEqual([1440, 900, 0]);
     await desktop.host(({ window }) => window.toggleMaximize());
-    await soon(() => desktop.page.evaluate(() => outerWidth === screen.availWidth)).toBe(true);
+    await expect.poll(() => desktop.page.evaluate(() => outerWidth === screen.availWidth)).toBe(true);
     await desktop.host(({ window }) => window.resize({ minWidth: 580, minHeight: 700, width: 600, height: 740 }));
-    await soon(size).toEqual([600, 740, 0]);
+    await expect.poll(size).toEqual([600, 740, 0]);
   });
 
   it('lets its page write to the clipboard and fill the screen, and nothing else', async () => {
@@ -171,7 +167,7 @@ describe('the window', () => {
     await open(startPage);
     await open(media, '');
     await open(media);
-    await soon(titles).toEqual(['Desktop', 'undefined,']);
+    await expect.poll(titles).toEqual(['Desktop', 'undefined,']);
 
     await open(picture);
     const shown = () =>
@@ -179,7 +175,7 @@ describe('the window', () => {
         .pages()
         .find((page) => page.url().includes('plrn-local'))
         ?.evaluate(() => [typeof window.pelorin, document.images.length]);
-    await soon(shown).toEqual(['undefined', 1]);
+    await expect.poll(shown).toEqual(['undefined', 1]);
   });
 });
 
@@ -249,7 +245,7 @@ describe('the program', () => {
       return answers;
     });
     expect(answers).toEqual([['/a'], ['/b', '/c'], '/d.png', 1]);
-    await soon(seen).toEqual(['save']);
+    await expect.poll(seen).toEqual(['save']);
 
     const dismissed = await desktop.host(async ({ platform }) => [
       await platform.pickOpen({ title: 'Files' }),
@@ -261,7 +257,7 @@ describe('the program', () => {
 
   it.runIf(hasDesk)('runs a menu item by its keys', async () => {
     await desktop.page.keyboard.press('Control+Shift+P');
-    await soon(seen).toEqual(['menu item']);
+    await expect.poll(seen).toEqual(['menu item']);
   });
 
   it('runs once, and hears the arguments of later launches', async () => {
@@ -294,12 +290,12 @@ describe('the program', () => {
     const crashed = await startDesktop();
     const seen = () => crashed.host(({ seen }) => seen.map((event) => event.split(' ')[0]));
     await crashed.page.goto('chrome://crash').catch(() => {});
-    await soon(seen).toContain('gone');
+    await expect.poll(seen).toContain('gone');
     await crashed.host(({ seen, window }) => {
       seen.length = 0;
       window.reload();
     });
-    await soon(seen).toContain('loaded');
+    await expect.poll(seen).toContain('loaded');
     expect(await crashed.host(({ window }) => window.page.address())).toBe(startPage);
   });
 

@@ -16,7 +16,8 @@ export const hearName = 'plrnHear';
 
 /**
  * A message travels as base64 text over the browser's debugging pipe. That takes seconds for a large picture, so a longer
- * one is left at the page's server, and only its name there, behind this sign, is sent.
+ * one is left at the page's server, and only its name there, behind this sign, is sent. To the page also the number of the
+ * call that it answers, behind a colon.
  */
 export const depositSign = '@';
 export const longestText = 64 * 1024;

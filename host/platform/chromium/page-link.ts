@@ -27,12 +27,14 @@ export async function linkPage({ page, target }: Browser, mainPage: MainPage, se
 
   function send(message: HostMessage, { context }: PageDocument): void {
     const bytes = pack(message);
-    const isLong = bytes.length > longestText && message.kind !== 'event';
-    const text = isLong ? depositSign + deposits.put(bytes) : Buffer.from(bytes).toString('base64');
+    // Events keep their order, so none takes the other way.
+    const call = message.kind === 'event' ? undefined : message.call;
+    const deposit = call !== undefined && bytes.length > longestText ? deposits.put(bytes) : undefined;
+    const text = deposit ? `${depositSign}${deposit}:${call}` : Buffer.from(bytes).toString('base64');
     const expression = `${hearName}(${JSON.stringify(text)})`;
     // A document that has gone needs no answer.
     page.send('Runtime.evaluate', { expression, uniqueContextId: context }).catch(() => {
-      if (isLong) deposits.take(text.slice(depositSign.length));
+      if (deposit) deposits.take(deposit);
     });
   }
 

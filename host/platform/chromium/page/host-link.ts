@@ -44,14 +44,16 @@ export function connectToHost(depositAddress: string): { link: HostLink; press: 
   }
 
   async function takeDeposit(name: string): Promise<void> {
-    const deposited = await fetch(depositAddress + name);
+    // Without a copy in the browser's cache on the disk.
+    const deposited = await fetch(depositAddress + name, { cache: 'no-store' });
     take(unpack(new Uint8Array(await deposited.arrayBuffer())) as HostMessage);
   }
 
   Object.defineProperty(window, hearName, {
     value: (text: string) => {
-      if (text.startsWith(depositSign)) void takeDeposit(text.slice(depositSign.length));
-      else take(unpack(Uint8Array.fromBase64(text)) as HostMessage);
+      if (!text.startsWith(depositSign)) return take(unpack(Uint8Array.fromBase64(text)) as HostMessage);
+      const [name = '', call] = text.slice(depositSign.length).split(':');
+      takeDeposit(name).catch((error) => pending.get(Number(call))?.reject(error));
     },
   });
 
