@@ -21,4 +21,6 @@ const program = spawn(process.execPath, [...routing, 'dist/host/chromium.js', ..
   env: { ...env, ...service?.environment, ...(hasScreen ? {} : { PLRN_HEADLESS: '1' }) },
   stdio: 'inherit',
 });
+// Whoever ends this process alone means the program.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
 process.exit(await exitCode(program));
