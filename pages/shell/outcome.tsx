@@ -20,7 +20,7 @@ export function OutcomeMessage({ outcome }: { outcome: Outcome | undefined }) {
   }, [outcome]);
   return (
     outcome && (
-      <div ref={place}>
+      <div ref={place} style={{ scrollMargin: 'var(--space-12)' }}>
         <Message tone={outcome.tone}>{outcome.text}</Message>
       </div>
     )

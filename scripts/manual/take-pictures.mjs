@@ -25,7 +25,9 @@ const setWindow = (width, height) =>
 /** What the sections show, in the order of the guide. The first one signs in. */
 const scenes = {
   'manual/samples/main_result_1.png': signInWindow,
-  'manual/screenshots/05_white_factory.png': async () => (await pageOf('白底图')) ?? pageOf('图片生成'),
+  // The page of that name is no longer offered; this one makes four images too.
+  'manual/screenshots/03_product_main.png': () => pageOf('图片生成'),
+  'manual/screenshots/05_white_factory.png': async () => (await pageOf('白底图')) ?? pageAfter(mentionPicture),
   'manual/samples/poster_result.png': () => pageOf('视频生成'),
   // No entry leads there, only a link.
   'manual/screenshots/06_batch_task.png': () => pageAfter(() => launchAgain('plrn://navigate?page=batch')),
@@ -73,6 +75,13 @@ async function enter() {
 
 async function openEntry(entry) {
   await page.getByRole('navigation').getByRole('button', { name: entry, exact: true }).click();
+}
+
+async function mentionPicture() {
+  await openEntry('图片生成');
+  await page.getByLabel('上传参考图').setInputFiles('service/samples/bag-white.jpg');
+  await page.getByRole('textbox', { name: '提示词' }).press('Control+End');
+  await page.keyboard.type('@');
 }
 
 function pageOf(entry) {

@@ -30,7 +30,17 @@ export function TicketTable({ tickets, selected, onOpen }: TicketTableProps) {
       rowKey={(ticket) => ticket.number || rows.indexOf(ticket)}
       isSelected={(ticket) => ticket === selected}
       onOpen={onOpen}
-      empty={tickets ? <Empty icon={LifeBuoy} title="暂无工单。" /> : <Skeleton className={s.ticketsToCome} />}
+      empty={tickets ? <Empty icon={LifeBuoy} title="暂无工单。" /> : <TicketsToCome />}
     />
+  );
+}
+
+function TicketsToCome() {
+  return (
+    <div className={s.ticketsToCome}>
+      <Skeleton />
+      <Skeleton />
+      <Skeleton />
+    </div>
   );
 }
