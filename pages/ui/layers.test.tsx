@@ -61,6 +61,19 @@ test('a dialog takes the focus, keeps it and gives it back', async () => {
   expect(page.getByRole('dialog').elements()).toHaveLength(0);
 });
 
+test('a dialog that came unasked gives the focus to nobody', async () => {
+  const pageWith = (dialog: ReactNode) => (
+    <Layer>
+      <Button>编辑</Button>
+      {dialog}
+    </Layer>
+  );
+  show(pageWith(<Dialog title="发现新版本" onClose={() => {}} />));
+  await expect.poll(focused).toBe('关闭');
+  show(pageWith(null));
+  await expect.poll(() => document.activeElement).toBe(document.body);
+});
+
 test('Escape answers the question on top and leaves the dialog below it open', async () => {
   show(
     <Layer>

@@ -44,7 +44,8 @@ export function Modal({ label, onClose, locked, light, focus, children, ...popup
             {...popup}
             aria-label={label}
             initialFocus={focus}
-            finalFocus={() => (opener?.isConnected ? opener : null)}
+            // The body would pass the focus on to the first button of the page.
+            finalFocus={() => opener !== document.body && (opener?.isConnected ? opener : null)}
           >
             {children}
           </Base.Popup>
