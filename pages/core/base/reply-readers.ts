@@ -10,8 +10,6 @@ export function responseRecord(value: unknown): Fields {
   return typeof value === 'object' && value !== null ? (value as Fields) : {};
 }
 
-export const sessionRecord = responseRecord;
-
 /** An object that isn't a list; {} for everything else. */
 export function recordOrEmpty(value: unknown): Fields {
   return isRecord(value) ? value : {};
@@ -52,7 +50,6 @@ export function recordText(record: unknown, keys: readonly string[], fallback = 
   return readFirstText(record, keys) || fallback;
 }
 
-export const sessionText = recordText;
 export const noticeField = recordText;
 export const firstTextOrNumberField = recordText;
 export const firstRecordText = recordText;
@@ -74,10 +71,6 @@ export function firstPresentField(record: unknown, keys: readonly string[], fall
   const fields = responseRecord(record);
   const value = keys.map((key) => fields[key]).find((candidate) => (candidate ?? '') !== '');
   return value === undefined ? fallback : String(value).trim();
-}
-
-export function firstPresentFieldTrimmed(record: unknown, keys: readonly string[], fallback = ''): string {
-  return firstPresentField(record, keys, fallback).trim();
 }
 
 /** A text or number found in `data`, else at the top level. */

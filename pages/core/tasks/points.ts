@@ -12,8 +12,6 @@ export function isZeroPointValue(value: unknown): boolean {
   return hasPointValue(value) && Number(value) === 0;
 }
 
-export const hasExplicitZeroPoints = isZeroPointValue;
-
 export function pointValueOrFallback(value: unknown, fallback: string): string {
   return hasPointValue(value) ? String(value).trim() : fallback;
 }

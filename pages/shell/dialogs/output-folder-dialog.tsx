@@ -29,11 +29,11 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
   }, [folder]);
 
   function confirm(chosen: string) {
-    if (chosen) {
-      rememberDefaultOutputRoot(chosen);
-      markDefaultOutputRootPrompted();
-    }
+    // First of all, so that a full store can't keep it open.
     onClose();
+    if (!chosen) return;
+    rememberDefaultOutputRoot(chosen);
+    markDefaultOutputRootPrompted();
   }
 
   async function choose() {

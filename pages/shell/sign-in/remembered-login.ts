@@ -23,10 +23,10 @@ export function loadRememberedLogin(): { username: string; password: '' } {
 
 export function saveRememberedLogin(username: string, password: string): void {
   keepUsername(username);
-  if (password)
-    desktopBridge()
-      ?.saveRememberedLogin?.({ username, password })
-      .catch(() => {});
+  if (!password) return;
+  desktopBridge()
+    ?.saveRememberedLogin?.({ username, password })
+    .catch(() => {});
 }
 
 export function clearRememberedLogin(): void {
