@@ -24,10 +24,12 @@ test('the tail holds the last 120 lines, masked, in at most 8000 characters', as
   expect(await readApiDiagnosticLog(platform)).toBe(`${'图'.repeat(3999)}\n${'x'.repeat(4000)}`);
 });
 
-test('the tail leaves out tickets, which hold older tails', async () => {
-  const ticket = JSON.stringify({ method: 'POST', path: '/client/tickets', body: { content: '{"path":"/a"}' } });
-  await writeLog(['{"path":"/a"}', ticket, ticket.replace('tickets', 'tickets/T1/messages')]);
-  expect(await readApiDiagnosticLog(platform)).toBe('{"path":"/a"}');
+test('the tail tells neither of earlier accounts nor of tickets, which hold older tails', async () => {
+  const signIn = (username: string) => JSON.stringify({ path: '/account/login', body: { username } });
+  const ticket = JSON.stringify({ path: '/client/tickets', body: { content: signIn('second') } });
+  const own = [signIn('second'), '{"path":"/b"}'];
+  await writeLog([signIn('first'), '{"path":"/a"}', ...own, ticket, ticket.replace('tickets', 'tickets/T1/messages')]);
+  expect(await readApiDiagnosticLog(platform)).toBe(own.join('\n'));
 });
 
 const queried = (task: string, response?: unknown) =>

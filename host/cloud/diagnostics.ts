@@ -12,6 +12,8 @@ const longestTail = 8000;
 
 /** These requests carry whole tickets, each with a tail of this log: soon it would show nothing else. */
 const ticketRequest = '"path":"/client/tickets';
+/** What is older may be about another account, which is none of the support's business here. */
+const signIn = '"path":"/account/login"';
 
 /** The masked end of the log, for support tickets. */
 export async function readApiDiagnosticLog(platform: DataFolder): Promise<string> {
@@ -20,7 +22,7 @@ export async function readApiDiagnosticLog(platform: DataFolder): Promise<string
     for await (const line of linesFromEnd(apiDebugLogPath(platform))) {
       if (line.includes(ticketRequest)) continue;
       lines.unshift(maskText(line));
-      if (lines.length === linesInTail) break;
+      if (lines.length === linesInTail || line.includes(signIn)) break;
     }
   } catch {
     return '';
