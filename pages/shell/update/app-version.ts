@@ -1,13 +1,16 @@
 import { clientVersion } from '../../core/base/client-constants.ts';
 import { installationKeys } from '../../core/base/storage-keys.ts';
-import type { UpdateRecord } from './verify-update.ts';
 
 /** The newest version, as the service announces it. */
-export interface AppVersion extends UpdateRecord {
+export interface AppVersion {
   latestVersion?: unknown;
   latest_version?: unknown;
   forceUpdate?: unknown;
   force_update?: unknown;
+  downloadUrl?: unknown;
+  download_url?: unknown;
+  sha256?: unknown;
+  size?: unknown;
   title?: unknown;
   changelog?: unknown;
 }

@@ -1,15 +1,24 @@
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import type { UpdatePackageRequest } from '../../../bridge/cloud.ts';
+import { apiBaseUrl } from '../../core/base/client-constants.ts';
 import { AppUpdateDialog } from './update-dialog.tsx';
 
 const reply = { status: 200, expectedSha256: '', actualSha256: '', size: 1 };
-const version = { latest_version: '2.3.0', download_url: 'https://a.example/setup.exe', sha256: 'a'.repeat(64) };
+const version = { latest_version: '2.3.0', download_url: '/setup.exe', sha256: 'a'.repeat(64) };
 
 const outcomes: [what: string, host: object, said: string, tone: 'status' | 'alert'][] = [
   [
     'verified and started',
-    { downloadUpdatePackage: async () => ({ ...reply, ok: true, path: 'C:\\setup.exe' }), openPath: async () => {} },
+    {
+      downloadUpdatePackage: async ({ url }: UpdatePackageRequest) => ({
+        ...reply,
+        ok: url === `${apiBaseUrl}/setup.exe`,
+        path: 'C:\\setup.exe',
+      }),
+      openPath: async () => {},
+    },
     '安装包 SHA-256 校验通过，正在启动安装程序……',
     'status',
   ],

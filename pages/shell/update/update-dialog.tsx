@@ -47,7 +47,8 @@ export function AppUpdateDialog({
     setWork('download');
     setStatus(undefined);
     try {
-      const check = await verifyUpdatePackage(version);
+      // The host knows no service to which a relative address could belong.
+      const check = await verifyUpdatePackage({ ...version, downloadUrl: address });
       if (check.ok) {
         setStatus(info('安装包 SHA-256 校验通过，正在启动安装程序……'));
         await desktopBridge()?.openPath?.(check.path);

@@ -1,25 +1,18 @@
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { updateSha256 } from '../../core/base/update-digest.ts';
+import { type AppVersion, updateDownloadUrl } from './app-version.ts';
 
 export type UpdatePackageCheck =
   | { ok: true; path: string; sha256: string; size: number }
   | { ok: false; reason: 'no-hash' | 'no-bridge' | 'verify-failed'; message: string };
 
-/** What the service announces of a version. */
-export interface UpdateRecord {
-  sha256?: unknown;
-  downloadUrl?: unknown;
-  download_url?: unknown;
-  size?: unknown;
-}
-
 /** Lets the host download the installer and check it against the version record. */
 export async function verifyUpdatePackage(
-  version: UpdateRecord,
+  version: AppVersion,
   download = desktopBridge()?.downloadUpdatePackage,
 ): Promise<UpdatePackageCheck> {
   const sha256 = updateSha256(version);
-  const url = String(version.downloadUrl || version.download_url || '').trim();
+  const url = updateDownloadUrl(version);
   const size = Number(version.size);
   const failure = (reason: 'no-hash' | 'no-bridge' | 'verify-failed', message: string) =>
     ({ ok: false, reason, message }) as const;
