@@ -38,6 +38,10 @@ export class ShellPage {
 
   /** Leaves a picture of the window in test-results/screens. */
   async picture(name: string): Promise<void> {
+    // The browser shows pictures only once they are decoded, which is later than loaded.
+    await this.page.evaluate(() =>
+      Promise.allSettled(Array.from(document.images, (image) => image.complete && image.decode())),
+    );
     await this.page.screenshot({ path: path.join(screens, `${name}.png`), animations: 'disabled' });
   }
 }
