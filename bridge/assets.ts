@@ -48,6 +48,15 @@ export interface LocalAssetItem extends StoredLocalAsset {
   thumbnailUrl: string;
 }
 
+export interface LocalAssetFilter {
+  query?: string;
+  types?: string[];
+  kind?: string;
+  favoriteOnly?: boolean;
+  /** Only that many, from the first one. */
+  limit?: number;
+}
+
 export interface PublicMediaRequest {
   url: string;
   kind: 'image' | 'video';
@@ -97,10 +106,9 @@ const mediaFailure = (error: string): PublicMediaReply => ({
 
 export const assetOperations = {
   localAssetsRoot: operation<[], string>('local-assets-root'),
-  listLocalAssets: operation<
-    [filter?: { query?: string; types?: string[]; kind?: string; favoriteOnly?: boolean }],
-    { ok: true; items: LocalAssetItem[]; root: string }
-  >('list-local-assets'),
+  listLocalAssets: operation<[filter?: LocalAssetFilter], { ok: true; items: LocalAssetItem[]; root: string }>(
+    'list-local-assets',
+  ),
   importLocalAssets: operation<[request: ImportAssetsRequest], ImportAssetsReply>('import-local-assets', {
     refused: importFailure('媒体导入来源不受信任'),
     unavailable: importFailure('导入资产失败'),

@@ -132,6 +132,7 @@ test('lists favourites first, then the newest, and filters', async () => {
   ]);
   expect(await shown()).toEqual(['old.png', 'new.mp4', 'cup.png']);
   expect(await shown({ favoriteOnly: true })).toEqual(['old.png']);
+  expect(await shown({ limit: 1 })).toEqual(['old.png']);
   expect(await shown({ query: ' old mug ' })).toEqual(['old.png']);
   expect(await shown({ query: 'TAG-CUP' })).toEqual(['cup.png']);
   expect(await shown({ kind: 'video' })).toEqual(['new.mp4']);

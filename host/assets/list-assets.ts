@@ -5,7 +5,7 @@ import { normalizeLocalAssetType } from './asset-types.ts';
 
 /** The entries that fit the filter: favourites first, then the newest. */
 export function filterLocalAssets(items: StoredLocalAsset[], filter: unknown): StoredLocalAsset[] {
-  const { query, types, kind, favoriteOnly } = fieldsOf(filter);
+  const { query, types, kind, favoriteOnly, limit } = fieldsOf(filter);
   const wantedText = trimmedText(query).toLowerCase();
   const wantedTypes = Array.isArray(types) ? new Set(types.map((type) => normalizeLocalAssetType(type))) : undefined;
   const wantedKind = kind === 'all' ? '' : kind;
@@ -17,7 +17,8 @@ export function filterLocalAssets(items: StoredLocalAsset[], filter: unknown): S
         (!favoriteOnly || item.favorite) &&
         (!wantedText || searchText(item).includes(wantedText)),
     )
-    .sort((a, b) => Number(Boolean(b.favorite)) - Number(Boolean(a.favorite)) || compare(changedAt(b), changedAt(a)));
+    .sort((a, b) => Number(Boolean(b.favorite)) - Number(Boolean(a.favorite)) || compare(changedAt(b), changedAt(a)))
+    .slice(0, typeof limit === 'number' ? limit : undefined);
 }
 
 const changedAt = (item: StoredLocalAsset) => item.updatedAt || item.createdAt || '';

@@ -1,7 +1,7 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import type { LocalAssetItem } from '../../../bridge/assets.ts';
+import type { LocalAssetFilter, LocalAssetItem } from '../../../bridge/assets.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
@@ -35,8 +35,9 @@ const entry = (id: string, fields: Partial<LocalAssetItem> = {}): LocalAssetItem
 });
 
 let entries: LocalAssetItem[];
+const listAll = async (_filter?: LocalAssetFilter) => ({ ok: true, items: entries, root: 'D:\\library' });
 const bridge = {
-  listLocalAssets: vi.fn(async () => ({ ok: true, items: entries, root: 'D:\\library' })),
+  listLocalAssets: vi.fn<typeof listAll>(),
   importLocalAssets: vi.fn(),
   deleteLocalAsset: vi.fn(),
   readLocalAssetFile: vi.fn(),
@@ -51,6 +52,7 @@ beforeEach(() => {
   localStorage.clear();
   beginAccountScope({ actor_user_id: 7 });
   vi.clearAllMocks();
+  bridge.listLocalAssets.mockImplementation(listAll);
   vi.stubGlobal('pelorin', bridge);
   entries = [entry('鞋'), entry('包'), entry('鞋的副本', { hash: '鞋' })];
   box = document.body.appendChild(document.createElement('div'));
@@ -74,6 +76,7 @@ async function open() {
     </Layer>,
   );
   await expect.poll(() => library.loading).toBe(false);
+  bridge.listLocalAssets.mockClear();
 }
 const names = () => library.assets.map(({ name }) => name);
 
@@ -93,11 +96,25 @@ test('files and results are listed together, each content once, and new results 
   await expect.poll(names).toEqual(['鞋', '包']);
 });
 
+test('the first cards show while the whole library is still on its way', async () => {
+  let answer = () => {};
+  bridge.listLocalAssets.mockImplementation(async (filter?: LocalAssetFilter) => {
+    if (!filter?.limit) await new Promise<void>((resolve) => (answer = resolve));
+    return { ok: true, items: filter?.limit ? entries.slice(0, 1) : entries, root: 'D:\\library' };
+  });
+  const opened = open();
+  await expect.poll(() => library.assets?.map(({ name }) => name)).toEqual(['鞋']);
+  expect(library.loading).toBe(true);
+  answer();
+  await opened;
+  expect(names()).toEqual(['鞋', '包']);
+});
+
 test('a cancelled import changes nothing; a partly failed one shows what came and what did not', async () => {
   await open();
   bridge.importLocalAssets.mockResolvedValue({ ok: false, canceled: true, items: [], errors: [], root: '' });
   await library.importAssets();
-  expect(bridge.listLocalAssets).toHaveBeenCalledTimes(1);
+  expect(bridge.listLocalAssets).not.toHaveBeenCalled();
 
   bridge.importLocalAssets.mockImplementation(async () => {
     entries = [entry('新'), ...entries];
@@ -139,7 +156,7 @@ test('after a change of account nothing is shown and a late list is dropped', as
   library.setSource('imported');
   await expect.poll(names).toEqual([]);
   await library.refresh();
-  expect(bridge.listLocalAssets).toHaveBeenCalledTimes(2);
+  expect(bridge.listLocalAssets).toHaveBeenCalledTimes(1);
 });
 
 test.each([

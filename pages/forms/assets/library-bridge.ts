@@ -1,20 +1,18 @@
-import type { ImportAssetsReply, ImportAssetsRequest, PublicMediaRequest } from '../../../bridge/assets.ts';
+import type {
+  ImportAssetsReply,
+  ImportAssetsRequest,
+  LocalAssetFilter,
+  PublicMediaRequest,
+} from '../../../bridge/assets.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { type LibraryAsset, localAssetFromBridge } from './library-asset.ts';
 
 /** The library lies with the host. Outside the program these functions refuse as the host would. */
 
-export interface ListLibraryAssetsOptions {
-  query?: string;
-  kind?: string;
-  types?: string[];
-  favoriteOnly?: boolean;
-}
-
 /** Favourites come first, then the newest. */
 export async function listLibraryAssets(
-  options: ListLibraryAssetsOptions = {},
+  options: LocalAssetFilter = {},
 ): Promise<{ items: LibraryAsset[]; root: string }> {
   const reply = await desktopBridge()?.listLocalAssets?.(options);
   return { items: (reply?.items ?? []).map(localAssetFromBridge), root: reply?.root ?? '' };

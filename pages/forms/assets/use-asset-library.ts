@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import type { LocalAssetFilter } from '../../../bridge/assets.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { errorMessage } from '../../core/base/error-message.ts';
 import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
@@ -8,6 +9,9 @@ import { generatedAssetsFromTasks, type LibraryAsset } from './library-asset.ts'
 import { deleteLibraryAsset, importAssetsToLibrary, listLibraryAssets } from './library-bridge.ts';
 
 export type AssetLibrary = ReturnType<typeof useAssetLibrary>;
+
+/** More than fit on a screen. */
+const firstCards = 100;
 
 const nothing: Awaited<ReturnType<typeof listLibraryAssets>> = { items: [], root: '' };
 
@@ -36,9 +40,14 @@ export function useAssetLibrary() {
     setLoading(true);
     setError('');
     setResults(generatedAssetsFromTasks());
+    // A library of years takes a second to arrive.
+    const filters: LocalAssetFilter[] = library.root ? [{}] : [{ limit: firstCards }, {}];
     try {
-      const read = await listLibraryAssets();
-      if (isWanted()) setLibrary(read);
+      for (const filter of filters) {
+        const read = await listLibraryAssets(filter);
+        if (!isWanted()) return;
+        setLibrary(read);
+      }
     } catch (failure) {
       if (isWanted()) setError(errorMessage(failure, '读取本地资产库失败'));
     }
