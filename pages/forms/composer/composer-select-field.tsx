@@ -23,7 +23,7 @@ export function ComposerSelectField({ label, value, options, onChange }: Compose
       label={label}
       value={options.length > 0 ? value : undefined}
       options={options.map(({ note, ...option }) => ({ ...option, ...(note && { title: note }) }))}
-      placeholder={placeholders[label] ?? '暂无可用选项'}
+      {...(options.length === 0 && { placeholder: placeholders[label] ?? '暂无可用选项' })}
       disabled={options.every(({ disabled }) => disabled)}
       onChange={onChange}
     />

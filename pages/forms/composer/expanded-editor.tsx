@@ -76,12 +76,13 @@ function KeptFromCanvas({ onEscape, children }: { onEscape: () => void; children
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: nothing to press
     <div
+      className={s.around}
       onPointerDown={(event) => event.stopPropagation()}
       onWheel={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
         event.stopPropagation();
-        // The dialog listens further out and no longer hears of it.
-        if (event.key === 'Escape') onEscape();
+        // The dialog listens further out and no longer hears of it. An input method has its own use for the key.
+        if (event.key === 'Escape' && !event.nativeEvent.isComposing) onEscape();
       }}
     >
       {children}

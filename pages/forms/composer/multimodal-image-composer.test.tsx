@@ -176,10 +176,10 @@ test('a prepared request can go on without any content', async () => {
   expect(goOn).toHaveBeenCalledOnce();
 });
 
-test('pictures can be dropped and pasted anywhere in the form', async () => {
-  show();
+test('pictures can be dropped and pasted anywhere in the form, but another target in it keeps its own', async () => {
+  show({ beforeConfigurationSlot: <input type="file" aria-label="模特图" /> });
   await write('白底');
-  const bring = (type: 'drop' | 'paste', file: File) => {
+  const bring = (type: 'drop' | 'paste', file: File, target = editor) => {
     const data = new DataTransfer();
     data.items.add(file);
     const init = { bubbles: true, cancelable: true };
@@ -187,11 +187,12 @@ test('pictures can be dropped and pasted anywhere in the form', async () => {
       type === 'drop'
         ? new DragEvent(type, { ...init, dataTransfer: data })
         : new ClipboardEvent(type, { ...init, clipboardData: data });
-    editor.element().dispatchEvent(event);
+    return target.element().dispatchEvent(event);
   };
   bring('paste', picture('截图.png'));
   bring('drop', picture('鞋.png'));
   await expect.element(page.getByText('2/9', { exact: true })).toBeVisible();
+  expect(bring('drop', picture('模特.png'), page.getByLabelText('模特图'))).toBe(true);
   bring('drop', picture('说明.pdf', 'application/pdf'));
   await expect.element(page.getByRole('status')).toHaveTextContent('仅支持 JPG、JPEG、PNG、WEBP 图片。');
   expect(prompt.current).toBe('白底');

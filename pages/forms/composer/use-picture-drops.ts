@@ -1,13 +1,14 @@
 import { type ClipboardEvent, type DragEvent, useState } from 'react';
 
-/** Lets a region take dropped and pasted files, also where a smaller target for them lies in it. */
+/** Lets a region take dropped and pasted files. What lies in it to take files takes its own. */
 export function usePictureDrops(onFiles: (files: File[]) => void) {
   const [isOver, setIsOver] = useState(false);
-  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
+  const isMeant = ({ dataTransfer, target }: DragEvent) =>
+    dataTransfer.types.includes('Files') && !(target as Element).matches('input[type="file"]:enabled');
   return {
     'data-over': isOver || undefined,
     onDragOver: (event: DragEvent) => {
-      if (!hasFiles(event)) return;
+      if (!isMeant(event)) return;
       event.preventDefault();
       setIsOver(true);
     },
@@ -15,9 +16,9 @@ export function usePictureDrops(onFiles: (files: File[]) => void) {
       if (!currentTarget.contains(relatedTarget as Node | null)) setIsOver(false);
     },
     onDrop: (event: DragEvent) => {
-      if (!hasFiles(event)) return;
-      event.preventDefault();
       setIsOver(false);
+      if (!isMeant(event)) return;
+      event.preventDefault();
       onFiles([...event.dataTransfer.files]);
     },
     onPaste: (event: ClipboardEvent) => {

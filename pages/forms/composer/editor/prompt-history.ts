@@ -1,5 +1,6 @@
 /** Typing without a longer pause is undone at once. */
 const longestPauseMs = 500;
+const longestPast = 200;
 
 /**
  * What the prompt was before each change. The browser's own undo knows only what was typed, and loses its place when
@@ -13,7 +14,7 @@ export class PromptHistory {
   /** Called with the text before a change; `typedAt` only for typing. */
   keep(before: string, typedAt?: number): void {
     const goesOn = typedAt !== undefined && typedAt - this.#typedAt < longestPauseMs;
-    if (!goesOn) this.#past.push(before);
+    if (!goesOn) this.#past = [...this.#past.slice(1 - longestPast), before];
     this.#typedAt = typedAt ?? Number.NEGATIVE_INFINITY;
     this.#future = [];
   }

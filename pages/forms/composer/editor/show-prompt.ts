@@ -21,7 +21,8 @@ export function showPrompt(
     if (selection && document.activeElement === editor) place ??= caretTextOffset(editor, selection);
     // The browser shows an empty last line only when another line break follows.
     const room = prompt.endsWith('\n') ? ['\n'] : [];
-    editor.replaceChildren(...segments.map(nodeOf), ...room);
+    const chips = chipsIn(editor);
+    editor.replaceChildren(...segments.map((segment) => nodeOf(segment, chips)), ...room);
   }
   if (place !== undefined) placeCaretAtTextOffset(editor, place);
 }
@@ -29,7 +30,7 @@ export function showPrompt(
 function isShown(editor: HTMLElement, prompt: string, segments: readonly PromptSegment[]): boolean {
   // Only an editor without any node shows its placeholder.
   if (!prompt) return !editor.hasChildNodes();
-  const chips = Array.from(editor.querySelectorAll<HTMLElement>('[data-image]'), ({ dataset }) => dataset.image);
+  const chips = chipsIn(editor).map(({ dataset }) => dataset.image);
   const images = segments.flatMap(({ image }) => (image ? [identityOf(image)] : []));
   // The browser may have written beside a chip, or put a line break where something was deleted.
   const isTidy = Array.from(editor.children).every((place) =>
@@ -38,10 +39,22 @@ function isShown(editor: HTMLElement, prompt: string, segments: readonly PromptS
   return isTidy && chips.join('\n') === images.join('\n') && promptEditorText(editor) === prompt;
 }
 
+const chipsIn = (editor: HTMLElement) => Array.from(editor.querySelectorAll<HTMLElement>('[data-image]'));
+
 const identityOf = ({ id, url, label }: ComposerImage) => [id, url, label].join(' ');
 
-function nodeOf({ text: token, image }: PromptSegment): Node | string {
+/** Takes the chip from those shown before: the picture of a new one would appear a moment later. */
+function nodeOf({ text: token, image }: PromptSegment, shown: HTMLElement[]): Node | string {
   if (!image) return token;
+  const known = shown.findIndex(({ dataset }) => dataset.token === token && dataset.image === identityOf(image));
+  // The browser finds a place for the caret at both sides of the chip only inside a block of its own.
+  const place = document.createElement('span');
+  place.className = s.place ?? '';
+  place.append(shown.splice(known, known < 0 ? 0 : 1)[0] ?? chipOf(token, image));
+  return place;
+}
+
+function chipOf(token: string, image: ComposerImage): HTMLElement {
   const chip = document.createElement('span');
   chip.className = `picture-ref ${s.chip}`;
   chip.contentEditable = 'false';
@@ -54,11 +67,7 @@ function nodeOf({ text: token, image }: PromptSegment): Node | string {
   remove.title = '移除引用';
   // Only the label is text: behind a chip with more of it the browser loses what an input method composes.
   chip.append(pictureOf(image), image.label, remove);
-  // The browser finds a place for the caret at both sides of the chip only inside a block of its own.
-  const place = document.createElement('span');
-  place.className = s.place ?? '';
-  place.append(chip);
-  return place;
+  return chip;
 }
 
 function pictureOf({ file, url, label }: ComposerImage): Node {
@@ -69,8 +78,9 @@ function pictureOf({ file, url, label }: ComposerImage): Node {
   if (!file) picture.src = url;
   else {
     reducedPicture(file).then((small) => {
-      picture.onload = () => URL.revokeObjectURL(picture.src);
       picture.src = URL.createObjectURL(small);
+      const release = () => URL.revokeObjectURL(picture.src);
+      picture.decode().then(release, release);
     });
   }
   return picture;
