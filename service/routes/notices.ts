@@ -1,10 +1,16 @@
 import { bodyOf, data, type Routes, refuse, type ServiceContext, text } from '../app.ts';
 import type { Ticket } from '../records.ts';
 
+/** Some servers know an operation by an older name: the client asks for each in turn. */
+const notices = ['/client/notifications', '/client/announcements', '/client/system-notifications'];
+const readNotices = ['/client/notifications/read', '/client/notifications/read-all', '/client/announcements/read'];
+const unreadTickets = ['/client/notifications/unread', '/client/tickets/unread', '/client/tickets/notifications'];
+const readTickets = ['/client/tickets/notifications/read', '/client/tickets/read'];
+
 export function noticeRoutes(app: Routes, { state }: ServiceContext): void {
   const { records } = state;
 
-  app.get('/client/notifications', (c) => {
+  app.on('GET', notices, (c) => {
     const { id } = c.get('account');
     const items = records.notices.map((notice) => ({
       id: notice.id,
@@ -22,7 +28,7 @@ export function noticeRoutes(app: Routes, { state }: ServiceContext): void {
   const markTickets = (accountId: number) => {
     for (const ticket of records.tickets) if (ticket.accountId === accountId) ticket.unread = false;
   };
-  app.post('/client/notifications/read', async (c) => {
+  app.on('POST', readNotices, async (c) => {
     const { id } = c.get('account');
     const body = await bodyOf(c);
     if (body.scope === 'tickets') markTickets(id);
@@ -35,9 +41,15 @@ export function noticeRoutes(app: Routes, { state }: ServiceContext): void {
     state.save();
     return data(c, { success: true });
   });
-  app.get('/client/notifications/unread', (c) => {
+  app.on('GET', unreadTickets, (c) => {
     const unread = records.tickets.filter((ticket) => ticket.accountId === c.get('account').id && ticket.unread);
     return data(c, { ticket_unread_count: unread.length });
+  });
+
+  app.on('POST', readTickets, (c) => {
+    markTickets(c.get('account').id);
+    state.save();
+    return data(c, { success: true });
   });
 
   const row = (ticket: Ticket) => ({

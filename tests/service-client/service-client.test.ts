@@ -79,8 +79,14 @@ test.each([
 test('notices, tickets and the image contract pass between service and client', async () => {
   await client.createTicket({ type: 'other', title: '问题', content: '长'.repeat(6000) });
   expect(JSON.stringify(await client.listTickets())).toContain('问题');
-  await client.fetchNotifications();
+  // Each operation goes on under its older name.
+  service.faults.order({ path: '/client/notifications', kind: 'refuse', status: 404, body: {}, times: 4 });
+  expect(await client.fetchNotifications()).toMatchObject({ unread_count: 2 });
+  await client.markNotificationsRead();
+  expect(await client.fetchTicketNoticeState()).toEqual({ ticket_unread_count: 0 });
   await client.markTicketNoticesRead();
+  expect(service.faults.list()).toEqual([]);
+  expect(await client.fetchNotifications()).toMatchObject({ unread_count: 0 });
   const { models } = await client.getGenerationV2Capabilities();
   expect(models.map(({ model }) => model)).toContain('image_gpt_2_5');
 });

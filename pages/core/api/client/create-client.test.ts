@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { recordedClient } from './recorded-client.ts';
+import { recordedClient } from './recorded-client.fixture.ts';
 
 it('signs in without a token and out with the given one', async () => {
   const { client, requests } = recordedClient();

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { recordedClient } from './recorded-client.ts';
+import { recordedClient } from './recorded-client.fixture.ts';
 
 const form = {
   model: 'image_gpt_2_5',

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { Fields } from '../../base/read-first.ts';
 import { serverQuoteEnabledFor, serverQuoteLabel } from '../legacy-generation/quote.ts';
-import { recordedClient } from './recorded-client.ts';
+import { recordedClient } from './recorded-client.fixture.ts';
 
 const address = 'https://media.example/a.png';
 const brand = {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { recordedClient } from './recorded-client.ts';
+import { recordedClient } from './recorded-client.fixture.ts';
 
 const callsOf = (requests: { call: string }[]) => requests.map(({ call }) => call);
 

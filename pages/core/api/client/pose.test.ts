@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { PoseSubmitRequest } from '../pose/requests.ts';
 import { createApiClient } from './create-client.ts';
-import { recordedClient } from './recorded-client.ts';
+import { recordedClient } from './recorded-client.fixture.ts';
 
 const request: PoseSubmitRequest = {
   clientRequestId: 'r1',

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ApiClient } from './create-client.ts';
-import { recordedClient } from './recorded-client.ts';
+import { recordedClient } from './recorded-client.fixture.ts';
 
 const account = { actor_user_id: 1, balance: 2, charged: true, permissions: [], provider: 'p' };
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { recordedClient } from './recorded-client.ts';
+import { recordedClient } from './recorded-client.fixture.ts';
 
 const tooLong = [422, { detail: [{ type: 'string_too_long', loc: ['body', 'content'] }] }] as const;
 const contentsOf = (requests: { body: unknown }[]) => requests.map(({ body }) => (body as { content: string }).content);

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Fields } from '../../base/read-first.ts';
-import { recordedClient } from '../client/recorded-client.ts';
+import { recordedClient } from '../client/recorded-client.fixture.ts';
 
 type Submit = 'submitGeneration' | 'submitDetailGeneration' | 'submitProductMainFast' | 'submitWhiteBgGpt';
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { Fields } from '../../base/read-first.ts';
-import { recordedClient } from '../client/recorded-client.ts';
+import { recordedClient } from '../client/recorded-client.fixture.ts';
 
 const answer = {
   lookup_contract_version: 1,

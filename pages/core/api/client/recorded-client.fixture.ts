@@ -13,7 +13,7 @@ type Answer = readonly [status: number, reply: unknown];
 
 const address = 'https://service.example';
 
-/** For tests: a client whose requests are written down and answered in turn; the last answer stands for the rest. */
+/** A client whose requests are written down and answered in turn; the last answer stands for the rest. */
 export function recordedClient(...answers: readonly Answer[]): { client: ApiClient; requests: RecordedRequest[] } {
   const requests: RecordedRequest[] = [];
   const apiRequest = async (request: BridgeApiRequest) => {
