@@ -1,10 +1,5 @@
 import type { Rect, Size } from '../../bridge/collage-geometry.ts';
 
-/** Red, green, blue and alpha of each pixel, row by row. */
-export interface Pixels extends Size {
-  data: Buffer;
-}
-
 export type TileFormat = { type: 'png' } | { type: 'jpeg'; quality: number };
 
 const decodeFailure = (cause?: unknown) => new Error('result image decode failed', { cause });
@@ -28,18 +23,22 @@ export async function readImageSize(bytes: Buffer): Promise<Size> {
   return { width, height };
 }
 
-export async function decodePixels(bytes: Buffer): Promise<Pixels> {
-  const image = await openImage(bytes);
-  const { data, info } = await image.ensureAlpha().raw().toBuffer({ resolveWithObject: true });
-  return { data, width: info.width, height: info.height };
+/**
+ * Each tile reads the collage for itself: side by side that is quicker, and takes less memory, than keeping the whole
+ * picture decoded.
+ */
+async function openTile(bytes: Buffer, { x, y, width, height }: Rect) {
+  return (await openImage(bytes)).extract({ left: x, top: y, width, height });
 }
 
-/**
- * One tile as a file. Each tile reads the collage for itself: side by side that is quicker, and takes less memory, than
- * keeping the whole picture decoded.
- */
-export async function encodeTile(bytes: Buffer, { x, y, width, height }: Rect, format: TileFormat): Promise<Buffer> {
-  const tile = (await openImage(bytes)).extract({ left: x, top: y, width, height });
+/** Red, green, blue and alpha of each pixel, line by line. */
+export async function decodeTile(bytes: Buffer, tile: Rect): Promise<Buffer> {
+  return (await openTile(bytes, tile)).ensureAlpha().raw().toBuffer();
+}
+
+/** One tile as a file. */
+export async function encodeTile(bytes: Buffer, rect: Rect, format: TileFormat): Promise<Buffer> {
+  const tile = await openTile(bytes, rect);
   // A cut-out product would otherwise stand on black.
   const encoded =
     format.type === 'png' ? tile.png() : tile.flatten({ background: '#fff' }).jpeg({ quality: format.quality });

@@ -22,6 +22,9 @@ afterAll(() => rm(folder, { recursive: true }));
 const width = 50;
 const height = 30;
 const data = Buffer.from(Array.from({ length: width * height * 4 }, (_, index) => (index * 7919) % 251));
+const collage = await sharp(data, { raw: { width, height, channels: 4 } })
+  .png()
+  .toBuffer();
 const jobs = Array.from({ length: 5 }, (_, index) => ({
   path: '',
   rect: { x: index * 9, y: index, width: 1 + index * 3, height: 20 },
@@ -38,12 +41,12 @@ const cutBySharp = async (index: number) => {
 
 test('workers write the same pixels as the image library', async () => {
   const tiles = jobsIn('tile');
-  await writePngSlicesWithWorkers({ data, width, height }, tiles, { processors: 4, workerFile });
+  await writePngSlicesWithWorkers(collage, tiles, { processors: 4, workerFile });
   for (const [index, { path: file }] of tiles.entries()) expect(await pixelsOf(file)).toBe(await cutBySharp(index));
 });
 
 test('a tile holds nothing but its header, its pixels and its end', () => {
-  const png = encodeCropPng(Buffer.from([1, 2, 3, 4]), 1, { x: 0, y: 0, width: 1, height: 1 });
+  const png = encodeCropPng(Buffer.from([0, 1, 2, 3, 4]), { width: 1, height: 1 });
   const types: string[] = [];
   for (let at = 8; at < png.length; at += 12 + png.readUInt32BE(at)) types.push(png.toString('latin1', at + 4, at + 8));
   expect(types).toEqual(['IHDR', 'IDAT', 'IEND']);
@@ -69,7 +72,7 @@ test.each([
 ])('a worker that %s is a failure', async (_name, code, message) => {
   const broken = path.join(folder, 'broken.mjs');
   await writeFile(broken, code);
-  const work = writePngSlicesWithWorkers({ data, width, height }, jobsIn('lost'), {
+  const work = writePngSlicesWithWorkers(collage, jobsIn('lost'), {
     processors: 4,
     workerFile: broken,
   });
@@ -77,9 +80,6 @@ test.each([
 });
 
 test('on Windows tiles of PNG come from the workers, or else from the image library', async () => {
-  const collage = await sharp(data, { raw: { width, height, channels: 4 } })
-    .png()
-    .toBuffer();
   const write = (name: string, worker: string) =>
     writeSliceJobs(collage, jobsIn(name), { type: 'png' }, { platform: 'win32', processors: 4, workerFile: worker });
   await write('windows', workerFile);

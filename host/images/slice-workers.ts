@@ -1,18 +1,19 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
-import type { Rect } from '../../bridge/collage-geometry.ts';
-import type { Pixels } from './decode-collage.ts';
+import type { Rect, Size } from '../../bridge/collage-geometry.ts';
+import { decodeTile } from './decode-collage.ts';
 
 export interface SliceJob {
   path: string;
   rect: Rect;
 }
 
-export interface SliceWorkerData {
-  /** Shared by all workers, which only read it. */
-  pixels: Uint8Array<SharedArrayBuffer>;
-  pictureWidth: number;
-  jobs: SliceJob[];
+/** A tile on its way to the worker that makes its file. */
+export interface UnpackedTile {
+  path: string;
+  size: Size;
+  /** As `encodeCropPng` takes them. */
+  lines: Uint8Array<ArrayBuffer>;
 }
 
 export type SliceWorkerReport = { ok: true } | { ok: false; error: string };
@@ -28,35 +29,40 @@ export const distributeSliceJobs = (jobs: SliceJob[], workers: number): SliceJob
 
 /** Encodes and writes the tiles on threads of their own. Settles only after every thread has ended. */
 export async function writePngSlicesWithWorkers(
-  { data, width, height }: Pixels,
+  collage: Buffer,
   jobs: SliceJob[],
   { processors, workerFile }: { processors: number; workerFile: URL | string },
 ): Promise<void> {
-  if (data.length !== width * height * 4) throw new Error('unexpected bitmap size');
-  const pixels = await shareMemory(data);
   const work = distributeSliceJobs(jobs, sliceWorkerCount(jobs.length, processors));
+  const unpack = async ({ path, rect }: SliceJob) => ({ path, size: rect, lines: await readLines(collage, rect) });
   const outcomes = await Promise.allSettled(
-    work.map((own) => runPngSliceWorker(workerFile, { pixels, pictureWidth: width, jobs: own })),
+    work.map(async (own) => runPngSliceWorker(workerFile, await Promise.all(own.map(unpack)))),
   );
   for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason;
 }
 
-const copiedAtOnce = 1024 * 1024;
+const bytesPerPixel = 4;
+const copiedAtOnce = 256 * 1024;
 
-/** Copies piece by piece: other bridge calls are answered in between. */
-async function shareMemory(data: Uint8Array): Promise<Uint8Array<SharedArrayBuffer>> {
-  const shared = new Uint8Array(new SharedArrayBuffer(data.length));
-  for (let start = 0; start < data.length; start += copiedAtOnce) {
-    shared.set(data.subarray(start, start + copiedAtOnce), start);
-    await nextTurn();
+/** Copies the pixels piece by piece: other bridge calls are answered in between. */
+async function readLines(collage: Buffer, tile: Rect): Promise<Uint8Array<ArrayBuffer>> {
+  const pixels = await decodeTile(collage, tile);
+  const length = tile.width * bytesPerPixel;
+  if (pixels.length !== length * tile.height) throw new Error('unexpected bitmap size');
+  const lines = new Uint8Array((length + 1) * tile.height);
+  const linesAtOnce = Math.ceil(copiedAtOnce / length);
+  for (let line = 0; line < tile.height; line++) {
+    lines.set(pixels.subarray(line * length, (line + 1) * length), line * (length + 1) + 1);
+    if (line % linesAtOnce === 0) await nextTurn();
   }
-  return shared;
+  return lines;
 }
 
 /** The first thing that a worker tells decides; an end without a word is a failure. */
-function runPngSliceWorker(workerFile: URL | string, workerData: SliceWorkerData): Promise<void> {
+function runPngSliceWorker(workerFile: URL | string, tiles: UnpackedTile[]): Promise<void> {
   return new Promise((resolve, reject) => {
-    const worker = new Worker(workerFile, { workerData });
+    const transferList = tiles.map(({ lines }) => lines.buffer);
+    const worker = new Worker(workerFile, { workerData: tiles, transferList });
     let report: SliceWorkerReport | undefined;
     worker.on('message', (message: SliceWorkerReport) => {
       report ??= message;

@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
-import { decodePixels, encodeTile, type TileFormat } from './decode-collage.ts';
+import { encodeTile, type TileFormat } from './decode-collage.ts';
 import { type SliceJob, writePngSlicesWithWorkers } from './slice-workers.ts';
 
 /** What decides how tiles are written. */
@@ -26,7 +26,7 @@ export async function writeSliceJobs(
 ): Promise<void> {
   if (format.type === 'png' && machine.platform === 'win32' && jobs.length > 1) {
     try {
-      await writePngSlicesWithWorkers(await decodePixels(bytes), jobs, machine);
+      await writePngSlicesWithWorkers(bytes, jobs, machine);
       return;
     } catch {
       // All tiles are written again below.
