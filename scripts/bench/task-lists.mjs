@@ -7,13 +7,7 @@ const localRows = 120;
 /** The lists of a busy seller's tasks beside those of a new account. */
 export async function prepare() {
   const service = await startService({ samples: 'service/samples' });
-  const items = Array.from({ length: serverRows }, (_, index) => listedTask(index));
-  const sendsAll = {
-    path: 'account/history',
-    kind: 'refuse',
-    status: 200,
-    body: { data: { items, total: serverRows } },
-  };
+  service.state.records.tasks.push(...Array.from({ length: serverRows }, (_, index) => listedTask(index)));
   const busy = await openProgram(
     service,
     'demo',
@@ -26,10 +20,7 @@ export async function prepare() {
   const opening = (entry, name) => ({
     name: `${name}: ${localRows} local, ${serverRows} server rows`,
     before: signInAnew,
-    own() {
-      service.faults.order(sendsAll);
-      return busy.open(entry);
-    },
+    own: () => busy.open(entry),
     bare: () => fresh.open(entry),
   });
   return {
@@ -100,19 +91,23 @@ function storedTask(index) {
   };
 }
 
-/** An entry of the service's own list. */
+/** As the service remembers it. */
 function listedTask(index) {
+  const createdAt = Date.now() - (serverRows - index) * 60_000;
   return {
-    task_id: `task_${index}`,
-    client_request_id: `request-${index}`,
-    actor_user_id: 1001,
-    actor_user_name: '演示店铺',
-    model_id: 'image_gpt',
+    id: `task_${index}`,
+    route: 'legacy',
+    clientRequestId: `request-${index}`,
+    accountId: 1001,
+    model: 'image_gpt',
     workspace: 'poster',
-    business_mode: 'domestic',
-    status: 'completed',
-    output_count: 1,
-    charged_points: 0.5,
-    created_at: new Date(Date.now() - index * 60_000).toISOString(),
+    businessMode: 'domestic',
+    body: {},
+    outputs: [{ width: 1024, height: 1024, rows: 1, cols: 1 }],
+    points: 50,
+    createdAt,
+    decidedAt: createdAt,
+    readyAt: createdAt,
+    outcome: 'complete',
   };
 }
