@@ -4,33 +4,51 @@ import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Session } from './devtools.ts';
 
-const mostWait = 2_000;
+/** Writing takes a second, and several when much has changed. A browser that needs longer has other troubles. */
+const mostWait = 15_000;
+/** A mark can be missed: its file may go before anybody has looked. The next one is as good. */
+const markEvery = 2_000;
+
 const run = randomUUID();
 let lastMark = 0;
+let markOnDisk = 0;
+let looking: Promise<void> | undefined;
+/** By journal: its size at the last look. */
+const seenSizes = new Map<string, number>();
 
 /**
- * The browser has no command that writes page storage to the disk, but it writes in order and within about a second. So
- * a mark is put behind the page's own entries, and we wait until this one, or a later one, lies in the files.
+ * The browser has no command that writes page storage to the disk, but it writes in order. So a mark is put behind the
+ * page's own entries, and we wait until this one, or a later one, lies in the journal of its database.
  */
 export async function flushPageStorage(page: Session, profile: string): Promise<void> {
-  const mark = ++lastMark;
-  const started = Date.now();
-  const expression = `localStorage.setItem('desktop-flush', '${run}:${String(mark).padStart(9, '0')}')`;
-  await page.send('Runtime.evaluate', { expression });
-  const folder = path.join(profile, 'Default', 'Local Storage');
-  while ((await markOnDisk(folder, started)) < mark && Date.now() - started < mostWait) await pause(20);
+  const folder = path.join(profile, 'Default', 'Local Storage', 'leveldb');
+  const started = performance.now();
+  const needed = lastMark + 1;
+  for (let markedAt = Number.NEGATIVE_INFINITY; markOnDisk < needed; await pause(20)) {
+    const now = performance.now();
+    if (now - started > mostWait) return;
+    if (now - markedAt > markEvery) {
+      markedAt = now;
+      const expression = `localStorage.setItem('desktop-flush', '${run}:${String(++lastMark).padStart(9, '0')}')`;
+      await page.send('Runtime.evaluate', { expression });
+    }
+    looking ??= look(folder).finally(() => {
+      looking = undefined;
+    });
+    await looking;
+  }
 }
 
-/** The latest mark in the files that have changed since. */
-async function markOnDisk(folder: string, since: number): Promise<number> {
-  let latest = 0;
-  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])) {
-    const file = path.join(entry.parentPath, entry.name);
-    const isChanged = entry.isFile() && ((await stat(file).catch(() => undefined))?.mtimeMs ?? 0) >= since;
-    if (!isChanged) continue;
+/** Searches the journals that have grown for the latest mark. */
+async function look(folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => []);
+  for (const name of names.filter((entry) => entry.endsWith('.log'))) {
+    const file = path.join(folder, name);
+    const { size } = (await stat(file).catch(() => undefined)) ?? { size: 0 };
+    if (size === 0 || size === seenSizes.get(name)) continue;
+    seenSizes.set(name, size);
     const text = (await readFile(file).catch(() => Buffer.alloc(0))).toString('latin1');
-    const at = text.lastIndexOf(run);
-    if (at >= 0) latest = Math.max(latest, Number(text.slice(at + run.length + 1, at + run.length + 10)));
+    const at = text.lastIndexOf(run) + run.length + 1;
+    if (at > run.length) markOnDisk = Math.max(markOnDisk, Number(text.slice(at, at + 9)) || 0);
   }
-  return latest;
 }
