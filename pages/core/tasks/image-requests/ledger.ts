@@ -70,7 +70,10 @@ export function createImageRecoveryLedger(storage: TextStore) {
     }
   }
 
-  /** Takes only records that have been checked. `startsNothing`: no request of the list is new or about to leave. */
+  /**
+   * Takes only records that have been checked, right after the ledger was read. `startsNothing`: no request of the list is
+   * new or about to leave.
+   */
   function writeImageRecoveryLedger(
     businessMode: BusinessMode,
     records: PendingImageRequest[],
@@ -83,6 +86,7 @@ export function createImageRecoveryLedger(storage: TextStore) {
     const fits = startsNothing || text.length <= maxLedgerLength;
     refuseUnless(fits, '待处理图片请求超过本地容量，暂不能提交新任务；旧任务仍会继续查询');
     const key = imageRecoveryLedgerKey(businessMode, account, workflow);
+    if (checked.get(key)?.text === text) return [...records];
     try {
       if (startsNothing) storeWithReserve(key, text);
       else {

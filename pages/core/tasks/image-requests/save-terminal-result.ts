@@ -76,21 +76,27 @@ export function createResultSaver(run: WorkflowRun) {
     expectedCount: number,
     savesAgain: boolean,
   ): Promise<SaveOutcome> {
-    work.note({
+    // Written down with the next step, which comes at once when nothing has to be prepared.
+    work.task = {
+      ...work.task,
       generationOriginalResultImages: results.images,
       resultImages: results.images,
       generationOutputs: results.outputs,
       generationResultIndexes: results.indexes,
       status: '待保存结果',
-    });
-    showTaskPreview(work.task, results.images);
-
+    };
     // Cutting takes time, and may not give the same again: what is there already is taken.
     const earlier = [preparedImages.get(work.task.id), work.task.generationPreparedResultImages].find(
       (images) => images?.length === expectedCount,
     );
-    const prepared = earlier ?? (await run.options().prepareResult?.(work.task, reply)) ?? results.images;
-    run.assertCurrent();
+    let prepared = earlier ?? results.images;
+    const { prepareResult } = run.options();
+    if (!earlier && prepareResult) {
+      work.note({});
+      showTaskPreview(work.task, results.images);
+      prepared = await prepareResult(work.task, reply);
+      run.assertCurrent();
+    }
     const images = wholeList(prepared, expectedCount, work.task.details?.裁切提示);
     preparedImages.set(work.task.id, images);
     const storable = isSavableImageList(images) ? [...images] : undefined;
