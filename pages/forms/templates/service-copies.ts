@@ -4,11 +4,6 @@ import type { TemplateRecord } from './template-record.ts';
 import { type TemplateClient, templateCreatePayload, templateFromServerReply } from './template-requests.ts';
 import { isHostCopyCurrent, replaceSavedTemplate, savedTemplate } from './template-store.ts';
 
-const sentForCreation = new Set<string>();
-
-/** Whether the service may have the template although it has never said so: a reply can be late, or lost. */
-export const mayBeOnService = (template: TemplateRecord) => sentForCreation.has(template.clientTemplateId);
-
 /** Creates a template on the service and takes over what that calls it. Gives whether the service has accepted it. */
 export async function createOnService(
   client: TemplateClient,
@@ -16,7 +11,6 @@ export async function createOnService(
   template: TemplateRecord,
   options?: { notify: boolean },
 ): Promise<boolean> {
-  sentForCreation.add(template.clientTemplateId);
   let reply: unknown;
   try {
     reply = await client.createTemplate(templateCreatePayload(template));

@@ -1,8 +1,8 @@
 import { collectErrorTexts } from '../../core/api/error-texts/search-payload.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import { addPendingTemplateDelete, clearPendingTemplateDelete } from './pending-deletes.ts';
-import { createOnService, mayBeOnService } from './service-copies.ts';
+import { addPendingTemplateDelete } from './pending-deletes.ts';
+import { createOnService } from './service-copies.ts';
 import {
   collectCurrentTemplatePayload,
   collectTemplateAssetScope,
@@ -13,7 +13,6 @@ import {
 import { isKnownToService, sameTemplateIdentity, type TemplateRecord } from './template-record.ts';
 import { type TemplateClient, templateFromServerReply, templateUpdatePayload } from './template-requests.ts';
 import {
-  isHostCopyCurrent,
   loadSavedTemplates,
   refreshTemplateCacheFromDisk,
   replaceSavedTemplate,
@@ -112,16 +111,14 @@ async function takeBack(client: TemplateClient, stored: TemplateRecord): Promise
   await syncTemplatesFromCloud(client);
 }
 
-/** The template is gone from this computer at once, and from the service as soon as that can be told. */
+/**
+ * The template is gone from this computer at once, and from the service as soon as that can be told. The deletion stays
+ * remembered: a list that is under way may still hold the template, and the service may have one that it never named,
+ * because its reply was lost.
+ */
 export async function deleteSavedTemplate(client: TemplateClient, template: TemplateRecord): Promise<void> {
-  const account = currentAccountScope();
   const stored = savedTemplate(template) ?? template;
   addPendingTemplateDelete(stored);
   writeSavedTemplates(loadSavedTemplates().filter((other) => !sameTemplateIdentity(other, stored)));
-  if (isKnownToService(stored)) {
-    // Sent again by the next sync, whatever the answer: a list that is under way may still hold the template.
-    await client.deleteTemplate(stored.id).catch(() => {});
-  } else if (!mayBeOnService(stored) && (await isHostCopyCurrent()) && isAccountScopeCurrent(account)) {
-    clearPendingTemplateDelete(stored);
-  }
+  if (isKnownToService(stored)) await client.deleteTemplate(stored.id).catch(() => {});
 }

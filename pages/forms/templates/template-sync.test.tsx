@@ -122,14 +122,14 @@ test('a template deleted while it is created does not come back', async () => {
   expect([names(), cloud.templates]).toEqual([[], []]);
 });
 
-test('a template that was never sent leaves no deletion behind, unless the host still has it', async () => {
-  writeSavedTemplates([template('a'), template('b')]);
-  await deleteSavedTemplate(service(), template('a'));
-  expect(readPendingTemplateDeletes()).toEqual([]);
+test('a deleted template does not come back from a service that has never named it, nor from the host', async () => {
+  const cloud = service({ id: 's1', client_template_id: 'c1', revision: 1, name: 'c1' });
+  writeSavedTemplates([template('c1'), template('c2')]);
   vi.stubGlobal('pelorin', { ...window.pelorin, replaceTemplates: () => Promise.reject(new Error('disk full')) });
-  await deleteSavedTemplate(service(), template('b'));
-  await syncTemplatesFromCloud(service());
-  expect(names()).toEqual([]);
+  await deleteSavedTemplate(cloud, template('c1'));
+  await deleteSavedTemplate(cloud, template('c2'));
+  await syncTemplatesFromCloud(cloud);
+  expect([names(), cloud.templates]).toEqual([[], []]);
 });
 
 test('after a change of account a sync writes nothing', async () => {
