@@ -1,9 +1,9 @@
 import { compactText, type FormParams } from '../../core/base/form-values.ts';
 import { promptFieldBaseName } from '../../core/base/prompt-fields.ts';
 
-/** Fields that hold a prompt or a note to one, under the names of this and older clients. */
+/** Fields that hold a prompt or a note to one, under the names of this and older clients. The prompt mode is a setting. */
 export function isPromptLikeField(name: string): boolean {
-  return name.startsWith('prompt_') || name.includes('提示词') || name.includes('补充要求');
+  return name.startsWith('prompt_') || /提示词(?!模式)|补充要求/.test(name);
 }
 
 export interface FilledPrompt {

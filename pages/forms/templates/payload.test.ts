@@ -3,6 +3,7 @@ import { expandTemplatePayloadAliases, normalizeTemplatePayloadForForm } from '.
 import {
   editableTemplateNotes,
   mergeEditableTemplateNotes,
+  templatePayloadHasPromptContent,
   templatePromptDetails,
   templatePromptSummary,
 } from './template-payload.ts';
@@ -62,6 +63,12 @@ test('settings and an empty payload gain no fields', () => {
   expect(normalizeTemplatePayloadForForm('product', {})).toEqual({});
   const settings = { param_2_输出比例: '1:1', template_提示词: 'x' };
   expect(normalizeTemplatePayloadForForm('poster', settings)).toEqual(settings);
+});
+
+test('the prompt mode is no prompt', () => {
+  const payload = { [mode]: '分开控制' };
+  expect(templatePayloadHasPromptContent(payload)).toBe(false);
+  expect(expandTemplatePayloadAliases('product', payload)).toEqual(payload);
 });
 
 test('prompts are read in order, each once and in its full form', () => {
