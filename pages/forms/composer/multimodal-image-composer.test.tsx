@@ -75,6 +75,20 @@ test('an input method writes between references without losing a character', asy
   await expect.element(editor).toHaveTextContent(/商品图1.*放在.*商品图2.*上.*好/s);
 });
 
+test('a pointer that rests where the menu opens chooses nothing', async () => {
+  show({ externalImageRefs: ['鞋', '杯', '灯'].map((label) => ({ id: label, label })) });
+  await editor.click({ position: { x: 40, y: 110 } });
+  await userEvent.keyboard('@');
+  await expect.element(page.getByRole('option', { name: '杯' })).toBeVisible();
+  await new Promise((shown) => setTimeout(shown, 100));
+  await userEvent.keyboard('{Enter}');
+  await expectPrompt('[参考图:鞋]');
+  await userEvent.keyboard('@');
+  await page.getByRole('option', { name: '灯' }).hover();
+  await userEvent.keyboard('{Enter}');
+  await expectPrompt('[参考图:鞋] [参考图:灯]');
+});
+
 test('the caret reaches every place beside references', async () => {
   show({ start: '一\n[鞋][鞋]二', externalImageRefs: [{ id: 'a', label: '鞋' }] });
   await write('{Home}甲{ArrowRight}乙{ArrowRight}丙');

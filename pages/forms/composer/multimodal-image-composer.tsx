@@ -60,7 +60,9 @@ export function MultimodalImageComposer(props: MultimodalImageComposerProps) {
       action: '删除',
       danger: true,
     };
-    if (!isCited || (await confirm(question))) content.removeImage(image);
+    if (isCited && !(await confirm(question))) return;
+    setNotice('');
+    content.removeImage(image);
   }
 
   function insertReference(image: ComposerImage) {

@@ -4,7 +4,7 @@ import { ComposerPicture } from '../composer-picture.tsx';
 import { atMentionRange } from './editor-text.ts';
 import s from './reference-menu.module.css';
 
-const menuSize = { width: 260, height: 280, gap: 4 };
+const menuSize = { width: 260, height: 328, gap: 4 };
 
 /**
  * The images that a typed "@" offers. The focus stays in the text: the editor hands its keys over, and learns which of
@@ -50,12 +50,14 @@ export function useReferenceMenu(images: readonly ComposerImage[], choose: (imag
       {images.map((image, index) => (
         <button
           key={image.id}
+          ref={index === open.entry ? keepInSight : undefined}
           id={`${id}-${index}`}
           type="button"
           role="option"
           tabIndex={-1}
           aria-selected={index === open.entry}
-          onMouseEnter={() => setOpen({ ...open, entry: index })}
+          // Only a pointer that moves chooses: the menu often opens under one that rests in the text.
+          onMouseMove={() => index !== open.entry && setOpen({ ...open, entry: index })}
           onClick={() => choose(image)}
         >
           <ComposerPicture image={image} />
@@ -68,6 +70,8 @@ export function useReferenceMenu(images: readonly ComposerImage[], choose: (imag
   const aria = open && { 'aria-controls': id, 'aria-activedescendant': `${id}-${open.entry}` };
   return { menu, aria, follow, takeKey, close };
 }
+
+const keepInSight = (entry: HTMLElement | null) => entry?.scrollIntoView({ block: 'nearest' });
 
 /** Under the "@", or above it where the window ends. */
 function placeAt(typed: DOMRect) {
