@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -36,6 +36,17 @@ test('changes follow one another, also after one that fails', async () => {
   expect(await Promise.all(counts)).toEqual([1, 2, 3]);
   expect(await readFile(file, 'utf8')).toBe('[\n  1,\n  2,\n  3\n]');
   expect(await readdir(path.dirname(file))).toEqual(['list.json']);
+});
+
+test('a file that another program has replaced is read anew', async () => {
+  const store = open();
+  await add(store, 1);
+  expect([await store.read(), await store.read()]).toEqual([[1], [1]]);
+  await writeFile(`${file}.new`, '[\n  2\n]');
+  await rename(`${file}.new`, file);
+  expect(await store.read()).toEqual([2]);
+  await rm(file);
+  expect(await store.read()).toEqual([]);
 });
 
 test.each(['[1, 2', '{"a":1}', ''])('a damaged file is set aside before the first write: %j', async (damaged) => {

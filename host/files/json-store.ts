@@ -1,9 +1,13 @@
-import { readFile, rename } from 'node:fs/promises';
+import { readFile, rename, stat } from 'node:fs/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { replaceJson } from './replace-json.ts';
 import { takeTurns } from './take-turns.ts';
 
 export interface JsonStore<Value> {
-  /** What the file holds; the empty value when it is missing or damaged. Fails when it exists but can't be read. */
+  /**
+   * What the file holds; the empty value when it is missing or damaged. Fails when it exists but can't be read. Others
+   * may be given the same value, so it is only looked at.
+   */
   read(): Promise<Value>;
   /**
    * Changes follow one another, each on what the one before has left. The work changes the value and saves it when it
@@ -28,12 +32,24 @@ export function jsonStore<Value>(
       if ((error as { code?: string }).code === 'ENOENT') return { value: empty(), damaged: false };
       throw error;
     }
+    // Thousands of entries take their time to decode, to parse and to use. Other bridge calls are answered in between.
+    await nextTurn();
     const value = accept(parsed(text));
+    await nextTurn();
     return value === undefined ? { value: empty(), damaged: true } : { value, damaged: false };
   }
 
+  let latest: { version: string; value: Value } | undefined;
+
+  async function read(): Promise<Value> {
+    // Taken first: when the file is replaced meanwhile, the next look reads it again.
+    const version = await versionOf(file);
+    if (!version || latest?.version !== version) latest = { version, value: (await load()).value };
+    return latest.value;
+  }
+
   return {
-    read: async () => (await load()).value,
+    read,
     change: (work) =>
       inTurn(async () => {
         const stored = await load();
@@ -45,6 +61,13 @@ export function jsonStore<Value>(
       }),
   };
 }
+
+/** Differs after each change, as the changed file is a new one that was moved into place. Empty without a file. */
+const versionOf = (file: string): Promise<string> =>
+  stat(file, { bigint: true }).then(
+    ({ ino, size, mtimeNs }) => `${ino} ${size} ${mtimeNs}`,
+    () => '',
+  );
 
 function parsed(text: string): unknown {
   try {
