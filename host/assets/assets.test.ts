@@ -107,7 +107,7 @@ test('asks for files when none are given, and changes nothing when the dialog is
   desktop.picked = [await material('clip.mov'), materials, path.join(materials, 'gone.png')];
   const reply = await importAssets({});
   expect(reply.items).toMatchObject([{ type: 'video_reference', kind: 'video', thumbnailPath: '' }]);
-  expect(reply.errors).toEqual(['只能导入文件', expect.stringContaining('ENOENT')]);
+  expect(reply.errors).toEqual(['只能导入文件', '文件不存在，可能已被移动或删除']);
   expect(await importAssets({ urls: 'x' as unknown as [] })).toMatchObject({
     ok: false,
     errors: ['公开媒体列表格式不正确'],

@@ -6,7 +6,7 @@ import { hashFile } from '../files/hash-file.ts';
 import { extensionFromAsset } from '../files/media-type.ts';
 import { safeFilePart } from '../files/safe-name.ts';
 import type { Platform } from '../platform/platform.ts';
-import { errorMessage } from '../text/error-text.ts';
+import { sellerMessage } from '../text/error-text.ts';
 import { uniqueStamp } from '../text/file-stamp.ts';
 import type { AssetLibrary } from './asset-library.ts';
 import {
@@ -48,7 +48,7 @@ export function importLocalAssets(
       try {
         items.push(await work());
       } catch (error) {
-        errors.push(errorMessage(error) || failure);
+        errors.push(sellerMessage(error, failure));
       }
     };
     const add = (material: Material, common = fields) => addMaterial(root, entries, material, common);

@@ -1,6 +1,6 @@
 import { assetOperations, type ImportAssetsReply, type PublicMediaReply } from '../../bridge/assets.ts';
 import type { Host } from '../host.ts';
-import { maskedError } from '../text/error-text.ts';
+import { maskedSellerMessage } from '../text/error-text.ts';
 import { localAssetRoot, openAssetLibrary } from './asset-library.ts';
 import { deleteLocalAsset, readLocalAssetFile, updateLocalAsset } from './change-assets.ts';
 import { importLocalAssets } from './import-assets.ts';
@@ -29,7 +29,7 @@ export function registerAssets({ platform, serve, isTrusted }: Pick<Host, 'platf
     assetOperations.importLocalAssets,
     (_caller, request) =>
       importLocalAssets(library, request, { platform }).catch((error) =>
-        importFailure(maskedError(error, '导入资产失败')),
+        importFailure(maskedSellerMessage(error, '导入资产失败')),
       ),
     () => importFailure('媒体导入来源不受信任'),
   );
@@ -37,14 +37,14 @@ export function registerAssets({ platform, serve, isTrusted }: Pick<Host, 'platf
   serve(assetOperations.updateLocalAsset, (_caller, change) =>
     updateLocalAsset(library, change).then(
       (entry) => ({ ok: true as const, item: localAssetToRenderer(entry) }),
-      (error) => ({ ok: false as const, error: maskedError(error, '更新资产失败') }),
+      (error) => ({ ok: false as const, error: maskedSellerMessage(error, '更新资产失败') }),
     ),
   );
 
   serve(assetOperations.deleteLocalAsset, (_caller, id) =>
     deleteLocalAsset(library, id).then(
       (deleted) => ({ ok: true, deleted }),
-      (error) => ({ ok: false, deleted: false, error: maskedError(error, '删除资产失败') }),
+      (error) => ({ ok: false, deleted: false, error: maskedSellerMessage(error, '删除资产失败') }),
     ),
   );
 
@@ -57,7 +57,7 @@ export function registerAssets({ platform, serve, isTrusted }: Pick<Host, 'platf
         name: '',
         mimeType: '',
         bytes: new Uint8Array(),
-        error: maskedError(error, '读取资产失败'),
+        error: maskedSellerMessage(error, '读取资产失败'),
       }),
     ),
   );
@@ -74,7 +74,7 @@ export function registerAssets({ platform, serve, isTrusted }: Pick<Host, 'platf
       const media = await readCanvasPublicMedia(request);
       return isTrusted(caller) ? { ok: true, ...media } : mediaFailure('媒体读取已取消');
     } catch (error) {
-      return mediaFailure(isTrusted(caller) ? maskedError(error, '读取公开媒体失败') : '媒体读取已取消');
+      return mediaFailure(isTrusted(caller) ? maskedSellerMessage(error, '读取公开媒体失败') : '媒体读取已取消');
     }
   });
 }

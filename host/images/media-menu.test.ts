@@ -114,7 +114,7 @@ test('a file that vanishes during the dialog leaves the chosen one as it was', a
   await local('chosen.png', 'old');
   const duringDialog = () => rm(path.join(downloads, 'a.png'));
   const { boxes } = await use(image, { press: save, saveAs: 'chosen.png', duringDialog });
-  expect(boxes).toEqual([expect.stringContaining('ENOENT')]);
+  expect(boxes).toEqual(['图片操作失败: 文件不存在，可能已被移动或删除']);
   expect(await readFile(path.join(downloads, 'chosen.png'), 'utf8')).toBe('old');
   expect(await readdir(downloads)).toEqual(['chosen.png']);
 });

@@ -8,7 +8,7 @@ import { detectImageExtension } from '../files/media-type.ts';
 import { replaceFile } from '../files/replace-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
 import type { Platform } from '../platform/platform.ts';
-import { errorMessage } from '../text/error-text.ts';
+import { sellerMessage } from '../text/error-text.ts';
 
 export const mediaContextMaxBytes = 100 * 1024 * 1024;
 
@@ -59,7 +59,7 @@ async function saveMediaContextAsset(
 ): Promise<void> {
   if (file !== undefined) {
     const { extension } = await inspectLocalImageFile(file, mediaContextMaxBytes);
-    await saveAfterDialog(platform, name, extension, async (temporary) => {
+    await saveMediaAfterDialog(platform, name, extension, async (temporary) => {
       await inspectLocalImageFile(file, mediaContextMaxBytes); // it may have changed while the dialog was open
       await copyFile(file, temporary);
     });
@@ -69,11 +69,11 @@ async function saveMediaContextAsset(
   if (bytes.length === 0) throw new Error('图片内容为空，无法保存');
   const extension = detectImageExtension(bytes);
   if (!extension) throw new Error('下载内容不是受支持的图片文件');
-  await saveAfterDialog(platform, name, extension, (temporary) => writeFile(temporary, bytes));
+  await saveMediaAfterDialog(platform, name, extension, (temporary) => writeFile(temporary, bytes));
 }
 
 /** Writes nothing when the dialog is cancelled. Replacing a file is the seller's choice in the dialog. */
-async function saveAfterDialog(
+async function saveMediaAfterDialog(
   platform: MenuTools['platform'],
   suggestedName: string,
   extension: string,
@@ -96,6 +96,6 @@ async function openMediaContextLocalFile(file: string | undefined, platform: Men
 }
 
 async function showMediaContextError(platform: MenuTools['platform'], error: unknown): Promise<void> {
-  const message = errorMessage(error) || '图片操作失败，请稍后重试';
+  const message = sellerMessage(error, '图片操作失败，请稍后重试');
   await platform.ask({ kind: 'error', title: '图片操作失败', message, buttons: ['确定'], cancel: 0 });
 }

@@ -6,7 +6,7 @@ import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { hashFile } from '../files/hash-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
 import type { Host } from '../host.ts';
-import { maskedError } from '../text/error-text.ts';
+import { maskedSellerMessage } from '../text/error-text.ts';
 
 export const UPDATE_PACKAGE_MAX_BYTES = 800 * 1024 * 1024;
 export const UPDATE_PACKAGE_TIMEOUT_MS = 900_000;
@@ -64,7 +64,7 @@ async function downloadAndVerify(
 
 const downloadFailure = (error: unknown): Outcome => ({
   reason: 'download-error',
-  message: `安装包下载失败：${maskedError(error, '未知错误')}`,
+  message: `安装包下载失败：${maskedSellerMessage(error, '未知错误')}`,
 });
 
 async function verify(installer: string, expectedSha256: string, announcedSize: number): Promise<Outcome> {
@@ -82,7 +82,7 @@ async function verify(installer: string, expectedSha256: string, announcedSize: 
     }
     return { ...found, ok: true, path: installer, message: '安装包校验通过。' };
   } catch (error) {
-    return { reason: 'download-error', message: `安装包读取失败：${maskedError(error, '未知错误')}` };
+    return { reason: 'download-error', message: `安装包读取失败：${maskedSellerMessage(error, '未知错误')}` };
   }
 }
 
