@@ -17,6 +17,11 @@ const onTheWay = new Set<string>();
 
 export const isOnTheWay = (id: string): boolean => onTheWay.has(id);
 
+export function noteOnTheWay(id: string, sending: Promise<unknown>): void {
+  onTheWay.add(id);
+  void sending.catch(() => {}).finally(() => onTheWay.delete(id));
+}
+
 /**
  * Sends a confirmed request. The ledger says that it may have left before the first byte does; from then on it is only
  * looked up, whatever happens.
@@ -53,8 +58,7 @@ export async function submitRequest(
 }
 
 async function replyInTime({ clock }: RequestSteps, id: string, sending: Promise<unknown>): Promise<unknown> {
-  onTheWay.add(id);
-  void sending.catch(() => {}).finally(() => onTheWay.delete(id));
+  noteOnTheWay(id, sending);
   const timeUp = clock.pause(replyPatienceMs).then(() => {
     throw transportError('request_timeout');
   });

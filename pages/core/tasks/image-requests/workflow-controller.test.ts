@@ -31,7 +31,7 @@ function posterPage() {
     saved.push(results);
     const failureMessage = answers.save(results);
     const savedPaths = results.images.map((_, position) =>
-      failureMessage ? '' : `/out/${saved.length}_${position}.png`,
+      failureMessage ? '' : `D:\\out\\${saved.length}_${position}.png`,
     );
     const count = savedPaths.length;
     return {
@@ -122,7 +122,7 @@ test('a picture is sent for, saved and remembered', async () => {
   await page.pass(0);
   expect(page.view()).toMatchObject({ pending: [], busy: false, message: '已自动保存 1 张图片' });
   expect(page.tasks.loadGenerationTasks()).toMatchObject([
-    { status: '已完成', chargedPoints: '1.5', details: { 保存目录: '/out', 已保存路径: '/out/1_0.png' } },
+    { status: '已完成', chargedPoints: '1.5', details: { 保存目录: '/out', 已保存路径: 'D:\\out\\1_0.png' } },
   ]);
   expect(page.saved).toMatchObject([{ outputDir: '/out', onlyOnce: true }]);
 });
@@ -293,9 +293,15 @@ test('the seller may save the selected pictures again, and into another folder',
   await page.saveSelected();
   expect(page.view().pending).toEqual([]);
   await page.saveSelected();
+  // The seller has deleted the file.
+  page.answers.save = ({ images }) => (images[0]?.startsWith('D:') ? '资源读取失败或格式不支持' : '');
+  await page.saveSelected();
+  expect(page.view().message).toBe('已自动保存 1 张图片');
   expect(page.saved.map(({ outputDir, onlyOnce }) => [outputDir, onlyOnce])).toEqual([
     ['/out', true],
     ['/elsewhere', false],
+    ['/elsewhere', undefined],
+    ['/elsewhere', undefined],
     ['/elsewhere', undefined],
   ]);
 });

@@ -8,6 +8,7 @@ import { type BuildRequests, createIndependentImages } from './independent-image
 import { isToBeFollowed, mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
 import type { ImageWorkflowReview } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
+import { sameText } from './request-steps.ts';
 import { createResultSaver } from './save-terminal-result.ts';
 import { resultFiles } from './saved-results.ts';
 import { capabilityBeingRead, closedCapability, workflowCapability } from './workflow-capability.ts';
@@ -268,8 +269,15 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     refuseUnless(isWhole, '母图结果数量不完整，系统会继续查询原结果');
     if (details?.裁切提示) images.processingNotice = details.裁切提示;
 
-    const outcome = await run.save(resultFiles(task, images));
+    let outcome = await run.save(resultFiles(task, images));
     run.assertCurrent();
+    const { generationOriginalResultImages: originals = [] } = task;
+    const areOthers = originals.length === images.length && !sameText(originals, images);
+    if (outcome.savedCount === 0 && areOthers) {
+      // After the first save the images are the saved files, and those may have been deleted.
+      outcome = await run.save(resultFiles(task, originals));
+      run.assertCurrent();
+    }
     const previews = outcome.previewImages.length > 0 ? outcome.previewImages : images;
     const message = saveOutcomeMessage(outcome, '张图片');
     const saved = { ...task, resultImages: [...previews], message };
