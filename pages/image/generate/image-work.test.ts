@@ -159,18 +159,44 @@ test.each([
   expect(page.saved).toEqual([]);
 });
 
-test('Ombrix3.5: a refused request says why, once the service confirms that it has none', async () => {
+test('Ombrix3.5: a request that never arrived keeps its form back only while it still might', async () => {
   const page = imagePage();
   const work = page.open();
   page.answers.submit = () => {
-    throw new ApiRequestError(402, {}, '点数不足，请充值后再试');
+    throw transportError('network_error');
   };
-  page.answers.lookup = (id) => lookupAnswer(id, 'rejected');
-  await work.submit(submission('image_gpt_2_5', { count: 1 }));
+  page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  const submitAgain = () => work.submit(submission('image_gpt_2_5', { count: 1 }));
+  await submitAgain();
+  await page.wait(300_000);
+  work.lookAfter();
   await settled();
-  expect(page.tasks()).toMatchObject([{ status: '生成失败', message: '点数不足，请充值后再试' }]);
-  expect(work.view.getState().pending).toEqual([]);
+  await submitAgain();
+  expect([page.sentIds.length, page.tasks()[0]?.status]).toEqual([1, '等待恢复']);
+
+  await page.wait(600_000);
+  work.lookAfter();
+  await settled();
+  expect(page.tasks()).toMatchObject([{ status: '生成失败', chargedPoints: '0' }]);
+  await submitAgain();
+  expect(new Set(page.sentIds).size).toBe(2);
 });
+
+test.each(['rejected', 'not_found'])(
+  'Ombrix3.5: a refused request says why, once a look-up says "%s"',
+  async (state) => {
+    const page = imagePage();
+    const work = page.open();
+    page.answers.submit = () => {
+      throw new ApiRequestError(402, {}, '点数不足，请充值后再试');
+    };
+    page.answers.lookup = (id) => lookupAnswer(id, state);
+    await work.submit(submission('image_gpt_2_5', { count: 1 }));
+    await settled();
+    expect(page.tasks()).toMatchObject([{ status: '生成失败', message: '点数不足，请充值后再试' }]);
+    expect(work.view.getState().pending).toEqual([]);
+  },
+);
 
 test('Ombrix3.5: a new price charges nothing, and the request can be given up', async () => {
   const page = imagePage();

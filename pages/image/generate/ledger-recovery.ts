@@ -3,10 +3,14 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { checkedAnswer, isPathOf } from '../../core/tasks/image-requests/follow-request.ts';
 import { requeryDelayMs } from '../../core/tasks/image-requests/follow-up.ts';
 import { isToBeFollowed, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { isOnTheWay } from '../../core/tasks/image-requests/submit-request.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import type { ImageWorkBase } from './image-work-base.ts';
 import type { AcceptedRequests } from './ledger-follow.ts';
 import { type LedgerRecords, refusalReason } from './ledger-records.ts';
+
+/** Far longer than a request takes to reach the service's books once its connection has ended. */
+const arrivalMs = 600_000;
 
 /**
  * Takes up what an earlier run of the program, a lost connection or a lost reply has left open. It looks requests up and
@@ -51,12 +55,14 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
       ledger.remove([id], 'server-rejected');
       return undefined;
     }
+    const isOver = !mayArrive(request, work.clock.now());
     const answer = checkedAnswer(await work.apiClient.lookupGenerationV2Request(id), id);
     if (!work.isWanted()) return undefined;
     const { recovery_state: state, task_id: taskId, query_path: queryPath } = answer;
     refuseUnless(state !== 'failed', 'the answer is not about the request');
-    if (state === 'rejected') {
-      const message = request.details?.[refusalReason] || '生成请求未受理';
+    if (state === 'rejected' || (state === 'not_found' && isOver)) {
+      const unnamed = state === 'rejected' ? '生成请求未受理' : '请求没有到达服务端，可重新生成';
+      const message = request.details?.[refusalReason] || unnamed;
       ledger.patch(id, {
         generationSubmissionState: 'rejected',
         status: '生成失败',
@@ -88,6 +94,15 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
   }
 
   return { recoverAll };
+}
+
+/**
+ * Whether the service may still get to know a request that it doesn't know now. If this never ended, the same form could
+ * never be sent again.
+ */
+function mayArrive({ id, createdAt = '', details }: PendingImageRequest, now: number): boolean {
+  const isRefused = details?.[refusalReason] !== undefined;
+  return isOnTheWay(id) || !(isRefused || now - Date.parse(createdAt) > arrivalMs);
 }
 
 function foundTask(taskId: unknown, queryPath: unknown): Partial<PendingImageRequest> {

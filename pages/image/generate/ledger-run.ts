@@ -8,6 +8,7 @@ import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
+import { noteOnTheWay } from '../../core/tasks/image-requests/submit-request.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { isUnsent } from '../shared/pending-requests.tsx';
 import type { ImageWorkBase } from './image-work-base.ts';
@@ -124,11 +125,13 @@ export function createLedgerRun(
   ): Promise<boolean> {
     const { payload } = request.regenerateRequest;
     try {
-      const reply = await work.apiClient.submitGenerationV2(payload, (body) => {
+      const sending = work.apiClient.submitGenerationV2(payload, (body) => {
         const isSame = isCurrent() && JSON.stringify(body) === JSON.stringify(payload);
         refuseUnless(isSame, '生成参数已变化，本次未提交');
         ledger.verify([request]);
       });
+      noteOnTheWay(request.id, sending);
+      const reply = await sending;
       if (!work.isWanted() || accepted.take(request, reply)) return false;
       const shownId = view.getState().current?.id;
       if (all.some(({ id }) => id === shownId)) work.show('任务已受理，正在恢复连接');
@@ -153,7 +156,7 @@ export function createLedgerRun(
       const details = { ...ledger.find(id)?.details, generationProtocolError: code };
       return note('任务状态异常，请联系支持', { details });
     }
-    if (isTransientRequestError(error) || errorStatusOf(error) === 0) return note('正在恢复连接');
+    if (isTransientRequestError(error) || errorStatusOf(error) < 400) return note('正在恢复连接');
     // A look-up has the last word on it; the reason is known only now.
     const reason = errorMessage(error, '生成请求未受理');
     return note(reason, { details: { ...ledger.find(id)?.details, [refusalReason]: reason } });
@@ -186,6 +189,7 @@ export function createLedgerRun(
     const failed = {
       status: '生成准备失败',
       progress: 100,
+      chargedPoints: '0',
       message,
       generationSubmissionState: 'unconfirmed',
     } as const;

@@ -59,7 +59,8 @@ export function createFanOut(work: ImageWorkBase, { saveImageResults }: ResultSa
     work.putFirst(records, (id) => id === submission.id);
     if (areStoredAsWritten(tasks.loadGenerationTasks(), requests, 'generation', account.accountScope)) return;
     const message = '本地任务记录无法完整保存，本次未提交；请检查本地存储空间后重试';
-    for (const { id } of requests) tasks.patchGenerationTask(id, { status: '提交失败', progress: 100, message });
+    const failed = { status: '提交失败', progress: 100, chargedPoints: '0', message };
+    for (const { id } of requests) tasks.patchGenerationTask(id, failed);
     throw new Error(message);
   }
 
