@@ -37,27 +37,27 @@ export function typeFromExtension(extension: string): LocalAssetType {
   return /^(?:txt|md|docx?|pdf)$/i.test(extension) ? 'script_text' : 'image_reference';
 }
 
-const mimeTypes: Record<string, string> = {
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  png: 'image/png',
-  webp: 'image/webp',
-  gif: 'image/gif',
-  mp4: 'video/mp4',
-  webm: 'video/webm',
-  mov: 'video/quicktime',
-  mp3: 'audio/mpeg',
-  wav: 'audio/wav',
-  m4a: 'audio/mp4',
-  txt: 'text/plain',
-  md: 'text/markdown',
-  pdf: 'application/pdf',
-  doc: 'application/msword',
-  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
-};
+const mimeTypes = new Map([
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['png', 'image/png'],
+  ['webp', 'image/webp'],
+  ['gif', 'image/gif'],
+  ['mp4', 'video/mp4'],
+  ['webm', 'video/webm'],
+  ['mov', 'video/quicktime'],
+  ['mp3', 'audio/mpeg'],
+  ['wav', 'audio/wav'],
+  ['m4a', 'audio/mp4'],
+  ['txt', 'text/plain'],
+  ['md', 'text/markdown'],
+  ['pdf', 'application/pdf'],
+  ['doc', 'application/msword'],
+  ['docx', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'],
+]);
 
 export const mimeTypeFromExtension = (extension: string): string =>
-  mimeTypes[extension.toLowerCase()] ?? 'application/octet-stream';
+  mimeTypes.get(extension.toLowerCase()) ?? 'application/octet-stream';
 
 /** What the open dialog of an import offers. */
 export const importableExtensions = [

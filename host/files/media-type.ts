@@ -1,21 +1,21 @@
 import path from 'node:path';
 
-const extensionsByContentType: Record<string, string> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/jpg': 'jpg',
-  'image/webp': 'webp',
-  'image/gif': 'gif',
-  'video/mp4': 'mp4',
-  'video/webm': 'webm',
-  'video/quicktime': 'mov',
-};
+const extensionsByContentType = new Map([
+  ['image/png', 'png'],
+  ['image/jpeg', 'jpg'],
+  ['image/jpg', 'jpg'],
+  ['image/webp', 'webp'],
+  ['image/gif', 'gif'],
+  ['video/mp4', 'mp4'],
+  ['video/webm', 'webm'],
+  ['video/quicktime', 'mov'],
+]);
 
 /** The type itself, without its parameters. */
 export const bareContentType = (contentType: string): string => (contentType.split(';')[0] ?? '').trim().toLowerCase();
 
 export const extensionFromContentType = (contentType: string): string =>
-  extensionsByContentType[bareContentType(contentType)] ?? '';
+  extensionsByContentType.get(bareContentType(contentType)) ?? '';
 
 const ascii = (bytes: Uint8Array, start: number, end: number) =>
   Buffer.from(bytes.subarray(start, end)).toString('latin1');

@@ -38,7 +38,7 @@ export async function publishTemporary(
       return candidate;
     } catch (error) {
       if (codeOf(error) !== 'EEXIST') throw error;
-      if (onlyOnce && (await haveSameContent(temporary, candidate))) return candidate;
+      if (onlyOnce && (await haveSameContent(temporary, candidate).catch(() => false))) return candidate;
     }
   }
   throw Object.assign(new Error('无法分配保存文件名'), { code: 'EEXIST' });

@@ -1,10 +1,13 @@
 import { readFile } from 'node:fs/promises';
+import { inspectLocalImageFile } from '../files/inspect-image.ts';
 import { takeTurns } from '../files/take-turns.ts';
 
 /** The longest side, sharp on dense screens too. */
 const smallSide = 480;
 /** Files up to this many bytes are small enough as they are. */
 const smallFile = 150_000;
+/** Nothing larger is read into memory; an entry of the library may be called a picture and be a film. */
+const largestFile = 100 * 1024 * 1024;
 
 /** Saving results must not wait behind a screen full of pictures. */
 const lanes = [takeTurns(), takeTurns(), takeTurns()];
@@ -15,10 +18,10 @@ export async function smallPicture(file: string): Promise<Uint8Array<ArrayBuffer
   turns += 1;
   const takeTurn = lanes[turns % lanes.length] as ReturnType<typeof takeTurns>;
   return takeTurn(async () => {
-    const bytes = await readFile(file);
-    if (bytes.length <= smallFile) return undefined;
+    const image = await inspectLocalImageFile(file, largestFile).catch(() => undefined);
+    if (!image || image.size <= smallFile) return undefined;
     const { default: sharp } = await import('sharp');
-    const picture = sharp(bytes, { sequentialRead: true, failOn: 'none' }).autoOrient();
+    const picture = sharp(await readFile(file), { sequentialRead: true, failOn: 'none' }).autoOrient();
     const size = { width: smallSide, height: smallSide, fit: 'inside', withoutEnlargement: true } as const;
     const reduced = await picture
       .resize(size)
