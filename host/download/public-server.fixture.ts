@@ -2,7 +2,10 @@ import http from 'node:http';
 import net, { type AddressInfo, type LookupFunction } from 'node:net';
 import type { Lookup } from './resolve-public-url.ts';
 
-const publicAddress = '93.184.216.34';
+export const publicAddress = '93.184.216.34';
+
+/** Where sockets of this process were led to, in order. */
+export const connections: string[] = [];
 
 /**
  * The downloader reaches public addresses only, and nothing can switch that off. So the tests let it resolve names to a
@@ -12,11 +15,13 @@ const connect = net.Socket.prototype.connect as (...args: unknown[]) => net.Sock
 net.Socket.prototype.connect = function (this: net.Socket, ...args: unknown[]) {
   const [options] = Array.isArray(args[0]) ? args[0] : args;
   const lookup: LookupFunction | undefined = options?.lookup;
-  if (lookup) {
+  if (!lookup || net.isIP(options.host)) connections.push(options.host);
+  else {
     options.lookup = ((name, wanted, answer) =>
-      lookup(name, wanted, (error, address, family) =>
-        answer(error, address === publicAddress ? '127.0.0.1' : address, family),
-      )) satisfies LookupFunction;
+      lookup(name, wanted, (error, address, family) => {
+        connections.push(String(address));
+        answer(error, address === publicAddress ? '127.0.0.1' : address, family);
+      })) satisfies LookupFunction;
   }
   return connect.apply(this, args);
 } as typeof net.Socket.prototype.connect;
