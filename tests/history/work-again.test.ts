@@ -76,8 +76,6 @@ test('lost tasks of the older route are found and saved after the next sign-in',
   const later = await open(program.home);
   await letTasksAge(later.program.page);
   await later.images.open();
-  await expect.poll(() => later.images.cards('待保存结果').count(), patiently).toBe(3);
-  await later.history.open();
   await expect.poll(() => later.files().length, patiently).toBe(3);
   expect(charges()).toHaveLength(3);
   await later.program.closeWindow();

@@ -29,9 +29,8 @@ test.each<[what: string, changes: Changes, badge: string, text: string]>([
   ['a quote that was given up costs nothing', v2('unconfirmed', '已放弃报价'), 'cancelled', '已取消'],
   ['nor does a request that was given up', v2('unconfirmed', '已取消生成'), 'cancelled', '已取消生成'],
   ['a new price waits for the seller', v2('quote_changed', '价格已更新'), 'wait', '价格已更新'],
-  ['a result that was found again waits for its save', { status: '待保存结果', taskId: 't1' }, 'wait', '待保存结果'],
-  ['where its page saves by itself, it goes on', { ...v2('unknown', '待保存结果'), taskId: 'v2_1' }, 'run', '生成中'],
-  ['a batch saves by itself too', { page: 'outfit_batch', status: '待保存结果' }, 'run', '保存中'],
+  ['a result that was found again is saved by itself', { status: '待保存结果', taskId: 't1' }, 'run', '生成中'],
+  ['a batch says so', { page: 'outfit_batch', status: '待保存结果' }, 'run', '保存中'],
 ])('%s', (_what, changes, badge, text) => {
   const state = taskCardState(task(changes));
   expect([state.badge, state.statusText]).toEqual([badge, text]);

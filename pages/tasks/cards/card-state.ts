@@ -25,7 +25,7 @@ export interface TaskCardState {
 const recoveryPattern = /待核对|待恢复|(?:查询|恢复|连接).*失败/s;
 
 /** Statuses at which a task stands until its page is told to go on. */
-export const waitsForSeller = new Set(['等待继续生成', '价格已更新', '待保存结果']);
+export const waitsForSeller = new Set(['等待继续生成', '价格已更新']);
 
 export function taskCardState(task: StoredGenerationTask): TaskCardState {
   const { status = '', page, message } = task;
@@ -49,13 +49,11 @@ export function taskCardState(task: StoredGenerationTask): TaskCardState {
   };
 }
 
-function statusWord({ status = '', page, generationRoute }: StoredGenerationTask, awaitingRecovery: boolean): string {
+function statusWord({ status = '', page }: StoredGenerationTask, awaitingRecovery: boolean): string {
   if (page === 'video') return publicTaskStatus(status);
   const isOutfit = page === 'outfit_batch';
   if (isOutfit && status === '待保存结果') return '保存中';
   if (awaitingRecovery || (isOutfit && status === '正在恢复连接')) return '正在恢复连接';
-  // On the older route nobody saves a result that was found again until the seller asks for it.
-  if (status === '待保存结果' && generationRoute !== 'v2') return status;
   return publicImageTaskStatus(status);
 }
 

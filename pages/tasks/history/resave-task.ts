@@ -47,8 +47,8 @@ async function saveKnownImages(
 ): Promise<string | undefined> {
   const { id, taskId, page = '', status, resultImages = [] } = task;
   if (resultImages.length === 0) return undefined;
-  const baseName = historyBaseName(businessMode, page, taskId || id);
-  const outcome = await saveResultsForPreview(resultFiles({ ...task, outputDir }, resultImages, baseName));
+  const files = resultFiles({ ...task, outputDir }, resultImages, historyBaseName(businessMode, page, taskId || id));
+  const outcome = await saveResultsForPreview({ ...files, onlyOnce: true });
   if (!isCurrent()) return savedForOther;
   const message = saveOutcomeMessage(outcome);
   cacheResultImages(id, outcome.previewImages, account.accountScope);
@@ -68,7 +68,9 @@ async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, 
   const reply = await queryStoredTask(work, task);
   if (!work.isCurrent()) return '账号已切换，请返回原账号重新保存';
   refuseUnless(payloadHasResultUrls(reply), '暂时无法获取生成结果，请稍后刷新记录再保存');
-  const isComplete = await restoreCompletedStoredTask(task, reply, work.businessMode, outputDir);
+  // The same names as before: the images that were still there aren't saved a second time.
+  const ownName = historyBaseName(work.businessMode, task.page ?? '', stored.taskId ?? id);
+  const isComplete = await restoreCompletedStoredTask(task, reply, work.businessMode, outputDir, ownName);
   if (!work.isCurrent()) return savedForOther;
   patchGenerationTask(id, { taskId, resultIndex });
   return resavedText(isComplete);

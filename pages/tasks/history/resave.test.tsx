@@ -232,7 +232,10 @@ test('on the older route, what is gone from the disk is fetched and cut again', 
   disk.add('tile');
   expect(await resaveHistoryTask(historyWork(), task)).toBe('已重新保存历史结果');
   expect(queryTask).toHaveBeenCalledWith('t1', undefined, undefined);
-  expect(disk).toContain('D:\\out\\domestic_product_recovered_0.png');
+  // Under the names of the first try, which may have saved some of them.
+  expect(saveGeneratedImages.mock.calls.map(([{ baseName, onlyOnce }]) => [baseName, onlyOnce])).toEqual(
+    Array(2).fill(['domestic_product_history_t1', true]),
+  );
 });
 
 test('a collage that was only found again is not saved uncut', async () => {

@@ -23,10 +23,16 @@ const task = (changes: Partial<StoredGenerationTask>): StoredGenerationTask => (
 
 const stored = () => loadGenerationTasks()[0];
 
+const saveGeneratedImages = vi.fn(async ({ images = [] }: { images?: string[] }) =>
+  images.map((_, index) => `D:\\out\\${index}.png`),
+);
+
 beforeEach(() => {
   localStorage.clear();
   sessionStorage.clear();
   beginAccountScope({ actor_user_id: 7 });
+  saveGeneratedImages.mockClear();
+  vi.stubGlobal('pelorin', { saveGeneratedImages });
 });
 
 function service(lookup: Partial<LegacyLookupResult> = {}, reply: unknown = { status: 2, result_urls: results }) {
@@ -43,14 +49,36 @@ const request = (id: string) => ({
   },
 });
 
-test('a request without reply is looked up, and its results wait to be saved', async () => {
+test('a request without reply is looked up, and its results are saved', async () => {
   writeGenerationTasks([task({ status: '提交任务', generationSubmissionState: 'unknown', ...request('r') })]);
   const client = service({ kind: 'accepted', taskId: 't1' });
   await createLegacySweep(client, 7).sweep();
   expect(client.lookupOriginalGenerationRequest).toHaveBeenCalledWith('r', 7, 'image_gpt');
   expect(client.queryTask).toHaveBeenCalledWith('t1');
-  expect(stored()).toMatchObject({ taskId: 't1', status: '待保存结果', resultImages: results });
+  expect(stored()).toMatchObject({ taskId: 't1', status: '已完成', generationOriginalResultImages: results });
   expect(stored()?.generationSubmissionState).toBeUndefined();
+  expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: results.slice(0, 1) }));
+});
+
+test('results that could not be fetched are tried again, without a new sign-in', async () => {
+  writeGenerationTasks([task({ taskId: 't1', page: 'product', workspace: '四图生成' })]);
+  let now = signedInAt;
+  const { sweep } = createLegacySweep(service(), 7, () => now);
+  const sliceGeneratedImage = vi.fn(async () => ({ ok: false }));
+  const downloadBinary = vi.fn(async () => ({ ok: false, status: 502 }));
+  vi.stubGlobal('pelorin', { saveGeneratedImages, sliceGeneratedImage, downloadBinary });
+  await sweep();
+  expect(stored()?.status).toBe('待保存结果');
+  vi.stubGlobal('pelorin', {
+    saveGeneratedImages,
+    sliceGeneratedImage: async () => ({ ok: true, previewUrls: ['plrn-local://preview/tile'] }),
+  });
+  await sweep();
+  expect(saveGeneratedImages).not.toHaveBeenCalled();
+  now += 60_000;
+  await sweep();
+  expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
+  expect(stored()?.status).toBe('已完成');
 });
 
 test.each<[what: string, lookup: Partial<LegacyLookupResult>, status: string]>([
@@ -72,7 +100,8 @@ test.each<[what: string, changes: Partial<StoredGenerationTask>, isAsked: boolea
   ['has run since this sign-in', { status: '生成中', updatedAt: new Date(signedInAt + 60_000).toISOString() }, false],
   ['is of the newer route', { generationRoute: 'v2' }, false],
   ['belongs to a page that looks after it', { page: 'outfit_batch' }, false],
-  ['waits for its page to save it', { status: '待保存结果', resultImages: results }, false],
+  ['was being saved when the program ended', { status: '保存中', resultImages: results }, true],
+  ['could not be saved', { status: '保存失败', resultImages: results }, false],
   ['is done', { status: '已完成', resultImages: results }, false],
 ])('a task that %s is asked about: %s', async (_, changes, isAsked) => {
   writeGenerationTasks([task({ taskId: 't1', ...changes })]);

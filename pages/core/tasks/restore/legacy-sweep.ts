@@ -10,15 +10,16 @@ import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../store/task-store.ts';
 import { taskQueryRouteFromRecord } from '../task-route.ts';
-import { isLegacyRecoveryCandidate, wasLeftRunning } from './lost-task.ts';
+import { isLeftBehind, isLegacyRecoveryCandidate } from './lost-task.ts';
 import { createRecoveryPollThrottle } from './poll-throttle.ts';
+import { restoreCompletedStoredTask } from './restore-task.ts';
 import { normalizeStoredTaskForRecovery } from './stored-task-spec.ts';
 
 const mostTries = 20;
 
 /**
- * Finds out what has become of tasks whose reply or connection was lost, a few at a time, and says so in their records:
- * ready to be saved, failed or refused. Nothing here ever submits.
+ * Finds out what has become of tasks whose reply or connection was lost, a few at a time. It says so in their records and
+ * saves the results. Nothing here ever submits.
  */
 export function createLegacySweep(
   client: Pick<ApiClient, 'lookupOriginalGenerationRequest' | 'queryTask'>,
@@ -36,7 +37,7 @@ export function createLegacySweep(
   function lostTasks(): StoredGenerationTask[] {
     const lastTry = (task: StoredGenerationTask) => lastTries.get(keyOf(task)) ?? 0;
     return loadGenerationTasks()
-      .filter((task) => isLegacyRecoveryCandidate(task, now()) || wasLeftRunning(task, startedAt))
+      .filter((task) => isLegacyRecoveryCandidate(task, now()) || isLeftBehind(task, now(), startedAt))
       .filter(({ storageAccountScope: scope }) => !scope || scope === account.accountScope)
       .sort((one, other) => lastTry(one) - lastTry(other));
   }
@@ -74,7 +75,9 @@ export function createLegacySweep(
     if (isOtherName && !acquireBatchPollTask(taskId)) return;
     try {
       const reply = await client.queryTask(taskId);
-      if (isWanted()) noteReply(task.id, reply);
+      if (isWanted() && noteReply(task.id, reply)) {
+        await restoreCompletedStoredTask({ ...task, taskId }, reply, task.businessMode);
+      }
     } finally {
       if (isOtherName) releaseBatchPollTask(taskId);
     }
@@ -108,11 +111,12 @@ export function createLegacySweep(
 
 const keyOf = ({ taskId, id }: StoredGenerationTask) => taskId || id;
 
-function noteReply(id: string, reply: unknown): void {
-  const status = taskStatusFromResponse(reply);
+/** True: there are results to save. */
+function noteReply(id: string, reply: unknown): boolean {
+  const status = taskStatusFromResponse(reply, '');
   const results = resultUrlsFromResponse(reply);
   const known = { generationSubmissionState: undefined };
-  if (isTaskDone(status) && results.length > 0) {
+  if ((status === '' || isTaskDone(status)) && results.length > 0) {
     patchGenerationTask(id, {
       ...known,
       status: '待保存结果',
@@ -121,7 +125,9 @@ function noteReply(id: string, reply: unknown): void {
       resultImages: results,
       message: '结果已就绪，正在等待所属工作区保存',
     });
-  } else if (isTaskFailed(status)) {
+    return true;
+  }
+  if (isTaskFailed(status)) {
     patchGenerationTask(id, {
       ...known,
       status: '生成失败',
@@ -129,4 +135,5 @@ function noteReply(id: string, reply: unknown): void {
       message: publicTaskFailureMessage(reply),
     });
   }
+  return false;
 }

@@ -26,13 +26,15 @@ export function isFinishedReply(reply: unknown): boolean {
 
 /**
  * Saves the results of a finished task of the older route, cut as its page cuts them, and tells the task's record how it
- * went. True when every result was saved.
+ * went. True when every result was saved. `ownName` names the files of this task alone: one that lies in the folder already
+ * isn't saved a second time.
  */
 export async function restoreCompletedStoredTask(
   task: StoredGenerationTask,
   reply: unknown,
   businessMode: BusinessMode,
   fallbackFolder = '',
+  ownName?: string,
 ): Promise<boolean> {
   const account = currentAccountScope();
   if (taskAccountScope(task) !== account.accountScope) return false;
@@ -47,8 +49,8 @@ export async function restoreCompletedStoredTask(
   }
 
   const outputDir = task.outputDir || fallbackFolder || initialOutputDir(page, businessMode);
-  const files = resultFiles({ ...task, outputDir }, images, `${businessMode}_${page}_recovered`);
-  const outcome = await saveResultsForPreview(files);
+  const files = resultFiles({ ...task, outputDir }, images, ownName ?? `${businessMode}_${page}_recovered`);
+  const outcome = await saveResultsForPreview({ ...files, onlyOnce: ownName !== undefined });
   if (!isAccountScopeCurrent(account)) return false;
 
   cacheResultImages(id, outcome.previewImages, account.accountScope);
