@@ -30,6 +30,10 @@ export function queryStoredTask(
   return apiClient.queryTask(taskId, route, route && taskModelFromRecord(task));
 }
 
+/**
+ * How the files of a task are called that is saved again. They are saved with `onlyOnce`: what is gone comes back, and what
+ * an earlier press has saved isn't doubled.
+ */
 export function historyBaseName(businessMode: BusinessMode, page: string, name: string): string {
   return `${businessMode}_${page}_history_${safeFolderName(name, 'task')}`;
 }

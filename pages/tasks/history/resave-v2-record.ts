@@ -11,6 +11,7 @@ import { resultFiles, savedResultFields } from '../../core/tasks/image-requests/
 import { haveSameFields } from '../../core/tasks/image-requests/task-store-match.ts';
 import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { saveOutcomeMessage, saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
+import { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { type HistoryWork, historyBaseName, storedTask } from './history-work.ts';
 import type { ListedTask } from './listed-task.ts';
@@ -56,8 +57,8 @@ export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Pro
   }
   write({});
   const images = receipt.data.result_urls;
-  const baseName = historyBaseName(work.businessMode, record.page ?? '', taskId);
-  const outcome = await saveResultsForPreview(resultFiles(record, images, baseName));
+  const files = resultFiles(record, images, historyBaseName(work.businessMode, record.page ?? '', taskId));
+  const outcome = await saveResultsForPreview({ ...files, onlyOnce: true });
   if (!work.isCurrent()) return '账号或页面已切换，请返回原页面查看保存结果';
   const message = saveOutcomeMessage(outcome);
   const saved = savedResultFields(
@@ -66,6 +67,7 @@ export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Pro
     receipt.partial_success,
   );
   write({ ...saved, message });
+  cacheResultImages(record.id, outcome.previewImages, work.account.accountScope);
   return message;
 }
 

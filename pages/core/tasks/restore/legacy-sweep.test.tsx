@@ -3,7 +3,7 @@ import type { LegacyLookupResult } from '../../api/request-lookup/lookup.ts';
 import { beginAccountScope } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
-import { loadGenerationTasks, writeGenerationTasks } from '../store/task-store.ts';
+import { loadGenerationTasks, patchGenerationTask, writeGenerationTasks } from '../store/task-store.ts';
 import { createLegacySweep } from './legacy-sweep.ts';
 
 const signedInAt = Date.now();
@@ -117,6 +117,17 @@ test('a task that somebody follows is left to him', async () => {
   await createLegacySweep(client, 7).sweep();
   expect(client.queryTask).not.toHaveBeenCalled();
   releaseBatchPollTask('t1');
+});
+
+test('a task that was saved elsewhere before its turn came is left alone', async () => {
+  writeGenerationTasks(Array.from({ length: 4 }, (_, index) => task({ id: `r${index}`, taskId: `t${index}` })));
+  const client = service({}, { status: 1 });
+  client.queryTask.mockImplementationOnce(async () => {
+    patchGenerationTask('r3', { status: '已完成', resultImages: results });
+    return { status: 1 };
+  });
+  await createLegacySweep(client, 7).sweep();
+  expect(client.queryTask.mock.calls).toEqual([['t0'], ['t1'], ['t2']]);
 });
 
 test('with many lost tasks, those asked about least recently come first', async () => {

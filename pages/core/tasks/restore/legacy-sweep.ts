@@ -67,7 +67,10 @@ export function createLegacySweep(
     }
   }
 
-  async function recover(stored: StoredGenerationTask, key: string): Promise<void> {
+  async function recover({ id }: StoredGenerationTask, key: string): Promise<void> {
+    // Whoever followed it until now may have ended it.
+    const stored = lostTasks().find((lost) => lost.id === id);
+    if (!stored) return;
     const task = normalizeStoredTaskForRecovery(stored);
     const taskId = task.taskId || (await lookUp(task));
     if (!taskId || taskQueryRouteFromRecord(taskId, task) === 'v2') return;
@@ -75,7 +78,7 @@ export function createLegacySweep(
     if (isOtherName && !acquireBatchPollTask(taskId)) return;
     try {
       const reply = await client.queryTask(taskId);
-      if (isWanted() && noteReply(task.id, reply)) {
+      if (isWanted() && noteReply(id, reply)) {
         await restoreCompletedStoredTask({ ...task, taskId }, reply, task.businessMode);
       }
     } finally {
