@@ -216,6 +216,22 @@ test('a request that was given up while others were sent doesn’t come back', a
   expect([service.sent.length, pending().length]).toEqual([4, 4]);
 });
 
+test('a reply that comes while another account is signed in waits in the ledger of its own', async () => {
+  let reply = () => {};
+  service.answers.submit = (id) => new Promise((resolve) => (reply = () => resolve(taskReply(id, 'running'))));
+  const sending = send();
+  await expect.poll(() => service.sent).toHaveLength(1);
+  beginAccountScope({ actor_user_id: 8 });
+  const { length } = events;
+  reply();
+  await expect(sending).rejects.toThrow('账号已切换，原操作已停止；登录原账号后会继续查询');
+  expect([events.length, states()]).toEqual([length, [['unknown', '提交中']]]);
+
+  scope = beginAccountScope({ actor_user_id: 7 });
+  expect(await coordinator().recover(service.sent)).toMatchObject([{ state: 'result_ready' }]);
+  expect(service.sent).toHaveLength(1);
+});
+
 test('pressing twice sends once', async () => {
   const work = coordinator();
   const { reviewKey } = await work.quote(requests(), draft);

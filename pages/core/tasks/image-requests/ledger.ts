@@ -107,14 +107,12 @@ export function createImageRecoveryLedger(storage: TextStore) {
     storage.setItem(installationKeys.imageRequestReserve, ' '.repeat(reserveLength));
   }
 
-  /** Takes no more of the reserve than it needs: other pages would fill what is left free. */
+  /** Gives up the whole reserve at once: the list of tasks has to show the results too. */
   function storeWithReserve(key: string, text: string): void {
     try {
       storage.setItem(key, text);
     } catch {
-      const reserve = storage.getItem(installationKeys.imageRequestReserve) ?? '';
-      const growth = text.length - (storage.getItem(key) ?? '').length;
-      storage.setItem(installationKeys.imageRequestReserve, reserve.slice(Math.max(growth, 0)));
+      storage.setItem(installationKeys.imageRequestReserve, '');
       storage.setItem(key, text);
     }
   }
