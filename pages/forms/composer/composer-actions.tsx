@@ -15,6 +15,8 @@ type ComposerActionsProps = Pick<
   | 'error'
 > & {
   canSubmit: boolean;
+  /** Nothing was written and no image was brought yet. */
+  isEmpty: boolean;
   onSubmit: () => void;
   /** What became of the last images that were brought. */
   notice: string;
@@ -33,6 +35,7 @@ export function ComposerActions(props: ComposerActionsProps) {
       wide
       busy={props.loading && submitLabel}
       disabled={!props.canSubmit && !props.loading}
+      title={props.isEmpty ? '请先输入提示词或上传参考图' : undefined}
       onClick={props.onSubmit}
     >
       {submitLabel}

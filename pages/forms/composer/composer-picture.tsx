@@ -7,7 +7,7 @@ export function ComposerPicture({ image: { file, url } }: { image: ComposerImage
   const small = useFileAddress(file);
   return (
     <Picture src={file ? small : url} alt="" fill>
-      {file || url ? undefined : '图'}
+      {file || url ? undefined : <span>图</span>}
     </Picture>
   );
 }

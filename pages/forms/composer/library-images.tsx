@@ -1,4 +1,5 @@
 import { Image } from 'lucide-react';
+import { useState } from 'react';
 import { Icon, LinkButton, Message, Picture } from '../../ui/index.ts';
 import type { LibraryAsset } from '../assets/library-asset.ts';
 import { LongWall } from '../assets/long-wall.tsx';
@@ -55,7 +56,18 @@ export function LibraryImages({ images, loading, readingId, onChoose, onBack }: 
 }
 
 function LibraryPicture({ address }: { address: string }) {
-  return <Picture alt="">{address ? <WallImage address={address} /> : <Icon of={Image} size={20} />}</Picture>;
+  const [isBroken, setBroken] = useState(false);
+  return (
+    <Picture alt="">
+      {address && !isBroken ? (
+        <WallImage address={address} onError={() => setBroken(true)} />
+      ) : (
+        <span>
+          <Icon of={Image} size={20} />
+        </span>
+      )}
+    </Picture>
+  );
 }
 
 /** The button that opened this view went with the one before. */

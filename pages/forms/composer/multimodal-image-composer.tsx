@@ -143,6 +143,7 @@ export function MultimodalImageComposer(props: MultimodalImageComposerProps) {
           {...props}
           notice={notice}
           canSubmit={Boolean(isReady) && !locked && !props.submitDisabled}
+          isEmpty={!isReady && !hasContent}
           onSubmit={submit}
         />
       }
