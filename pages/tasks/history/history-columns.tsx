@@ -20,8 +20,8 @@ export const historyColumns = (savingKey: string, resave: (row: HistoryRow) => v
   column('操作人', { cut: 84 }),
   column('消耗点数', { number: true, wrap: 92 }),
   column('状态', { cell: (row) => <StatusBadge>{publicStatusText(textOf(row, '状态'))}</StatusBadge> }),
-  column('输出目录', { cell: (row) => <Path>{textOf(row, '输出目录')}</Path>, cut: 132 }),
-  column('任务日志', { wrap: 148 }),
+  column('输出目录', { cell: (row) => <Path>{textOf(row, '输出目录')}</Path>, cut: 124 }),
+  column('任务日志', { wrap: 140 }),
   {
     head: '操作',
     cell: (row) => (
