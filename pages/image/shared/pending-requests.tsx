@@ -23,7 +23,7 @@ export function PendingRequests({ count, note = '', onCancel }: PendingRequestsP
     </Button>
   );
   return (
-    <Message busy={!onCancel} action={cancel}>
+    <Message bare busy={!onCancel} action={cancel}>
       {`${count} 个任务处理中${note}`}
     </Message>
   );
