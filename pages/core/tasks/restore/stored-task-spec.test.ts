@@ -37,6 +37,13 @@ test.each<[what: string, changes: Changes, grid: string, count: number, name: st
     'product_fast_result',
   ],
   ['single pictures', { page: 'multi_image', outputCount: 'x' }, '1x1 1:1', 1, 'multi_image_result'],
+  [
+    'one picture of a set',
+    { page: 'ecommerce_set_designer', workspace: '商品套图', outputCount: '1' },
+    '1x1 1:1',
+    1,
+    'ecommerce_set_designer_result',
+  ],
   ['a batch of them', { page: 'batch', workspace: '买家秀', outputCount: '3' }, '1x1 1:1', 3, 'batch_result'],
   ['a white ground', { page: 'batch', workspace: '白底图' }, '1x1 1:1', 1, 'white_source'],
 ])('%s', (_, changes, grid, count, name) => {

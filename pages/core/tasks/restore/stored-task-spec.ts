@@ -32,6 +32,7 @@ export function orderedTileRatio(payload: unknown): string {
   return recordText(nestedRecord(payload, 'params'), ['tile_ratio', 'tile_aspect_ratio']);
 }
 
+/** Every result of theirs is one picture. */
 const directPages = [
   'hot_clone',
   'xiaohongshu_note',
@@ -40,6 +41,10 @@ const directPages = [
   'buyer_show',
   'sku_image',
   'multi_image',
+  'ecommerce_set_designer',
+  'pose_generation',
+  'pose_studio',
+  'outfit_batch',
 ];
 
 /** How the page of a stored task cuts its results. Batches say in their workspace what they make. */
