@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import os from 'node:os';
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
 import { findBrowser } from '../../host/platform/chromium/find-browser.mjs';
 import { launchProgram } from '../../tests/program/launch.ts';
 
@@ -13,16 +14,19 @@ const large = 20 * 1024 * 1024;
 export async function prepare() {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'bench-desktop-'));
   const server = await startPageServer();
-  const environment = { PLRN_DEV_SERVER_URL: server.address };
+  const app = copyWithEmptyPage(path.join(folder, 'app'), server.address);
 
   let runs = 0;
   const newFolder = () => path.join(folder, String(++runs));
+  // Lets a page that is a file reach the server.
+  const reach = `--ip-address-space-overrides=${new URL(server.address).host}=public`;
   const startProgram = () => {
-    const env = { ...process.env, ...environment, PLRN_HEADLESS: '1', PLRN_HOME: newFolder() };
-    return server.untilShown(spawn(process.execPath, ['dist/host/chromium.js'], { env, stdio: 'ignore' }));
+    const settings = { PLRN_HEADLESS: '1', PLRN_HOME: newFolder(), PLRN_BROWSER_FLAGS: JSON.stringify([reach]) };
+    const env = { ...process.env, ...settings };
+    return server.untilShown(spawn(process.execPath, [app.program], { env, stdio: 'ignore' }));
   };
   const startBrowser = () => {
-    const flags = ['--headless=new', '--no-first-run', `--user-data-dir=${newFolder()}`, `--app=${server.address}`];
+    const flags = ['--headless=new', '--no-first-run', reach, `--user-data-dir=${newFolder()}`, `--app=${app.page}`];
     if (process.getuid?.() === 0) flags.push('--no-sandbox');
     return server.untilShown(spawn(findBrowser(), flags, { stdio: 'ignore' }));
   };
@@ -35,12 +39,20 @@ export async function prepare() {
 
   const film = path.join(folder, 'film.mp4');
   writeFileSync(film, Buffer.concat([Buffer.from('....ftypisom'), Buffer.alloc(large)]));
+  const environment = { PLRN_DEV_SERVER_URL: server.address };
   const { page, closeWindow } = await launchProgram({ environment, entry: 'dist/host/chromium.js' });
   const stored = await page.evaluate(async (file) => {
     window.bytes = new Uint8Array(20 * 1024 * 1024);
     window.text = 'x'.repeat(1024);
     return (await window.pelorin.importLocalAssets({ paths: [file] })).items[0].id;
   }, film);
+
+  const askServer = () =>
+    page.evaluate(async () => {
+      for (let call = 0; call < 100; call++) {
+        await (await fetch('/echo', { method: 'POST', body: window.text })).text();
+      }
+    });
 
   return {
     measurements: [
@@ -55,12 +67,16 @@ export async function prepare() {
           page.evaluate(async () => {
             for (let call = 0; call < 100; call++) await window.pelorin.fileUrls([window.text]);
           }),
-        bare: () =>
+        bare: askServer,
+      },
+      {
+        name: '100 requests through the host',
+        own: () =>
           page.evaluate(async () => {
-            for (let call = 0; call < 100; call++) {
-              await (await fetch('/echo', { method: 'POST', body: window.text })).text();
-            }
+            const request = { url: new URL('/echo', location).href, method: 'POST', body: window.text };
+            for (let call = 0; call < 100; call++) await window.pelorin.apiRequest(request);
           }),
+        bare: askServer,
       },
       {
         name: '20 MB to the host',
@@ -81,6 +97,16 @@ export async function prepare() {
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
+}
+
+/** The built program with a start page that is empty, but for a script that reports that it runs. */
+function copyWithEmptyPage(folder, server) {
+  cpSync('dist/host', path.join(folder, 'dist/host'), { recursive: true });
+  cpSync('package.json', path.join(folder, 'package.json'));
+  const page = path.join(folder, 'dist/pages/index.html');
+  mkdirSync(path.dirname(page));
+  writeFileSync(page, `<!doctype html><script>fetch('${server}shown', { mode: 'no-cors' })</script>`);
+  return { program: path.join(folder, 'dist/host/chromium.js'), page: pathToFileURL(page).href };
 }
 
 /** What the processes share is counted once. */
@@ -105,7 +131,7 @@ function readProcess(id, file) {
   }
 }
 
-/** Serves an empty page whose first script reports that it runs. */
+/** Serves an empty page, and hears when the first script of one runs. */
 async function startPageServer() {
   let report = () => {};
   const bytes = Buffer.alloc(large);
@@ -114,9 +140,8 @@ async function startPageServer() {
     const body = [];
     for await (const piece of request) body.push(piece);
     const replies = { '/echo': Buffer.concat(body), '/give': bytes, '/take': '', '/shown': '' };
-    const page = '<!doctype html><script>fetch("/shown")</script>';
     if (!(request.url in replies)) response.setHeader('content-type', 'text/html');
-    response.end(replies[request.url] ?? page);
+    response.end(replies[request.url] ?? '<!doctype html>');
   });
   await new Promise((ready) => server.listen(0, '127.0.0.1', ready));
   return {
