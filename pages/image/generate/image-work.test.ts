@@ -167,16 +167,20 @@ test('Ombrix3.5: a request that never arrived keeps its form back only while it 
   };
   page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
   const submitAgain = () => work.submit(submission('image_gpt_2_5', { count: 1 }));
+  const lookAfter = async (times: number) => {
+    for (let time = 0; time < times; time += 1) {
+      work.lookAfter();
+      await settled();
+    }
+  };
   await submitAgain();
-  await page.wait(300_000);
-  work.lookAfter();
-  await settled();
+  // The clock jumps; nothing else has happened.
+  await page.wait(24 * 3_600_000);
+  await lookAfter(20);
   await submitAgain();
   expect([page.sentIds.length, page.tasks()[0]?.status]).toEqual([1, '等待恢复']);
 
-  await page.wait(600_000);
-  work.lookAfter();
-  await settled();
+  await lookAfter(20);
   expect(page.tasks()).toMatchObject([{ status: '生成失败', chargedPoints: '0' }]);
   await submitAgain();
   expect(new Set(page.sentIds).size).toBe(2);

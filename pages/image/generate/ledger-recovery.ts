@@ -9,8 +9,11 @@ import type { ImageWorkBase } from './image-work-base.ts';
 import type { AcceptedRequests } from './ledger-follow.ts';
 import { type LedgerRecords, refusalReason } from './ledger-records.ts';
 
-/** Far longer than a request takes to reach the service's books once its connection has ended. */
-const arrivalMs = 600_000;
+/**
+ * After so many look-ups in a row, one every 15 s, a request that the service doesn't know has never arrived. They are
+ * counted because the clock may jump. If this never ended, the same form could never be sent again.
+ */
+const missingLookUps = 40;
 
 /**
  * Takes up what an earlier run of the program, a lost connection or a lost reply has left open. It looks requests up and
@@ -20,6 +23,8 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
   const recovering = new Set<string>();
   /** By request: how often its image could not be saved, and when to try again. */
   const failedSaves = new Map<string, { count: number; nextAt: number }>();
+  /** By request: how often in a row the service hasn't known it. */
+  const missing = new Map<string, number>();
 
   /** One pass over the ledger. What stays open is asked about again by the next one. */
   async function recoverAll(): Promise<void> {
@@ -55,14 +60,16 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
       ledger.remove([id], 'server-rejected');
       return undefined;
     }
-    const isOver = !mayArrive(request, work.clock.now());
+    const mayArrive = isOnTheWay(id);
     const answer = checkedAnswer(await work.apiClient.lookupGenerationV2Request(id), id);
     if (!work.isWanted()) return undefined;
     const { recovery_state: state, task_id: taskId, query_path: queryPath } = answer;
     refuseUnless(state !== 'failed', 'the answer is not about the request');
-    if (state === 'rejected' || (state === 'not_found' && isOver)) {
-      const unnamed = state === 'rejected' ? '生成请求未受理' : '请求没有到达服务端，可重新生成';
-      const message = request.details?.[refusalReason] || unnamed;
+    const reason = request.details?.[refusalReason];
+    const lookUps = state === 'not_found' && !mayArrive ? (missing.get(id) ?? 0) + 1 : 0;
+    missing.set(id, lookUps);
+    if (state === 'rejected' || lookUps >= (reason ? 1 : missingLookUps)) {
+      const message = reason || (state === 'rejected' ? '生成请求未受理' : '请求没有到达服务端，可重新生成');
       ledger.patch(id, {
         generationSubmissionState: 'rejected',
         status: '生成失败',
@@ -94,15 +101,6 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
   }
 
   return { recoverAll };
-}
-
-/**
- * Whether the service may still get to know a request that it doesn't know now. If this never ended, the same form could
- * never be sent again.
- */
-function mayArrive({ id, createdAt = '', details }: PendingImageRequest, now: number): boolean {
-  const isRefused = details?.[refusalReason] !== undefined;
-  return isOnTheWay(id) || !(isRefused || now - Date.parse(createdAt) > arrivalMs);
 }
 
 function foundTask(taskId: unknown, queryPath: unknown): Partial<PendingImageRequest> {
