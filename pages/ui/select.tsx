@@ -32,6 +32,8 @@ export function Select<V extends string | number>(props: SelectProps<V>) {
     <Field {...{ label, note, hint, error, className }}>
       {(ids) => (
         <select
+          // Also of a closed choice, whose list can't be opened.
+          title={chosen?.title}
           {...ids}
           {...rest}
           className={s.control}
