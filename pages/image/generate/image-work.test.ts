@@ -177,7 +177,9 @@ test('Ombrix3.5: a request that never arrived keeps its form back only while it 
   // The clock jumps; nothing else has happened.
   await page.wait(24 * 3_600_000);
   await lookAfter(20);
-  await submitAgain();
+  // Nor does an impatient seller make the time pass.
+  for (let press = 0; press < 40; press += 1) await submitAgain();
+  await settled();
   expect([page.sentIds.length, page.tasks()[0]?.status]).toEqual([1, '等待恢复']);
 
   await lookAfter(20);

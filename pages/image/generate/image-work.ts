@@ -80,9 +80,8 @@ export function createImageWork(setup: ImageWorkSetup) {
       if (refusal) {
         work.show(refusal, true);
       } else if (choiceOf(submission.form).family === 'gpt25') {
-        await ledgerRun.start(submission);
         // What the service has refused shows at once.
-        recover();
+        if (await ledgerRun.start(submission)) recover();
       } else {
         await singleRequest.start(submission);
       }

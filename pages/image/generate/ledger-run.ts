@@ -28,14 +28,15 @@ export function createLedgerRun(
   /** Of the page's form: whatever changes there keeps back what hasn't been sent. */
   let revision = 0;
 
-  async function start(submission: Submission): Promise<void> {
+  /** Resolves to true when requests may have left. */
+  async function start(submission: Submission): Promise<boolean> {
     const { form, images } = submission;
     if (!isWholeNumber(form.count, 1, 10)) {
       work.show('图片张数必须为 1–10 的整数，本次未提交', true);
-      return;
+      return false;
     }
     const signature = formSignature(submission);
-    if (isPending(signature)) return;
+    if (isPending(signature)) return false;
 
     const startedAt = revision;
     const isCurrent = () => work.isWanted() && revision === startedAt;
@@ -67,12 +68,12 @@ export function createLedgerRun(
       const areLeft = await Promise.all(requests.map((request) => send(request, requests, isCurrent)));
       if (isCurrent()) view.setState({ review: requests.filter((_, index) => areLeft[index]) });
     } catch (error) {
-      if (!work.isWanted()) return;
       const text = errorMessage(error, '图片请求暂不可用，本次未提交');
-      work.show(isSending ? '部分任务可能已提交，正在恢复连接' : text, !isSending);
+      if (work.isWanted()) work.show(isSending ? '部分任务可能已提交，正在恢复连接' : text, !isSending);
     } finally {
       release();
     }
+    return isSending;
   }
 
   /** Whether a request of the same form waits in the ledger. It is shown instead of sending another one. */
