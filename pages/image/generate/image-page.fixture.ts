@@ -99,7 +99,6 @@ export function imagePage() {
     sentIds: newer.sent,
     saved,
     open,
-    wait: clock.pause,
     /** What a card or another page does to a task. */
     patch: tasks.patchGenerationTask,
     /** As the wall shows them, oldest number first. */

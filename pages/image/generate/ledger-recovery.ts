@@ -3,17 +3,10 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { checkedAnswer, isPathOf } from '../../core/tasks/image-requests/follow-request.ts';
 import { requeryDelayMs } from '../../core/tasks/image-requests/follow-up.ts';
 import { isToBeFollowed, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
-import { isOnTheWay } from '../../core/tasks/image-requests/submit-request.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import type { ImageWorkBase } from './image-work-base.ts';
 import type { AcceptedRequests } from './ledger-follow.ts';
 import { type LedgerRecords, refusalReason } from './ledger-records.ts';
-
-/**
- * After so many look-ups in a row, one every 15 s, a request that the service doesn't know has never arrived. They are
- * counted because the clock may jump. If this never ended, the same form could never be sent again.
- */
-const missingLookUps = 40;
 
 /**
  * Takes up what an earlier run of the program, a lost connection or a lost reply has left open. It looks requests up and
@@ -23,8 +16,6 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
   const recovering = new Set<string>();
   /** By request: how often its image could not be saved, and when to try again. */
   const failedSaves = new Map<string, { count: number; nextAt: number }>();
-  /** By request: how often in a row the service hasn't known it. */
-  const missing = new Map<string, number>();
 
   /** One pass over the ledger. What stays open is asked about again by the next one. */
   async function recoverAll(): Promise<void> {
@@ -60,16 +51,14 @@ export function createLedgerRecovery(work: ImageWorkBase, ledger: LedgerRecords,
       ledger.remove([id], 'server-rejected');
       return undefined;
     }
-    const mayArrive = isOnTheWay(id);
     const answer = checkedAnswer(await work.apiClient.lookupGenerationV2Request(id), id);
     if (!work.isWanted()) return undefined;
     const { recovery_state: state, task_id: taskId, query_path: queryPath } = answer;
     refuseUnless(state !== 'failed', 'the answer is not about the request');
     const reason = request.details?.[refusalReason];
-    const lookUps = state === 'not_found' && !mayArrive ? (missing.get(id) ?? 0) + 1 : 0;
-    missing.set(id, lookUps);
-    if (state === 'rejected' || lookUps >= (reason ? 1 : missingLookUps)) {
-      const message = reason || (state === 'rejected' ? '生成请求未受理' : '请求没有到达服务端，可重新生成');
+    // What the service doesn't know may still arrive, and stays open; unless the service has refused it in so many words.
+    if (state === 'rejected' || (state === 'not_found' && reason)) {
+      const message = reason || '生成请求未受理';
       ledger.patch(id, {
         generationSubmissionState: 'rejected',
         status: '生成失败',

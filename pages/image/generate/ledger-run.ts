@@ -8,7 +8,6 @@ import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
-import { noteOnTheWay } from '../../core/tasks/image-requests/submit-request.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { isUnsent } from '../shared/pending-requests.tsx';
 import type { ImageWorkBase } from './image-work-base.ts';
@@ -126,13 +125,11 @@ export function createLedgerRun(
   ): Promise<boolean> {
     const { payload } = request.regenerateRequest;
     try {
-      const sending = work.apiClient.submitGenerationV2(payload, (body) => {
+      const reply = await work.apiClient.submitGenerationV2(payload, (body) => {
         const isSame = isCurrent() && JSON.stringify(body) === JSON.stringify(payload);
         refuseUnless(isSame, '生成参数已变化，本次未提交');
         ledger.verify([request]);
       });
-      noteOnTheWay(request.id, sending);
-      const reply = await sending;
       if (!work.isWanted() || accepted.take(request, reply)) return false;
       const shownId = view.getState().current?.id;
       if (all.some(({ id }) => id === shownId)) work.show('任务已受理，正在恢复连接');

@@ -17,7 +17,7 @@ const onTheWay = new Set<string>();
 
 export const isOnTheWay = (id: string): boolean => onTheWay.has(id);
 
-export function noteOnTheWay(id: string, sending: Promise<unknown>): void {
+function noteOnTheWay(id: string, sending: Promise<unknown>): void {
   onTheWay.add(id);
   void sending.catch(() => {}).finally(() => onTheWay.delete(id));
 }
