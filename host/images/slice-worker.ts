@@ -1,14 +1,16 @@
 import { writeFileSync } from 'node:fs';
-import { parentPort, workerData } from 'node:worker_threads';
+import { parentPort } from 'node:worker_threads';
 import { encodeCropPng } from './png-writer.ts';
 import type { SliceWorkerReport, UnpackedTile } from './slice-workers.ts';
 
-const tiles: UnpackedTile[] = workerData;
-const report = (outcome: SliceWorkerReport) => parentPort?.postMessage(outcome);
+// Without a further message to wait for, the thread then ends.
+parentPort?.once('message', (tiles: UnpackedTile[]) => parentPort?.postMessage(writeTiles(tiles)));
 
-try {
-  for (const { path, lines, size } of tiles) writeFileSync(path, encodeCropPng(lines, size));
-  report({ ok: true });
-} catch (error) {
-  report({ ok: false, error: error instanceof Error ? error.message : '' });
+function writeTiles(tiles: UnpackedTile[]): SliceWorkerReport {
+  try {
+    for (const { path, lines, size } of tiles) writeFileSync(path, encodeCropPng(lines, size));
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: error instanceof Error ? error.message : '' };
+  }
 }

@@ -79,6 +79,11 @@ test.each([
   await expect(work).rejects.toThrow(message);
 });
 
+test('a collage that breaks off leaves no worker waiting', async () => {
+  const work = writePngSlicesWithWorkers(collage.subarray(0, 200), jobsIn('broken'), { processors: 4, workerFile });
+  await expect(work).rejects.toThrow('slice worker exited');
+});
+
 test('on Windows tiles of PNG come from the workers, or else from the image library', async () => {
   const write = (name: string, worker: string) =>
     writeSliceJobs(collage, jobsIn(name), { type: 'png' }, { platform: 'win32', processors: 4, workerFile: worker });

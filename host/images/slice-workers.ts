@@ -36,7 +36,7 @@ export async function writePngSlicesWithWorkers(
   const work = distributeSliceJobs(jobs, sliceWorkerCount(jobs.length, processors));
   const unpack = async ({ path, rect }: SliceJob) => ({ path, size: rect, lines: await readLines(collage, rect) });
   const outcomes = await Promise.allSettled(
-    work.map(async (own) => runPngSliceWorker(workerFile, await Promise.all(own.map(unpack)))),
+    work.map((own) => runPngSliceWorker(workerFile, Promise.all(own.map(unpack)))),
   );
   for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason;
 }
@@ -58,11 +58,15 @@ async function readLines(collage: Buffer, tile: Rect): Promise<Uint8Array<ArrayB
   return lines;
 }
 
-/** The first thing that a worker tells decides; an end without a word is a failure. */
-function runPngSliceWorker(workerFile: URL | string, tiles: UnpackedTile[]): Promise<void> {
+/**
+ * The thread starts while its tiles are still being read. The first thing that it tells decides; an end without a word is
+ * a failure.
+ */
+function runPngSliceWorker(workerFile: URL | string, tiles: Promise<UnpackedTile[]>): Promise<void> {
   return new Promise((resolve, reject) => {
-    const transferList = tiles.map(({ lines }) => lines.buffer);
-    const worker = new Worker(workerFile, { workerData: tiles, transferList });
+    const worker = new Worker(workerFile);
+    const memoryOf = ({ lines }: UnpackedTile) => lines.buffer;
+    tiles.then((read) => worker.postMessage(read, read.map(memoryOf))).catch(() => worker.terminate());
     let report: SliceWorkerReport | undefined;
     worker.on('message', (message: SliceWorkerReport) => {
       report ??= message;
