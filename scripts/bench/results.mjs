@@ -1,6 +1,7 @@
 import { link, mkdtemp, readFile, rm, rmdir, unlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { availableParallelism, tmpdir } from 'node:os';
 import path from 'node:path';
+import { pathToFileURL } from 'node:url';
 import sharp from 'sharp';
 import { exactGridCells } from '../../bridge/collage-geometry.ts';
 import { openAssetLibrary } from '../../host/assets/asset-library.ts';
@@ -16,10 +17,15 @@ export async function prepare() {
 
   const collage = path.join(root, 'collage.png');
   await writeFile(collage, await photo(4096));
-  const slice = (rows, cols) => async (cacheRoot) => {
+  const slice = (rows, cols, machine) => async (cacheRoot) => {
     const request = { url: localPreviewUrl(collage), rows, cols };
-    const reply = await sliceGeneratedImage(request, { platform, cacheRoot });
+    const reply = await sliceGeneratedImage(request, { platform, cacheRoot, machine });
     if (!reply.ok) throw new Error(reply.error);
+  };
+  const windows = {
+    platform: 'win32',
+    processors: availableParallelism(),
+    workerFile: pathToFileURL('dist/host/slice-worker.js'),
   };
   const sliceBare = (rows, cols) => async (folder) => {
     const bytes = await readFile(collage);
@@ -63,6 +69,8 @@ export async function prepare() {
     measurements: [
       { name: '4096x4096 PNG into 4 tiles', own: slice(2, 2), bare: sliceBare(2, 2) },
       { name: '3x3 collage into 9 tiles', own: slice(3, 3), bare: sliceBare(3, 3) },
+      { name: '4 tiles, cut as under Windows', own: slice(2, 2, windows), bare: sliceBare(2, 2) },
+      { name: '9 tiles, cut as under Windows', own: slice(3, 3, windows), bare: sliceBare(3, 3) },
       { name: '50 results saved at once', own: save, bare: saveBare },
       { name: '5,000 assets listed', own: list, bare: listBare },
     ],
