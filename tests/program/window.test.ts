@@ -14,6 +14,7 @@ beforeAll(async () => {
 it('shows its first page, which may use the bridge', async () => {
   await program.page.getByText('AI 图片 / 视频生成工作台').waitFor();
   await program.page.screenshot({ path: 'test-results/screens/first-page.png' });
+  expect(await program.page.title()).toMatch(/^Pelorin开发版 \d/);
   const folder = await program.page.evaluate(() => window.pelorin?.getDefaultOutputRoot?.());
   expect(folder).toBe(path.join(program.home, 'Pictures/Pelorin'));
 });

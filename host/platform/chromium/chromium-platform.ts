@@ -60,7 +60,8 @@ export function chromiumPlatform(options: ChromiumOptions): Platform {
       flags: options.browserFlags ?? [],
     });
     const accelerators = menu.flatMap(({ accelerator = [] }) => accelerator);
-    await preparePage(started, page, { server, deposits, answers, press, accelerators, downloads: folders.downloads });
+    const { downloads } = folders;
+    await preparePage(started, page, { title, server, deposits, answers, press, accelerators, downloads });
     return started;
   }
 

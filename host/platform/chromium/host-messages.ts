@@ -23,6 +23,8 @@ export const depositSign = '@';
 export const longestText = 64 * 1024;
 
 export interface BridgeSettings {
+  /** Title of the window. */
+  title: string;
   /** Address of the page's server. */
   server: string;
   platform: string;

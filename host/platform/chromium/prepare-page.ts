@@ -1,4 +1,5 @@
 import type { Browser } from './browser.ts';
+import type { BridgeSettings } from './host-messages.ts';
 import { redirectLocalSchemes } from './local-schemes.ts';
 import type { MainPage } from './main-page.ts';
 import { guardNewWindows } from './new-windows.ts';
@@ -6,20 +7,17 @@ import { linkPage, type PageServices } from './page-link.ts';
 import { documentScript, workerScript } from './page-script.ts';
 import { watchForHangs } from './watch-for-hangs.ts';
 
-export interface PageSettings extends PageServices {
-  /** Address of the page's server. */
-  server: string;
-  accelerators: string[];
+export interface PageSettings extends PageServices, Omit<BridgeSettings, 'platform'> {
   downloads: string;
 }
 
 /** Gives the window's page its bridge, its schemes and its rights, before it loads the first document. */
 export async function preparePage(browser: Browser, mainPage: MainPage, settings: PageSettings): Promise<void> {
-  const { server, accelerators, downloads } = settings;
+  const { title, server, accelerators, downloads } = settings;
   const { devTools, page } = browser;
   mainPage.follow(browser);
   watchForHangs(page, mainPage.reportHang);
-  const source = documentScript({ server, platform: process.platform, accelerators });
+  const source = documentScript({ title, server, platform: process.platform, accelerators });
   await Promise.all([
     page.send('Page.enable'),
     linkPage(browser, mainPage, settings),

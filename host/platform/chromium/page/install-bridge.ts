@@ -3,8 +3,12 @@ import type { BridgeSettings } from '../host-messages.ts';
 import { connectToHost } from './host-link.ts';
 
 /** Gives the document `window.pelorin`, before any script of its own runs. Sub-frames get none. */
-export function installBridge({ server, platform, accelerators }: BridgeSettings): void {
+export function installBridge({ title, server, platform, accelerators }: BridgeSettings): void {
   if (window !== window.top) return;
+  // The browser names the window after its document.
+  addEventListener('DOMContentLoaded', () => {
+    document.title = title;
+  });
   const { link, press } = connectToHost(`${server}messages/`);
   Object.defineProperty(window, 'pelorin', { value: createPageObject(link, platform), enumerable: true });
 
