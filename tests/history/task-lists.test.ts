@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { startService } from '../../service/service.ts';
@@ -30,11 +30,11 @@ test('a seller looks over his work, and takes the failures away as a file', asyn
   await open('统一任务队列', /^任务队列已刷新/);
   await shell.picture('task-centre');
   await page.getByRole('radio', { name: '失败' }).check({ force: true });
-  const download = page.waitForEvent('download');
   await page.getByRole('button', { name: '导出日志' }).click();
-  const file = path.join(home, 'Downloads', (await download).suggestedFilename());
-  await expect.poll(() => existsSync(file)).toBe(true);
-  const rows: { status: string; source: string }[] = JSON.parse(readFileSync(file, 'utf8'));
+  const downloads = path.join(home, 'Downloads');
+  const logs = () => (existsSync(downloads) ? readdirSync(downloads) : []).filter((name) => name.endsWith('.json'));
+  await expect.poll(logs).toEqual([expect.stringMatching(/^pelorin-task-log-\d+\.json$/)]);
+  const rows: { status: string; source: string }[] = JSON.parse(readFileSync(path.join(downloads, ...logs()), 'utf8'));
   expect(rows.map(({ status, source }) => `${source} ${status}`).toSorted()).toEqual([
     ...Array(2).fill('local failed'),
     ...Array(5).fill('server failed'),

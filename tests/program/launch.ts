@@ -113,7 +113,8 @@ async function openPage(program: ChildProcess, portFile: string): Promise<Page> 
   while (Date.now() < limit && program.exitCode === null) {
     const [port, address] = readIfThere(portFile).split('\n');
     if (port && address) {
-      const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`);
+      // The program's own settings stand, such as the folder for downloads.
+      const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`, { noDefaults: true });
       const page = browser.contexts()[0]?.pages()[0];
       // The window opens empty.
       await page?.waitForURL((url) => !url.pathname.endsWith('/opening.html'));
