@@ -19,7 +19,11 @@ export const types = {
 export const lint = {
   name: 'lint',
   run: async () => {
-    const codes = await Promise.all([runTool('biome', ['check']), runNode(['scripts/check-classes.mjs'])]);
+    const codes = await Promise.all([
+      runTool('biome', ['check']),
+      runNode(['scripts/check-classes.mjs']),
+      runNode(['scripts/check-imports.mjs']),
+    ]);
     return { ok: codes.every((code) => code === 0) };
   },
 };
