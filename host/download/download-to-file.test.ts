@@ -69,6 +69,11 @@ const endless: RequestListener = (_request, response) => {
   response.on('close', () => clearInterval(more));
 };
 
+const raw =
+  (text: string): RequestListener =>
+  (_request, response) =>
+    void response.socket?.write(text);
+
 test.each<[string, RequestListener, DownloadToFileOptions, object]>([
   ['404', (_request, reply) => reply.writeHead(404).end(), {}, { message: '资源下载失败 HTTP 404', code: 'HTTP_404' }],
   [
@@ -84,6 +89,13 @@ test.each<[string, RequestListener, DownloadToFileOptions, object]>([
     { message: '资源文件超过 1 MB，无法保存', code: 'asset_too_large' },
   ],
   ['no time left', endless, { timeoutMs: 100 }, { message: '资源下载超时，请稍后重试', code: 'download_timeout' }],
+  [
+    'no time left for a body of unknown length',
+    raw('HTTP/1.1 200 OK\r\n\r\nhalf'),
+    { timeoutMs: 100 },
+    { code: 'download_timeout' },
+  ],
+  ['another protocol', raw('HTTP/1.1 101 Else\r\nConnection: Upgrade\r\nUpgrade: x\r\n\r\n'), {}, { code: 'HTTP_101' }],
 ])('fails at once with %s', async (_name, answer, options, error) => {
   await expect(download(answer, options)).rejects.toMatchObject(error);
 });

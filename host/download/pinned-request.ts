@@ -63,8 +63,12 @@ export async function requestPinnedHttpAsset(
   const timer = setTimeout(() => stop(downloadTimeout()), options.timeoutMs);
   const release = onCancelled(options.signal, stop);
   try {
-    const [response] = (await once(request, 'response')) as [IncomingMessage];
-    return await readReply(response, options);
+    // A server that wants another protocol makes no ordinary response, and its status is all that matters then.
+    const [response]: IncomingMessage[] = await Promise.race([once(request, 'response'), once(request, 'upgrade')]);
+    const reply = await readReply(response as IncomingMessage, options);
+    // A body of unannounced length ends without an error when the connection is cut.
+    if (reasonToStop) throw reasonToStop;
+    return reply;
   } catch (error) {
     throw reasonToStop ?? error;
   } finally {
