@@ -48,10 +48,16 @@ export const screenDesk: Desk = {
     return chosen.pressedOk ? items.findIndex(({ label }) => label === chosen.text) : -1;
   },
 
-  async open(target) {
+  open(target) {
     const [command, ...args] = opener;
-    const { code } = await run(command, [...args, target]);
-    return code === 0 ? '' : `cannot open ${target}`;
+    const child = spawn(command, [...args, target], { stdio: 'ignore', detached: true });
+    child.unref();
+    return new Promise((resolve) => {
+      child.on('error', () => resolve(`cannot open ${target}`));
+      child.on('exit', (code) => resolve(code === 0 ? '' : `cannot open ${target}`));
+      // Some openers stay for as long as what they have opened.
+      setTimeout(() => resolve(''), openerPatience);
+    });
   },
 };
 
@@ -60,6 +66,7 @@ const openers: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 };
 const opener = openers[process.platform] ?? ['xdg-open'];
+const openerPatience = 3_000;
 
 function fileArguments({ title, path, filters = [] }: PickOptions): string[] {
   const patterns = filters.map(({ name, extensions }) => `${name} | ${extensions.map((one) => `*.${one}`).join(' ')}`);
