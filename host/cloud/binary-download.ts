@@ -1,10 +1,10 @@
 import type { BinaryDownloadReply } from '../../bridge/cloud.ts';
 import type { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
+import { isWebAddress } from '../download/public-address.ts';
 import type { Platform } from '../platform/platform.ts';
 import { maskedError } from '../text/error-text.ts';
 import { appendApiDebug } from './debug-log.ts';
 import { addressForLog, shouldDebugApi } from './logged-address.ts';
-import { isWebAddress } from './request-proxy.ts';
 
 const unknownType = 'application/octet-stream';
 

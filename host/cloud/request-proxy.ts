@@ -1,5 +1,6 @@
 import type { BridgeApiReply } from '../../bridge/cloud.ts';
 import { bytesOf } from '../bridge/read-arguments.ts';
+import { isWebAddress } from '../download/public-address.ts';
 import type { Platform } from '../platform/platform.ts';
 import { maskedError } from '../text/error-text.ts';
 import { maskText } from '../text/mask-text.ts';
@@ -58,8 +59,6 @@ export async function performApiRequest(
     clearTimeout(timer);
   }
 }
-
-export const isWebAddress = ({ protocol }: URL): boolean => protocol === 'http:' || protocol === 'https:';
 
 const failure = (status: number, statusText: string, detail: string): BridgeApiReply => ({
   ok: false,

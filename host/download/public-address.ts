@@ -1,5 +1,7 @@
 import { isIP } from 'node:net';
 
+export const isWebAddress = ({ protocol }: URL): boolean => protocol === 'http:' || protocol === 'https:';
+
 /** First address and prefix length of each IPv4 range that is private, local, for documentation or for tests. */
 const closedRanges = [
   ['0.0.0.0', 8],

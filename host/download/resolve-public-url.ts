@@ -3,7 +3,7 @@ import { isIP } from 'node:net';
 import { promisify } from 'node:util';
 import { throwIfCancelled, withinDownloadDeadline } from './deadline.ts';
 import { PublicHttpPolicyError } from './policy-error.ts';
-import { isPrivateOrLocalIp } from './public-address.ts';
+import { isPrivateOrLocalIp, isWebAddress } from './public-address.ts';
 
 /** Answers every address of a name, each with its family. */
 export type Lookup = (name: string) => Promise<{ address: string; family: number }[]>;
@@ -34,7 +34,7 @@ export async function resolvePublicHttpUrl(address: string, options: ResolveOpti
   throwIfCancelled(options.signal);
   if (!URL.canParse(address, options.base?.href)) throw refusal('资源地址格式不正确');
   const url = new URL(address, options.base);
-  if (!['http:', 'https:'].includes(url.protocol)) throw refusal('只支持公开 http/https 链接');
+  if (!isWebAddress(url)) throw refusal('只支持公开 http/https 链接');
   if (options.httpsOnly && url.protocol === 'http:') throw refusal('资源地址必须使用 HTTPS，不能降级到 HTTP');
   if (url.username || url.password) throw refusal('链接不能包含账号或密码');
 
