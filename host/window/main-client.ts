@@ -16,7 +16,7 @@ export function createMainClient(expectedDocument: string): MainClient {
   const showsStartPage = (page: Page) =>
     page === current?.page &&
     !page.isDestroyed() &&
-    withoutFragment(page.address()) === withoutFragment(expectedDocument);
+    documentAddress(page.address()) === documentAddress(expectedDocument);
 
   return {
     mainWindow: () => current,
@@ -44,8 +44,9 @@ function holds(test: () => boolean): boolean {
   }
 }
 
-function withoutFragment(address: string): string {
+/** Without the fragment. Chromium writes the letter of a Windows drive large, whatever it was given. */
+function documentAddress(address: string): string {
   const url = new URL(address);
   url.hash = '';
-  return url.href;
+  return url.href.replace(/(?<=^file:\/\/\/)[a-z](?=:)/, (letter) => letter.toUpperCase());
 }
