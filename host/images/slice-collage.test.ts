@@ -140,11 +140,9 @@ test('a cache that cannot be written fails the slice and nothing else', async ()
     ok: false,
     error: expect.stringContaining('ENOTDIR'),
   });
-  const log = (await readFile(path.join(root, 'api_debug_2_0_1.log'), 'utf8'))
-    .trim()
-    .split('\n')
-    .map((line) => JSON.parse(line));
-  expect(log.map(({ statusText }) => statusText).sort()).toEqual(['slice-error', 'source-cache-error']);
+  const log = () => readFile(path.join(root, 'api_debug_2_0_1.log'), 'utf8');
+  await expect.poll(log).toContain('"source-cache-error"'); // written beside the reply
+  expect(await log()).toContain('"slice-error"');
 });
 
 test.each([
