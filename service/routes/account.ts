@@ -76,7 +76,8 @@ export function accountRoutes(app: Routes, { state }: ServiceContext): void {
     business_mode: task.businessMode,
     status: historyStatus(task),
     output_count: task.outputs.length,
-    charged_points: points(task.points),
+    // A failed task gives its points back.
+    charged_points: historyStatus(task) === 'failed' ? 0 : points(task.points),
     created_at: new Date(task.createdAt).toISOString(),
     query_path: task.route === 'v2' ? `/client/generation-v2/tasks/${task.id}` : `/client/generation/tasks/${task.id}`,
   });
