@@ -62,6 +62,7 @@ export async function prepare() {
     for (let index = 0; index < 5000; index++) entries.push(asset(root, index));
     await write();
   });
+  const saveAnew = () => library.index.change((_entries, write) => write());
   const list = async () => filterLocalAssets(await library.index.read(), {}).map(localAssetToRenderer);
   const listBare = async () => JSON.parse(await readFile(path.join(root, 'asset-index.json'), 'utf8'));
 
@@ -72,7 +73,8 @@ export async function prepare() {
       { name: '4 tiles, cut as under Windows', own: slice(2, 2, windows), bare: sliceBare(2, 2) },
       { name: '9 tiles, cut as under Windows', own: slice(3, 3, windows), bare: sliceBare(3, 3) },
       { name: '50 results saved at once', own: save, bare: saveBare },
-      { name: '5,000 assets listed', own: list, bare: listBare },
+      { name: '5,000 assets listed after a change', before: saveAnew, own: list, bare: listBare },
+      { name: 'listed once more', own: list, bare: listBare },
     ],
     cleanUp: () => rm(root, { recursive: true }),
   };
