@@ -208,7 +208,7 @@ test('nothing is lost over an index that cannot be read', async () => {
   expect(await list()).toEqual([]);
   expect(await importAssets({ paths: [], files: [{ name: 'b.png', bytes: new Uint8Array([1]) }] })).toMatchObject({
     ok: false,
-    errors: [expect.stringContaining('EISDIR')],
+    errors: ['导入资产失败'],
   });
   expect(await call(assetOperations.deleteLocalAsset, [item?.id])).toMatchObject({ ok: false });
   expect(await readFile(item?.filePath ?? '')).toEqual(png);

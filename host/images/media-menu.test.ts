@@ -39,7 +39,7 @@ async function use(
     ask: async ({ title, message }: { title: string; message: string }) => boxes.push(`${title}: ${message}`),
     openPath: async (file: string) => {
       opened.push(file);
-      return 'no program opens this';
+      return '没有可以打开它的程序';
     },
   };
   const fetchAsset = async (address: string) => {
@@ -66,7 +66,7 @@ test.each([
   ['  ', '图片地址为空'],
   [7, '图片地址为空'],
   ['ftp://a.example/b.png', '图片地址格式不受支持'],
-  ['plrn-local://preview/', 'invalid local preview path'],
+  ['plrn-local://preview/', '图片操作失败，请稍后重试'],
 ])('shows a box instead of a menu for %j', async (asset, message) => {
   expect(await use(asset)).toMatchObject({ enabled: [], boxes: [`图片操作失败: ${message}`] });
 });
@@ -95,7 +95,7 @@ test('opens only a local image that is what its name says', async () => {
   expect(await use(image, { press: open })).toMatchObject({
     enabled: [true, true],
     opened: [path.join(downloads, 'a.PNG')],
-    boxes: ['图片操作失败: no program opens this'],
+    boxes: ['图片操作失败: 没有可以打开它的程序'],
   });
   const renamed = await local('b.jpg');
   expect(await use(renamed, { press: save, saveAs: 'c.png' })).toMatchObject({

@@ -26,9 +26,12 @@ const systemMessages = new Map([
   ['EHOSTUNREACH', noConnection],
 ]);
 
-/** The message for the seller, who reads Chinese. */
-export const sellerMessage = (error: unknown, otherwise: string): string =>
-  systemMessages.get((error as { code?: string } | undefined)?.code ?? '') ?? (errorMessage(error) || otherwise);
+/** The message for the seller, who reads Chinese: our own, or what else is known of the failure. */
+export function sellerMessage(error: unknown, otherwise: string): string {
+  const message = errorMessage(error);
+  const known = systemMessages.get((error as { code?: string } | undefined)?.code ?? '');
+  return known ?? (/^\p{Script=Han}/u.test(message) ? message : otherwise);
+}
 
 export const maskedSellerMessage = (error: unknown, otherwise: string): string =>
   maskText(sellerMessage(error, otherwise));
