@@ -57,7 +57,8 @@ export async function runChecks(checks) {
     console.log(`\n── ${name}`);
     const { ok, passed = 0, failed = 0 } = await run();
     total.passed += passed;
-    total.failed += failed;
+    // What fails without a test of its own, as the types do, counts as one.
+    total.failed += ok ? failed : Math.max(failed, 1);
     if (!ok) process.exitCode = 1;
     lines.push(`${name.padEnd(15)}${ok ? 'ok' : 'FAILED'}${passed + failed ? `  ${counted({ passed, failed })}` : ''}`);
   }
