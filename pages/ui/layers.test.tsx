@@ -87,7 +87,9 @@ test('Escape answers the question on top and leaves the dialog below it open', a
   await expect.element(page.getByText('保留')).toBeInTheDocument();
   await expect.element(page.getByRole('dialog', { name: '编辑名称' })).toBeVisible();
   await expect.poll(focused).toBe('删除');
-  await userEvent.keyboard('{Enter}{Tab}{Enter}');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(focused).toBe('取消');
+  await userEvent.keyboard('{Tab}{Enter}');
   await expect.element(page.getByText('已删除')).toBeInTheDocument();
 });
 
