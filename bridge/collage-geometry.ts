@@ -26,7 +26,7 @@ export function ratioParts(ratio: string): [width: number, height: number] {
   return isRatio ? [width, height] : [1, 1];
 }
 
-export function ratioNumber(ratio: string): number {
+function ratioNumber(ratio: string): number {
   const [width, height] = ratioParts(ratio);
   return width / height;
 }

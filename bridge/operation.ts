@@ -21,9 +21,6 @@ export function operation<Args extends readonly unknown[], Reply>(
   return { channel, ...answers };
 }
 
-export type ArgsOf<O> = O extends Operation<infer Args, unknown> ? Args : never;
-export type ReplyOf<O> = O extends Operation<readonly never[], infer Reply> ? Reply : never;
-
 /** A kind of event that the host sends to the page. */
 export interface HostEvent<Payload = unknown> {
   readonly channel: string;

@@ -11,14 +11,14 @@ export type Handler<Args extends readonly unknown[], Reply> = (
 ) => Reply | Promise<Reply>;
 
 /** The signed-in account as host work sees it that acts in its name. The token never crosses the bridge. */
-export interface BoundAccount {
+interface BoundAccount {
   readonly actorId: number;
   readonly accessToken: string;
   /** Throws when the page is no longer bound to this account; the work calls it around its own waits. */
   assertCurrent(): void;
 }
 
-export type AccountHandler<Args extends readonly unknown[], Reply> = (
+type AccountHandler<Args extends readonly unknown[], Reply> = (
   account: BoundAccount,
   ...args: Unread<Args>
 ) => Reply | Promise<Reply>;

@@ -1,7 +1,7 @@
 import { request } from 'node:https';
 import type { Service } from './service.ts';
 
-export interface Answer {
+interface Answer {
   status: number;
   json: unknown;
   bytes: Buffer;

@@ -2,7 +2,7 @@ import { type Ctx, refuse, type ServiceContext } from './app.ts';
 import type { GenerationTask, Hundredths } from './records.ts';
 import { resultName } from './routes/media.ts';
 
-export type TaskOrder = Pick<
+type TaskOrder = Pick<
   GenerationTask,
   'route' | 'clientRequestId' | 'model' | 'workspace' | 'businessMode' | 'body' | 'outputs'
 > & { points: Hundredths; wallet: 'image' | 'video' };
@@ -56,7 +56,7 @@ function assertReadable({ state, mediaAddress }: ServiceContext, body: Generatio
   if (!named.every((rest) => isThere(rest.split('"')[0]))) refuse(422, '素材地址无法读取，请重新上传');
 }
 
-export type Progress = 'submitted' | 'running' | 'needs_review' | 'completed' | 'failed';
+type Progress = 'submitted' | 'running' | 'needs_review' | 'completed' | 'failed';
 
 /** How far a task is by now; a failed one gives its points back once. */
 export function progressOf({ state }: Pick<ServiceContext, 'state'>, task: GenerationTask): Progress {

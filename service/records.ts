@@ -72,7 +72,7 @@ export interface GenerationTask {
   outcome: Outcome;
 }
 
-export interface Notice {
+interface Notice {
   id: string;
   type: string;
   title: string;

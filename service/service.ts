@@ -19,7 +19,7 @@ import { templateRoutes } from './routes/templates.ts';
 import { uploadRoutes } from './routes/uploads.ts';
 import { ServiceState } from './state.ts';
 
-export const apiHost = 'api.pelorin.example';
+const apiHost = 'api.pelorin.example';
 export const mediaHost = 'media.pelorin.example';
 
 export interface Service {

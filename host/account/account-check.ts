@@ -4,8 +4,8 @@ import type { HttpFetch } from '../cloud/http-client.ts';
 import { PlatformAccountSessionError } from './account-error.ts';
 
 /** Always the built-in address: no setting decides who confirms an account. */
-export const ACCOUNT_ME_URL = `${builtInServiceAddress}/account/me`;
-export const MAX_PLATFORM_ACCOUNT_ME_BYTES = 65_536;
+const ACCOUNT_ME_URL = `${builtInServiceAddress}/account/me`;
+const MAX_PLATFORM_ACCOUNT_ME_BYTES = 65_536;
 
 /**
  * Asks the service whose token this is and gives the account's id. When `cancelled` fires, its reason is the outcome at

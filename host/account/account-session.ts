@@ -3,10 +3,10 @@ import type { Page, PageEvent } from '../platform/platform.ts';
 import { readActor } from './account-check.ts';
 import { PlatformAccountSessionError } from './account-error.ts';
 
-export const MAX_PLATFORM_ACCESS_TOKEN_BYTES = 8192;
+const MAX_PLATFORM_ACCESS_TOKEN_BYTES = 8192;
 
 /** Who a page is bound to. Only the very record that the binding holds is current, never an equal one. */
-export interface PlatformAccountSnapshot {
+interface PlatformAccountSnapshot {
   readonly actorId: number;
   readonly accountScope: string;
   /** Number of the bind that made it. */
@@ -14,7 +14,7 @@ export interface PlatformAccountSnapshot {
   readonly senderId: number;
 }
 
-export interface AccountContext {
+interface AccountContext {
   readonly accessToken: string;
   assertCurrent(): void;
 }
@@ -34,7 +34,7 @@ export interface PlatformAccountSession {
   close(): void;
 }
 
-export interface PlatformAccountSessionOptions {
+interface PlatformAccountSessionOptions {
   fetchAccountMe: HttpFetch;
   isTrustedSender: (page: Page) => boolean;
   timeoutMs?: number;

@@ -50,7 +50,7 @@ export function deleteLocalAsset({ root, index }: AssetLibrary, id: unknown): Pr
   });
 }
 
-export interface AssetFile {
+interface AssetFile {
   id: string;
   name: string;
   mimeType: string;

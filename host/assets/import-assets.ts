@@ -20,7 +20,7 @@ import {
 import { localAssetToRenderer } from './list-assets.ts';
 import { readCanvasPublicMedia } from './read-public-media.ts';
 
-export interface ImportTools {
+interface ImportTools {
   platform: Pick<Platform, 'pickOpen'>;
   readMedia?: typeof readCanvasPublicMedia;
 }

@@ -4,7 +4,7 @@ import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
 import { bareContentType, detectImageExtension, hasSupportedVideoSignature } from '../files/media-type.ts';
 import { safeFilePart } from '../files/safe-name.ts';
 
-export const canvasPublicMediaMaxBytes = 100 * 1024 * 1024;
+const canvasPublicMediaMaxBytes = 100 * 1024 * 1024;
 
 const mimeTypes: Record<string, string> = {
   png: 'image/png',
@@ -30,7 +30,7 @@ const aliases: Record<string, string> = {
 
 const mp4Brands = ['isom', 'iso2', 'iso3', 'iso4', 'iso5', 'iso6', 'mp41', 'mp42', 'avc1', 'dash', 'M4V '];
 
-export type PublicMedia = Pick<PublicMediaReply, 'name' | 'mimeType' | 'bytes'>;
+type PublicMedia = Pick<PublicMediaReply, 'name' | 'mimeType' | 'bytes'>;
 
 /** Reads one image or video of the public internet. Its type is what its bytes say, and the server must not say otherwise. */
 export async function readCanvasPublicMedia(request: unknown, download = fetchPublicHttpAsset): Promise<PublicMedia> {

@@ -3,7 +3,7 @@ import { notAvailable, type Operation, untrustedSender } from '../../bridge/oper
 import type { Handler, Host, Unread } from '../host.ts';
 import type { Caller, Platform } from '../platform/platform.ts';
 
-export interface BridgeServer {
+interface BridgeServer {
   readonly serve: Host['serve'];
   /** Lets the operations that no feature has registered say so, instead of leaving the page without an answer. */
   answerRemaining(): void;

@@ -26,7 +26,7 @@ export interface ApiDebugLogLine {
 }
 
 /** An event that the outfit pages record. */
-export interface OutfitLogLine extends OutfitDiagnosticEvent {
+interface OutfitLogLine extends OutfitDiagnosticEvent {
   event: 'outfit';
 }
 

@@ -10,7 +10,7 @@ import type { HttpFetch } from './http-client.ts';
 import { addressForLog, shouldDebugApi } from './logged-address.ts';
 import { isPaidRequest } from './paid-requests.ts';
 
-export const GENERATION_REQUEST_TIMEOUT_MS = 1_200_000;
+const GENERATION_REQUEST_TIMEOUT_MS = 1_200_000;
 const slowPaths = ['/client/generation/', '/client/digital-human/tasks', '/client/digital-human/tts/tasks'];
 const longestTimer = 2 ** 31 - 1;
 

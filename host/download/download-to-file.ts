@@ -15,7 +15,7 @@ export interface DownloadToFileOptions {
   lookup?: Lookup;
 }
 
-export interface DownloadedFile {
+interface DownloadedFile {
   /** The first 512 bytes of the file, or all of a shorter one. */
   bytes: Buffer;
   /** Empty when the reply names none. */

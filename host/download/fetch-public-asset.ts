@@ -17,12 +17,12 @@ import { imageTooLarge, PublicHttpPolicyError } from './policy-error.ts';
 import { type Lookup, type ResolvedAddress, resolverWithin } from './resolve-public-url.ts';
 
 /** Performs one GET without following redirects. */
-export type AssetFetcher = (
+type AssetFetcher = (
   address: string,
   init: { headers: Record<string, string>; redirect: 'manual'; signal: AbortSignal },
 ) => Promise<Response>;
 
-export interface FetchAssetOptions {
+interface FetchAssetOptions {
   attempts?: number;
   /** Redirects followed in one attempt. */
   maxRedirects?: number;
@@ -38,7 +38,7 @@ export interface FetchAssetOptions {
   fetcher?: AssetFetcher;
 }
 
-export interface PublicAsset {
+interface PublicAsset {
   bytes: Buffer;
   /** Empty when the reply names none. */
   contentType: string;

@@ -7,7 +7,7 @@ import { onCancelled, throwIfCancelled } from './deadline.ts';
 import { imageTooLarge, PublicHttpPolicyError, wholeMegabytes } from './policy-error.ts';
 import type { ResolvedAddress } from './resolve-public-url.ts';
 
-export interface PinnedRequestOptions {
+interface PinnedRequestOptions {
   maxBytes: number;
   timeoutMs: number;
   /** A path where nothing exists yet; the body is written there instead of into memory. */

@@ -17,7 +17,7 @@ export interface ResolvedAddress {
   readonly family: 4 | 6;
 }
 
-export interface ResolveOptions {
+interface ResolveOptions {
   httpsOnly?: boolean | undefined;
   signal?: AbortSignal | undefined;
   lookup?: Lookup | undefined;

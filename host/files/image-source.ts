@@ -12,7 +12,7 @@ export function localPathOf(source: string): string | undefined {
   return path.sep === '/' && path.isAbsolute(source) ? source : undefined;
 }
 
-export interface DataUrl {
+interface DataUrl {
   mediaType: string;
   /** Where the base64 text begins. */
   payloadStart: number;

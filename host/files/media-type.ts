@@ -14,7 +14,7 @@ const extensionsByContentType = new Map([
 /** The type itself, without its parameters. */
 export const bareContentType = (contentType: string): string => (contentType.split(';')[0] ?? '').trim().toLowerCase();
 
-export const extensionFromContentType = (contentType: string): string =>
+const extensionFromContentType = (contentType: string): string =>
   extensionsByContentType.get(bareContentType(contentType)) ?? '';
 
 const ascii = (bytes: Uint8Array, start: number, end: number) =>

@@ -10,7 +10,7 @@ const linkRefusals = ['EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'EXDEV', 'ENOSYS', 'EISD
 
 const codeOf = (error: unknown) => (error as { code?: string }).code ?? '';
 
-export interface PublishTarget {
+interface PublishTarget {
   folder: string;
   /** Without extension. */
   name: string;

@@ -10,11 +10,11 @@ import { safeFilePart } from '../files/safe-name.ts';
 import type { Platform } from '../platform/platform.ts';
 import { sellerMessage } from '../text/error-text.ts';
 
-export const mediaContextMaxBytes = 100 * 1024 * 1024;
+const mediaContextMaxBytes = 100 * 1024 * 1024;
 
 const defaultName = '生成图片';
 
-export interface MenuTools {
+interface MenuTools {
   platform: Pick<Platform, 'popupMenu' | 'pickSave' | 'ask' | 'openPath' | 'folder'>;
   fetchAsset?: typeof fetchPublicHttpAsset;
 }

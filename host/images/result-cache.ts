@@ -16,7 +16,7 @@ import { uniqueStamp } from '../text/file-stamp.ts';
 export const defaultCacheRoot = ({ packaged }: Pick<Platform, 'packaged'>): string =>
   path.join(packaged ? path.dirname(process.execPath) : process.cwd(), 'cache');
 
-export interface FetchedAsset {
+interface FetchedAsset {
   bytes: Buffer;
   /** Empty for a local file. */
   contentType: string;

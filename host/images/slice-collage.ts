@@ -13,7 +13,7 @@ import { cachedExtension, fetchAssetBuffer } from './result-cache.ts';
 import { planTiles, readSliceRequest, type SliceOrder } from './slice-request.ts';
 import { type SliceMachine, thisMachine, writeSliceJobs } from './write-tiles.ts';
 
-export interface SliceTools {
+interface SliceTools {
   platform: Pick<Platform, 'folder'>;
   cacheRoot: string;
   fetchAsset?: typeof fetchAssetBuffer;

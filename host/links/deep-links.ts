@@ -41,7 +41,7 @@ function linkTo(link: string, host: string): URL | undefined {
 
 const query = (url: URL, name: string) => (url.searchParams.get(name) ?? '').trim();
 
-export interface DeepLinks {
+interface DeepLinks {
   /** Routes a link to the page; false when it is of no known kind. */
   handleProtocolUrl(link: string): boolean;
   /** Sends what arrived while there was no window; called whenever the main window's page has loaded. */

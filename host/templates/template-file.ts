@@ -61,7 +61,7 @@ function isNamed(template: unknown, id: unknown): boolean {
 }
 
 /** Refuses everything but the scope of an account: it becomes a part of the path. */
-export function templateStorePath(userData: string, accountScope: unknown): string {
+function templateStorePath(userData: string, accountScope: unknown): string {
   if (typeof accountScope !== 'string' || !/^actor-[1-9]\d{0,19}$/.test(accountScope)) {
     throw new Error('invalid_account_scope：请先登录正确账号');
   }

@@ -8,8 +8,8 @@ import { safeFilePart } from '../files/safe-name.ts';
 import type { Host } from '../host.ts';
 import { maskedSellerMessage } from '../text/error-text.ts';
 
-export const UPDATE_PACKAGE_MAX_BYTES = 800 * 1024 * 1024;
-export const UPDATE_PACKAGE_TIMEOUT_MS = 900_000;
+const UPDATE_PACKAGE_MAX_BYTES = 800 * 1024 * 1024;
+const UPDATE_PACKAGE_TIMEOUT_MS = 900_000;
 
 export function registerUpdate({ platform, serve }: Host): void {
   serve(cloudOperations.downloadUpdatePackage, (_caller, request) =>

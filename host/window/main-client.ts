@@ -1,7 +1,7 @@
 import type { Caller, MainWindow, Page } from '../platform/platform.ts';
 
 /** The main window, and the rule on who may use the bridge: its page's main frame while that shows the start page. */
-export interface MainClient {
+interface MainClient {
   /** None before the window is opened and after it was closed. */
   mainWindow(): MainWindow | undefined;
   /** `revoke` takes the account from the page as soon as it may no longer be the one that signed in. */

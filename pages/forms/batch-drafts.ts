@@ -7,11 +7,11 @@ import { accountRunKeys } from '../core/base/storage-keys.ts';
 
 /** The settings of the batch page's panels, one record per business mode and task type. */
 
-export function batchDraftKey(businessMode: BusinessMode, taskType: string): string {
+function batchDraftKey(businessMode: BusinessMode, taskType: string): string {
   return `${businessMode}:${taskType}`;
 }
 
-export function readBatchDrafts(): Fields {
+function readBatchDrafts(): Fields {
   return recordOrEmpty(readStoredJson(sessionStorage, accountScopedKey(accountRunKeys.batchDrafts)));
 }
 

@@ -23,7 +23,7 @@ const textsOf = (value: unknown): FormParams =>
     Object.entries(recordOrEmpty(value)).filter((field): field is [string, string] => typeof field[1] === 'string'),
   );
 
-export function formDraftKey(page: string, businessMode: BusinessMode): string {
+function formDraftKey(page: string, businessMode: BusinessMode): string {
   return `${businessMode}:${page}`;
 }
 

@@ -5,7 +5,7 @@ import { serverQuoteEstimate } from '../core/tasks/image-requests/server-quote.t
 
 type QuoteClient = Pick<ApiClient, 'quoteGeneration'>;
 
-export interface ServerQuoteEstimate {
+interface ServerQuoteEstimate {
   /** The service quotes this model itself; a page shows its own estimate otherwise. */
   enabled: boolean;
   label: string;

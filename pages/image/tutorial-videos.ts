@@ -1,4 +1,4 @@
-export interface TutorialVideo {
+interface TutorialVideo {
   title: string;
   /** Beside the page's own files. */
   file: string;

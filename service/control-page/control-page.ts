@@ -8,7 +8,7 @@ import { answerTicket } from '../tickets.ts';
 import { renderPage } from './page.ts';
 import { readyFaults } from './ready-faults.ts';
 
-export interface ControlPage {
+interface ControlPage {
   address: string;
   stop(): void;
 }

@@ -2,7 +2,7 @@ import type { Fault } from '../faults.ts';
 import type { Outcome } from '../records.ts';
 
 /** What may happen to a request that starts a generation, for a click. */
-export interface ReadyFault {
+interface ReadyFault {
   label: string;
   faults: Fault[];
 }

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import sharp, { type Sharp } from 'sharp';
 
-export interface PictureOrder {
+interface PictureOrder {
   width: number;
   height: number;
   rows: number;

@@ -24,7 +24,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 /** Resolves once it holds; looks often, because the program is to die right then. */
 export const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, { interval: 5, timeout: 30_000 });
 
-export interface OpenOptions {
+interface OpenOptions {
   account?: string;
   /** How far the computer's clock has jumped. */
   ahead?: number;

@@ -6,7 +6,7 @@ import { ShellPage } from '../program/shell-page.ts';
 
 const photos = path.join(import.meta.dirname, '../../service/samples');
 
-export interface Order {
+interface Order {
   model: string;
   count?: number;
   prompt?: string;

@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { DevTools, type Session } from './devtools.ts';
 
-export interface BrowserOptions {
+interface BrowserOptions {
   program: string;
   /** Folder of the browser's profile. */
   profile: string;

@@ -8,9 +8,9 @@ import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { Deposits } from './deposits.ts';
 
-export type SchemeHandlers = ReadonlyMap<string, (request: Request) => Promise<Response>>;
+type SchemeHandlers = ReadonlyMap<string, (request: Request) => Promise<Response>>;
 
-export interface PageServer {
+interface PageServer {
   port: number;
   /** Known only to the page; ends in a slash. */
   address: string;

@@ -7,7 +7,7 @@ import { linkPage, type PageServices } from './page-link.ts';
 import { documentScript, workerScript } from './page-script.ts';
 import { watchForHangs } from './watch-for-hangs.ts';
 
-export interface PageSettings extends PageServices, Omit<BridgeSettings, 'platform'> {
+interface PageSettings extends PageServices, Omit<BridgeSettings, 'platform'> {
   downloads: string;
 }
 

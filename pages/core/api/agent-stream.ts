@@ -30,7 +30,7 @@ export function streamHeaders(accessToken: string, hasBody: boolean): Record<str
   };
 }
 
-export type AgentStreamBridge = Pick<DesktopBridge, 'agentStreamStart' | 'agentStreamCancel' | 'onAgentStream'>;
+type AgentStreamBridge = Pick<DesktopBridge, 'agentStreamStart' | 'agentStreamCancel' | 'onAgentStream'>;
 
 /** The event stream that the host holds, as an ordinary streaming reply. */
 export async function agentStreamViaBridge(

@@ -1,5 +1,5 @@
 /** Waits for the work until the signal fires, and fails then with the signal's reason. */
-export function untilAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+function untilAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const stop = () => reject(signal.reason);
     if (signal.aborted) stop();
@@ -8,7 +8,7 @@ export function untilAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<
   });
 }
 
-export interface RaceLimits {
+interface RaceLimits {
   /** The caller's cancellation. */
   signal?: AbortSignal | undefined;
   /** Absent, 0 or less: no limit. */

@@ -22,7 +22,7 @@ export function standardDataRecord(reply: unknown): Fields {
 }
 
 /** The reply's `data` when that is an object with any field, else the reply. */
-export function filledDataRecord(reply: unknown): Fields {
+function filledDataRecord(reply: unknown): Fields {
   const data = recordOrEmpty(recordOrEmpty(reply).data);
   return Object.keys(data).length > 0 ? data : recordOrEmpty(reply);
 }

@@ -23,7 +23,7 @@ const withoutReply: Record<string, { name: string; message: string }> = {
   request_aborted: { name: 'AbortError', message: '请求已取消' },
 };
 
-export type TransportFailureCode = 'request_timeout' | 'request_aborted' | 'network_error';
+type TransportFailureCode = 'request_timeout' | 'request_aborted' | 'network_error';
 
 /** The error of a call that got no reply. */
 export function transportError(code: TransportFailureCode, options?: ErrorOptions): ApiRequestError {

@@ -1,4 +1,4 @@
-export interface RetryRules {
+interface RetryRules {
   attempts: number;
   /** Milliseconds before the next attempt, after the given number of failures. */
   pauseMs: (failures: number) => number;

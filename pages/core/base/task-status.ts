@@ -55,7 +55,7 @@ export function withPollingTaskId<Task extends object>(task: Task, taskId: strin
   return { ...task, taskId: taskId.trim(), status: deferred ? ('deferred' as const) : ('polling' as const) };
 }
 
-export type ParkedTaskAction = 'none' | 'resume' | 'release' | 'cancel_wait';
+type ParkedTaskAction = 'none' | 'resume' | 'release' | 'cancel_wait';
 
 /** What a page offers for a set task that it left behind. */
 export function parkedTaskAction(task: unknown): ParkedTaskAction {

@@ -1,13 +1,13 @@
 import { type Option, ratioOptions } from './option-lists.ts';
 
-export interface VideoModel extends Option {
+interface VideoModel extends Option {
   points: string;
   /** Shown, but not to be chosen. */
   disabled?: boolean;
 }
 
 /** The video models of the older route. */
-export const videoModels: readonly VideoModel[] = [
+const videoModels: readonly VideoModel[] = [
   { value: 'video_grok_imagine', label: 'GROK 视频', points: '1', disabled: true, note: '已下线' },
   { value: 'video_omni', label: 'OMNI', points: '服务端返回' },
   { value: 'veo3.1-fast', label: 'VEO3.1 Fast', points: '5', disabled: true, note: '上游维护中' },
@@ -36,7 +36,7 @@ export function videoRatioOptionsForModel(model: string): readonly string[] {
   return isOmni(model) ? ['9:16', '16:9'] : ratioOptions;
 }
 
-export interface DurationOption extends Option {
+interface DurationOption extends Option {
   points: string;
 }
 
@@ -46,7 +46,7 @@ const seconds = (value: number, points = '服务端返回'): DurationOption => (
   points,
 });
 
-export const videoDurationOptions: readonly DurationOption[] = [
+const videoDurationOptions: readonly DurationOption[] = [
   seconds(6, '1'),
   seconds(10, '2'),
   seconds(15, '3'),
@@ -54,7 +54,7 @@ export const videoDurationOptions: readonly DurationOption[] = [
   seconds(30, '6'),
 ];
 
-export const ombrixVideo41DurationOptions: readonly DurationOption[] = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10].map((value) =>
+const ombrixVideo41DurationOptions: readonly DurationOption[] = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10].map((value) =>
   seconds(value),
 );
 

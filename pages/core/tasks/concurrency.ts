@@ -1,6 +1,6 @@
-export const defaultTaskConcurrency = 4;
+const defaultTaskConcurrency = 4;
 
-export interface ConcurrencyOptions {
+interface ConcurrencyOptions {
   concurrency?: number;
   /** Throws once the work is no longer wanted; asked before and after every job. */
   assertCurrent?: () => void;

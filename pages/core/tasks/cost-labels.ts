@@ -45,7 +45,7 @@ export function estimatedPointsForPage(
 }
 
 /** How many pictures share the cost that a page names. */
-export function outputCountForCost(page: string): number {
+function outputCountForCost(page: string): number {
   if (page === 'product' || page === 'buyer_show') return 4;
   return page === 'detail' ? 9 : 1;
 }

@@ -25,7 +25,7 @@ const pagesWithFolder = new Set([
   'batch',
 ]);
 
-export function outputFolderForPage(page: string): string {
+function outputFolderForPage(page: string): string {
   if (page === 'videoBatch') return 'video_batch';
   return pagesWithFolder.has(page) ? page : 'result';
 }
@@ -65,11 +65,11 @@ export function defaultOutputDir(
   return joinWindowsPath(root, market, outputFolderForPage(page));
 }
 
-export function outputDirKey(page: string, businessMode: BusinessMode): string {
+function outputDirKey(page: string, businessMode: BusinessMode): string {
   return `${businessMode}:${page}`;
 }
 
-export function readRememberedOutputDirs(): Record<string, unknown> {
+function readRememberedOutputDirs(): Record<string, unknown> {
   return recordOrEmpty(readStoredJson(localStorage, installationKeys.outputDirs));
 }
 

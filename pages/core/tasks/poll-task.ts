@@ -10,9 +10,9 @@ import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
 import { taskStatusFromResponse } from '../base/task-replies.ts';
 import { type Clock, pageClock } from './clock.ts';
 
-export const pollNetworkErrorGraceMs = 300_000;
+const pollNetworkErrorGraceMs = 300_000;
 export const imageTaskPollTimeoutMs = 1_200_000;
-export const imageTaskPollTimeoutMessage = '处理超时，结果将自动更新';
+const imageTaskPollTimeoutMessage = '处理超时，结果将自动更新';
 
 export interface PollOptions {
   firstDelayMs?: number;
@@ -52,7 +52,7 @@ export function imageTaskPollOptions(options: PollOptions = {}): PollOptions {
   };
 }
 
-export function pollWindowTimeoutText(windowMs: number): string {
+function pollWindowTimeoutText(windowMs: number): string {
   return `生成任务等待超过${Math.max(Math.ceil(windowMs / 60_000), 1)}分钟仍未返回结果，请稍后重试`;
 }
 

@@ -4,9 +4,9 @@ import { taskProgressFromResponse, taskStatusFromResponse } from '../base/task-r
 import { imageTaskPollTimeoutMs } from './poll-task.ts';
 import { publicTaskFailureMessage } from './public-texts.ts';
 
-export type TaskMediaKind = 'image' | 'video';
+type TaskMediaKind = 'image' | 'video';
 
-export const generationBusyMessages = [
+const generationBusyMessages = [
   'AI理解中，正在分析商品素材',
   '正在读取提示词，整理生成要求',
   '正在匹配商品结构与画面布局',
@@ -16,7 +16,7 @@ export const generationBusyMessages = [
   '正在准备本地预览',
 ];
 
-export const videoBusyMessages = [
+const videoBusyMessages = [
   '正在解析视频脚本',
   '正在整理镜头节奏',
   '正在匹配参考画面',

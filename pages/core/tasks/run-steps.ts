@@ -1,6 +1,6 @@
 import type { RuntimeStep, RuntimeStepStatus } from '../base/stored-generation-task.ts';
 
-export type RuntimeStatus =
+type RuntimeStatus =
   | 'idle'
   | 'validating'
   | 'uploading'

@@ -12,7 +12,7 @@ const labelsByPage = new Map([
   ['multi_image', ['读取素材', '上传素材', '提交任务', '等待服务端返回', '读取生成结果']],
 ]);
 
-export function runtimeLabelsForTask(task: Pick<StoredGenerationTask, 'page'>): readonly string[] {
+function runtimeLabelsForTask(task: Pick<StoredGenerationTask, 'page'>): readonly string[] {
   return labelsByPage.get(task.page ?? '') ?? defaultStepLabels;
 }
 

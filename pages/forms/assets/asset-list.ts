@@ -30,7 +30,7 @@ export function dedupeAssets(first: readonly LibraryAsset[], second: readonly Li
   return [...kept.values()];
 }
 
-export interface AssetFilter {
+interface AssetFilter {
   query: string;
   /** A key of `assetKindLabels`, "all" for any; so is the source. */
   kind: string;

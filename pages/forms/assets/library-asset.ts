@@ -36,7 +36,7 @@ export function localAssetFromBridge(entry: LocalAssetItem): LibraryAsset {
   };
 }
 
-export function assetsFromTaskResults(task: StoredGenerationTask): LibraryAsset[] {
+function assetsFromTaskResults(task: StoredGenerationTask): LibraryAsset[] {
   const { id, page, workspace } = task;
   const time = task.updatedAt || task.createdAt || '';
   return (task.resultImages ?? []).map((url, index) => {
@@ -69,7 +69,7 @@ export function generatedAssetsFromTasks(): LibraryAsset[] {
   return loadGenerationTasks().flatMap(assetsFromTaskResults);
 }
 
-export function assetKindFromUrl(address: string): LocalAssetKind {
+function assetKindFromUrl(address: string): LocalAssetKind {
   const text = address.toLowerCase();
   if (/\.(?:mp4|webm|mov|m4v)(?:\?|$)/.test(text) || text.startsWith('blob:video')) return 'video';
   if (/\.(?:mp3|wav|aac|m4a)(?:\?|$)/.test(text)) return 'audio';

@@ -18,7 +18,7 @@ export async function listLibraryAssets(
   return { items: (reply?.items ?? []).map(localAssetFromBridge), root: reply?.root ?? '' };
 }
 
-export type ImportedAssets = Omit<ImportAssetsReply, 'items'> & { items: LibraryAsset[] };
+type ImportedAssets = Omit<ImportAssetsReply, 'items'> & { items: LibraryAsset[] };
 
 /** Without `files` and `urls` the host asks for files. An empty `type` lets their extensions decide. */
 export async function importAssetsToLibrary({
@@ -39,7 +39,7 @@ export async function deleteLibraryAsset(id: string): Promise<{ ok: boolean; del
   return reply ?? { ok: false, deleted: false, error: '当前运行环境不支持删除本地资产' };
 }
 
-export async function readLibraryAssetBytes(id: string) {
+async function readLibraryAssetBytes(id: string) {
   const reply = await desktopBridge()?.readLocalAssetFile?.(id);
   if (!reply) {
     const error = '当前运行环境不支持读取本地资产';

@@ -1,6 +1,6 @@
 import type { ComposerImage } from './composer-image.ts';
 
-export interface ImageRules {
+interface ImageRules {
   maxImages: number;
   acceptedTypes: readonly string[];
   /** The page names types of its own. */

@@ -32,7 +32,7 @@ export const composerImageRoles = [
 
 export const composerImageTypes: readonly string[] = ['image/jpeg', 'image/jpg', 'image/png', 'image/webp'];
 
-export function rolePrefix(value: string): string {
+function rolePrefix(value: string): string {
   return composerImageRoles.find((known) => known.value === value)?.prefix ?? '参考图';
 }
 

@@ -17,7 +17,7 @@ interface Parameters {
   count: number;
 }
 
-export type ParameterName = keyof Parameters;
+type ParameterName = keyof Parameters;
 
 /** What the page gets when the seller submits. */
 export interface ComposerSubmission extends Parameters {

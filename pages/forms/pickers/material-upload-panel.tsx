@@ -2,9 +2,9 @@ import { SectionHead } from '../../ui/index.ts';
 import { ImageFilePickerCard } from '../images/image-file-picker-card.tsx';
 import s from './material-upload-panel.module.css';
 
-export type MaterialRole = 'reference' | 'product' | 'scene' | 'model';
+type MaterialRole = 'reference' | 'product' | 'scene' | 'model';
 
-export type MaterialUploads = Record<MaterialRole, File[]>;
+type MaterialUploads = Record<MaterialRole, File[]>;
 
 interface MaterialPanel {
   title: string;

@@ -1,5 +1,5 @@
 /** A text that the seller writes; its value lives in the page's draft. */
-export interface PromptField {
+interface PromptField {
   name: string;
   label: string;
   placeholder: string;

@@ -38,7 +38,7 @@ export function announceTemplateChange(detail: AppliedTemplate): void {
 }
 
 /** Fills the fields of these names in all open tabs. */
-export function applyTemplateToCurrentForm({ payload }: Pick<TemplateRecord, 'payload'>): number {
+function applyTemplateToCurrentForm({ payload }: Pick<TemplateRecord, 'payload'>): number {
   const fields = [...document.querySelectorAll('[name]')].filter(isFormField);
   let filled = 0;
   for (const [name, value] of Object.entries(payload)) {

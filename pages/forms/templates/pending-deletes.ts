@@ -30,7 +30,7 @@ export function readPendingTemplateDeletes(): PendingTemplateDelete[] {
 }
 
 /** One entry for each template; a later one takes the place of an earlier one. */
-export function writePendingTemplateDeletes(entries: readonly PendingTemplateDelete[]): void {
+function writePendingTemplateDeletes(entries: readonly PendingTemplateDelete[]): void {
   const byKey = new Map(entries.map((entry) => [entry.clientTemplateId || entry.id, entry]));
   if (byKey.size === 0) localStorage.removeItem(storageKey());
   else localStorage.setItem(storageKey(), JSON.stringify([...byKey.values()]));

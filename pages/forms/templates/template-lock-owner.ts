@@ -18,7 +18,7 @@ type SignInClient = Pick<ApiClient, 'login' | 'logout'>;
  * Signs in once more to prove the account's password, and out again. The device id of its own keeps the service from
  * ending the seller's sign-in.
  */
-export async function verifyLoginForTemplateLock(
+async function verifyLoginForTemplateLock(
   client: SignInClient,
   username: string,
   password: string,

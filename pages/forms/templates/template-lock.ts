@@ -8,7 +8,7 @@ import { accountKeys, accountRunKeys } from '../../core/base/storage-keys.ts';
  * The seller's own password before the template library. It guards the screens of this computer, not the data: templates
  * are stored and synced as before.
  */
-export interface TemplateLock {
+interface TemplateLock {
   accountScope: string;
   salt: string;
   /** SHA-256 of salt, ":" and the password. */
@@ -16,7 +16,7 @@ export interface TemplateLock {
   updatedAt: string;
 }
 
-export const templateLockChangeEvent = 'plrn-template-lock-change';
+const templateLockChangeEvent = 'plrn-template-lock-change';
 
 const lockKey = () => accountScopedKey(accountKeys.templateLock);
 const unlockedKey = () => accountScopedKey(accountRunKeys.templateUnlocked);
@@ -33,7 +33,7 @@ export function readTemplateLock(): TemplateLock | undefined {
   return lock.salt && lock.hash ? lock : undefined;
 }
 
-export const templateLibraryUnlocked = (): boolean => sessionStorage.getItem(unlockedKey()) === 'true';
+const templateLibraryUnlocked = (): boolean => sessionStorage.getItem(unlockedKey()) === 'true';
 
 export const templateLibraryLocked = (): boolean => readTemplateLock() !== undefined && !templateLibraryUnlocked();
 

@@ -6,7 +6,7 @@ import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledge
 import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
-import { createImageWork } from './image-work.ts';
+import { createImageWork, type ImageWork } from './image-work.ts';
 import type { Submission } from './task-records.ts';
 
 const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
@@ -67,7 +67,7 @@ export function imagePage() {
   };
 
   let outputDir = 'D:\\out';
-  const pages: ReturnType<typeof createImageWork>[] = [];
+  const pages: ImageWork[] = [];
   const tasks = createTaskStore({ storage, now: clock.now, announce: () => pages.at(-1)?.followTasks() });
   /** The page as it is after a start of the program. */
   const open = () => {

@@ -32,7 +32,7 @@ const modelsByFamily = {
   gpt25: 'image_gpt_2_5',
 } as const satisfies Record<string, ImageModelId>;
 
-export type ImageFamily = keyof typeof modelsByFamily;
+type ImageFamily = keyof typeof modelsByFamily;
 
 export interface ModelChoice {
   family: ImageFamily;

@@ -3,7 +3,7 @@ import { isRecord } from '../../core/base/read-first.ts';
 
 const listNames = ['result_urls', 'resultUrls', 'image_urls', 'imageUrls'];
 
-export function urlWithoutQuery(address: string): string {
+function urlWithoutQuery(address: string): string {
   return address.replace(/[?#].*$/s, '');
 }
 

@@ -9,7 +9,7 @@ import type { LedgerRecords } from './ledger-records.ts';
 import { givesPartialResults, modelIdForComposerFamily } from './model-choices.ts';
 import { type ImageSource, keptFailure, perImagePoints, tasksOfImages } from './split-into-tasks.ts';
 
-export interface ResultsToKeep {
+interface ResultsToKeep {
   images: readonly string[];
   /** The page's id of the task. */
   id: string;

@@ -20,7 +20,7 @@ export function keptFailure(status = ''): string {
   return isTaskFailed(status) && !status.includes('保存') ? status : '';
 }
 
-export interface SplitResult {
+interface SplitResult {
   images: readonly string[];
   /** By position: '' where an image was not saved. */
   savedPaths: readonly string[];

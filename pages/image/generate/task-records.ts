@@ -38,10 +38,7 @@ export const startText = (files: readonly File[]): string =>
   files.length > 0 ? '正在上传素材' : '正在提交图片生成任务';
 
 /** The images as the prompt names them, each with the address under which its file was uploaded. */
-export function imageRefsWithUploads(
-  images: readonly ComposerImage[],
-  uploaded: readonly string[],
-): MultiImageReference[] {
+function imageRefsWithUploads(images: readonly ComposerImage[], uploaded: readonly string[]): MultiImageReference[] {
   const addresses = [...uploaded];
   return images.map(({ id, file, url, fileName, role, label, insertedToken }) => ({
     id,

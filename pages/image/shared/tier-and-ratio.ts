@@ -35,7 +35,7 @@ export function capabilityRatioOptions(capability: TierCapability, tier: string,
 }
 
 /** A select can't show what it doesn't list. */
-export function withChosenOption(options: ComposerOption[], value: string, reason: string): ComposerOption[] {
+function withChosenOption(options: ComposerOption[], value: string, reason: string): ComposerOption[] {
   if (options.some((option) => option.value === value)) return options;
   return [{ value, label: `${value}（${reason}）`, disabled: true }, ...options];
 }

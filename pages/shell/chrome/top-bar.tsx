@@ -93,6 +93,6 @@ function RefreshButton({ balance }: Pick<WorkSession, 'balance'>) {
   );
 }
 
-export function accountDisplayName(account: { kind: string; displayName: string }): string {
+function accountDisplayName(account: { kind: string; displayName: string }): string {
   return account.kind === 'main' ? '主账号' : account.displayName;
 }

@@ -1,4 +1,4 @@
-export interface ManualSection {
+interface ManualSection {
   title: string;
   lines: readonly [string, string, string];
   /** Beside the page's own files. `npm run manual` takes the pictures. */

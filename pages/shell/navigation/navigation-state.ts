@@ -10,7 +10,7 @@ export interface RouteTab {
 
 type Place = Pick<RouteTab, 'businessMode' | 'page'>;
 
-export interface Navigation extends Place {
+interface Navigation extends Place {
   tabs: readonly RouteTab[];
   /** Where the guide was opened from. */
   guideReturn: Place | null;

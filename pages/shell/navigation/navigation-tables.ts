@@ -1,6 +1,6 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 
-export interface NavigationItem {
+interface NavigationItem {
   key: string;
   label: string;
   /** Opens the page in this mode, and marks the entry only there. */

@@ -17,7 +17,7 @@ export function WorkspacePageRouter({ page, ...inputs }: PageInputs & { page: st
 }
 
 /** Stands for a page that can't be used yet. */
-export function UnavailablePage({ title, reason = '该功能待开放' }: { title: string; reason?: string }) {
+function UnavailablePage({ title, reason = '该功能待开放' }: { title: string; reason?: string }) {
   return (
     <OverviewPage title={title}>
       <Empty icon={Hourglass} title={reason}>

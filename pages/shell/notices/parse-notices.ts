@@ -3,7 +3,7 @@ import { notificationItemsFromReply } from '../../core/base/reply-lists.ts';
 import { noticeField, recordOrEmpty, responseRecord, scalarText } from '../../core/base/reply-readers.ts';
 import { navigablePage } from '../navigation/navigation-tables.ts';
 
-export type NoticeKind = 'ticket' | 'announcement' | 'system' | 'notice';
+type NoticeKind = 'ticket' | 'announcement' | 'system' | 'notice';
 
 export interface NotificationItem {
   id: string;
@@ -19,7 +19,7 @@ export interface NotificationItem {
   priority: string;
 }
 
-export function noticeKind(text: string): NoticeKind {
+function noticeKind(text: string): NoticeKind {
   const lower = text.toLowerCase();
   if (lower.includes('ticket') || text.includes('工单')) return 'ticket';
   if (/announce|bulletin|公告/.test(lower)) return 'announcement';

@@ -6,7 +6,7 @@ import { AuthSheet } from './auth-sheet.tsx';
 import type { SignInViewProps } from './auth-shell.tsx';
 import s from './sign-in.module.css';
 
-export interface WebPage {
+interface WebPage {
   path: string;
   query: Record<string, string>;
 }

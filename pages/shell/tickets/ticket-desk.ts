@@ -10,7 +10,7 @@ import {
 } from '../recharge/pending-ticket.ts';
 import { isTicketOfRequest, type TicketView, ticketMessage, ticketView } from './ticket-view.ts';
 
-export interface TicketReply {
+interface TicketReply {
   text: string;
   files: readonly File[];
 }

@@ -2,7 +2,7 @@ import { desktopBridge } from '../../core/base/desktop.ts';
 import { updateSha256 } from '../../core/base/update-digest.ts';
 import { type AppVersion, updateDownloadUrl } from './app-version.ts';
 
-export type UpdatePackageCheck =
+type UpdatePackageCheck =
   | { ok: true; path: string; sha256: string; size: number }
   | { ok: false; reason: 'no-hash' | 'no-bridge' | 'verify-failed'; message: string };
 

@@ -6,7 +6,7 @@ import { publicImageTaskStatus, publicTaskStatus } from '../../core/tasks/public
 import type { BadgeState } from '../../ui/index.ts';
 
 /** What a card says about its task. */
-export interface TaskCardState {
+interface TaskCardState {
   completed: boolean;
   cancelled: boolean;
   failed: boolean;

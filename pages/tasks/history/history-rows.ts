@@ -32,7 +32,7 @@ export const historyHeads = [
   '任务日志',
 ] as const;
 
-export type HistoryCells = readonly string[];
+type HistoryCells = readonly string[];
 
 /** Tasks that this computer knows and those that the service lists stand side by side: what both know shows twice. */
 export type HistoryEntry = { key: string } & (
@@ -42,7 +42,7 @@ export type HistoryEntry = { key: string } & (
 
 export type HistoryRow = HistoryEntry & { cells: HistoryCells };
 
-export function historyTitleText(title: string): string {
+function historyTitleText(title: string): string {
   return title.replace(/电商套图设计器|主图\/商详设计/g, '商品套图');
 }
 

@@ -1,6 +1,6 @@
 import { servedAddress } from '../served-address.ts';
 
-export interface ReadableSchemes {
+interface ReadableSchemes {
   server: string;
   schemes: string[];
 }

@@ -4,12 +4,12 @@ import { errorCodeFromPayload } from './search-payload.ts';
 import { isPlainChinese, safeSentence } from './technical-text.ts';
 
 /** The payload as text; for records that includes the names of their fields. */
-export function errorPayloadText(payload: unknown): string {
+function errorPayloadText(payload: unknown): string {
   return typeof payload === 'string' ? payload : JSON.stringify(payload ?? {});
 }
 
 /** What the reply says about its failure. Lists and records under these names hold no sentence. */
-export function errorPayloadMessage(payload: unknown): string {
+function errorPayloadMessage(payload: unknown): string {
   if (typeof payload === 'string') return payload;
   return isRecord(payload) ? readFirstText(payload, ['detail', 'reason', 'message', 'msg', 'error']) : '';
 }

@@ -41,7 +41,7 @@ const errorCodeKeys = [
 const nestedErrorKeys = ['payload', 'data', 'error', 'detail', 'response', 'result'];
 const deepestLevel = 4;
 
-export type KnownFailureCode =
+type KnownFailureCode =
   | 'account_permission_denied'
   | 'upstream_permission_denied'
   | 'upstream_failed'

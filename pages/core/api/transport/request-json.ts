@@ -5,8 +5,8 @@ import { askHost, hasName, type Network, pageNetwork } from './network.ts';
 import { notifyQuotaChangedIfCharged } from './quota-event.ts';
 import { isSuccessStatus, parseJsonReply, unwrapApiEnvelope } from './reply-envelope.ts';
 
-export const readRequestTimeoutMs = 30_000;
-export const generationRequestTimeoutMs = 1_200_000;
+const readRequestTimeoutMs = 30_000;
+const generationRequestTimeoutMs = 1_200_000;
 export const digitalHumanTaskTimeoutMs = 1_200_000;
 
 export interface ApiRequest {
@@ -88,7 +88,7 @@ function defaultTimeout(isRead: boolean, address: string): number | undefined {
 }
 
 /** The paths of the newer route, /client/generation-v2/, are none. */
-export function isGenerationRoute(address: string): boolean {
+function isGenerationRoute(address: string): boolean {
   const path = URL.canParse(address) ? new URL(address).pathname : address;
   return path.includes('/client/generation/');
 }

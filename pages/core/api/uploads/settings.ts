@@ -5,7 +5,7 @@ import { mergedReplyData } from './reply-fields.ts';
 import { isUnauthorizedError } from './upload-errors.ts';
 
 /** A number of bytes; null: this road takes none of these files; absent: no limit is known. */
-export type ByteLimit = number | null | undefined;
+type ByteLimit = number | null | undefined;
 
 /** The service's upload settings. The limits for video hold for audio too. */
 export interface UploadConfig {

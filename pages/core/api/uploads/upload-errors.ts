@@ -6,7 +6,7 @@ import { mergedReplyData } from './reply-fields.ts';
 const replyOf = (error: unknown) => (error instanceof ApiRequestError ? mergedReplyData(error.payload) : {});
 
 /** The error's message and what the service said, in lower case. */
-export function uploadErrorText(error: unknown): string {
+function uploadErrorText(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error ?? '');
   const reason = readFirstText(replyOf(error), ['msg', 'message', 'detail', 'reason', 'error']);
   return `${message} ${reason}`.trim().toLowerCase();
@@ -23,7 +23,7 @@ export function isUnsupportedKindError(error: unknown): boolean {
   );
 }
 
-export function isReuploadRequiredError(error: unknown): boolean {
+function isReuploadRequiredError(error: unknown): boolean {
   return replyOf(error).error_code === 'UPLOAD_REUPLOAD_REQUIRED';
 }
 
@@ -32,7 +32,7 @@ const permanentTexts =
   /unsupported kind|file too large|content type not allowed|格式不支持|文件过大|素材类型不支持|文件内容不匹配/;
 
 /** Another try with the same file would fail in the same way. */
-export function isPermanentUploadError(error: unknown): boolean {
+function isPermanentUploadError(error: unknown): boolean {
   return (
     isReuploadRequiredError(error) ||
     permanentStatuses.has(errorHttpStatus(error)) ||

@@ -7,10 +7,10 @@ import { cachedUploadConfig, formatByteLimit, type UploadConfig } from './settin
 import { withContentType } from './storage-headers.ts';
 import { endsUpload, isUnauthorizedError, isUnsupportedKindError, uploadFailureError } from './upload-errors.ts';
 
-export const directUploadRounds = 2;
-export const uploadPutAttempts = 3;
-export const uploadCompleteAttempts = 3;
-export const serverUploadAttempts = 3;
+const directUploadRounds = 2;
+const uploadPutAttempts = 3;
+const uploadCompleteAttempts = 3;
+const serverUploadAttempts = 3;
 
 const uploadRetryDelay = (attempt: number) => Math.min(250 * attempt, 750);
 
@@ -96,7 +96,7 @@ function exceedsServerLimit(file: File, kind: string, config: UploadConfig): boo
   return true;
 }
 
-export function isVideoOrAudioUpload(file: Blob, kind: string): boolean {
+function isVideoOrAudioUpload(file: Blob, kind: string): boolean {
   return /^(?:video|audio)\//i.test(file.type) || /(?:^|[_-])(?:video|audio)(?:$|[_-])/i.test(kind);
 }
 

@@ -2,7 +2,7 @@ import { businessModeWireName } from '../../base/business-mode.ts';
 import { scalarText } from '../../base/reply-readers.ts';
 import { sizeSentence } from './size-sentences.ts';
 
-export interface BuyerShowCollageInputs {
+interface BuyerShowCollageInputs {
   productName?: string;
   category?: string;
   /** The ratio of one tile. */
@@ -42,11 +42,11 @@ export function buyerShowCollagePrompt(inputs: BuyerShowCollageInputs = {}): str
   ].join('\n');
 }
 
-export function collageMarketLabel(businessMode: unknown, platform: unknown): string {
+function collageMarketLabel(businessMode: unknown, platform: unknown): string {
   return scalarText(platform) || (isCrossBorder(businessMode) ? '跨境电商' : '国内电商');
 }
 
-export function collageCopyLanguage(businessMode: unknown, language: unknown): string {
+function collageCopyLanguage(businessMode: unknown, language: unknown): string {
   return scalarText(language) || (isCrossBorder(businessMode) ? 'English' : '中文');
 }
 

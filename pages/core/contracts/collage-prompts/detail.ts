@@ -2,7 +2,7 @@ import { scalarText } from '../../base/reply-readers.ts';
 import { describesDetailCollage } from '../collage-marker.ts';
 import { stripMarketLanguageLine } from '../request-rules/parameters.ts';
 
-export interface DetailCollageInputs {
+interface DetailCollageInputs {
   productHint?: string;
   detailCount: 6 | 9;
   /** The ratio of one tile. */

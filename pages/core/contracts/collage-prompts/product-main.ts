@@ -3,7 +3,7 @@ import { scalarText } from '../../base/reply-readers.ts';
 import { productMainAutoPrompt } from './product-main-auto.ts';
 import { sizeSentence } from './size-sentences.ts';
 
-export interface ProductMainCollageInputs {
+interface ProductMainCollageInputs {
   productHint?: string;
   sellingPoints?: string;
   /** The ratio of one tile. */
@@ -48,7 +48,7 @@ export function productMainCollagePrompt(inputs: ProductMainCollageInputs = {}):
 }
 
 /** Empty for a domestic product without a platform. */
-export function productMainMarketLine(businessMode: unknown, platform: unknown): string {
+function productMainMarketLine(businessMode: unknown, platform: unknown): string {
   const isCrossBorder = businessModeWireName(businessMode) === 'cross';
   const market = scalarText(platform) || (isCrossBorder ? '跨境电商' : '');
   return market && `面向${market}，按目标市场的电商主图审美设计，但不要在画面中生成文字。`;

@@ -5,7 +5,7 @@ import { hasBlankOrControl } from '../web-address.ts';
 import { type GenerationV2Model, isGenerationV2Model } from './models.ts';
 import { GENERATION_V2_QUERY_PATH_TEMPLATE } from './paths.ts';
 
-export type GenerationV2TaskStatus = 'submitted' | 'running' | 'needs_review' | 'completed' | 'failed';
+type GenerationV2TaskStatus = 'submitted' | 'running' | 'needs_review' | 'completed' | 'failed';
 
 export type GenerationV2TaskReply = Fields & {
   model_id: GenerationV2Model;

@@ -15,7 +15,7 @@ export interface ReceiptRequest {
 }
 
 /** One picture or video of the request; outputs count from 0. */
-export interface ReceiptOutput {
+interface ReceiptOutput {
   index: number;
   status: 'completed' | 'failed';
   result_url?: string;

@@ -21,7 +21,7 @@ export interface ImageModelSelection {
   resolution: string;
 }
 
-export type SelectionCheck = ({ ok: true; aspectRatio: string } & ImageModelSelection) | { ok: false; error: string };
+type SelectionCheck = ({ ok: true; aspectRatio: string } & ImageModelSelection) | { ok: false; error: string };
 
 /** What a request carries for a ratio: a pixel size for the 3.5 model, the ratio itself for the others; else ''. */
 export function imageModelAspectRatio(model: unknown, ratio: unknown, tier: unknown = '1K'): string {

@@ -33,7 +33,7 @@ function computedSizeForRatio(tier: string, ratio: string): string {
   return `${width * unit}x${height * unit}`;
 }
 
-export function sizeLabelForTierAndRatio(tier: string, ratio: string): string {
+function sizeLabelForTierAndRatio(tier: string, ratio: string): string {
   const label = tier === '1K' ? standardLabels[compact(ratio)] : undefined;
   return label ?? gptSizeForTierAndRatio(tier, ratio);
 }

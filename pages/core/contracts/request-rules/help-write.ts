@@ -54,12 +54,12 @@ function filledTexts(texts: Record<string, string>): Fields {
 }
 
 /** The ideas as a list; a request with a single text has one. */
-export function textIdeasList(textRequirement: unknown, text: unknown, textIdeas: unknown): string[] {
+function textIdeasList(textRequirement: unknown, text: unknown, textIdeas: unknown): string[] {
   const ideas = Array.isArray(textIdeas) ? textIdeas : [scalarText(textRequirement) || text];
   return ideas.map(scalarText).filter(Boolean);
 }
 
-export interface HelpWriteMaterial {
+interface HelpWriteMaterial {
   assets?: unknown;
   imageRefs?: unknown;
   videoRefs?: unknown;

@@ -26,7 +26,7 @@ export function legacySizeForRatio(ratio: string, tierText = '4K'): string {
   return tier.includes('2K') ? sizes['2K'] : sizes['4K'];
 }
 
-export interface GridUnit {
+interface GridUnit {
   width: number;
   height: number;
 }

@@ -17,7 +17,7 @@ export function requeryDelayMs(failuresInRow: number, sinceFirstRecoveryMs: numb
 /** How often a batch that is still being sent is looked through for requests that can be followed already. */
 const batchPauseMs = 60_000;
 
-export interface EventHandling {
+interface EventHandling {
   coordinator: ImageRequestCoordinator;
   /** False: an accepted request isn't asked about at once, but after a pause. */
   followUp?: boolean;

@@ -35,7 +35,7 @@ export function assertUsableReferenceUrl(address: unknown): asserts address is s
 }
 
 /** When a signed address of the object storage stops working, in milliseconds; undefined when it doesn't say. */
-export function signedUrlExpiresAt(address: URL): number | undefined {
+function signedUrlExpiresAt(address: URL): number | undefined {
   const query = new Map([...address.searchParams].map(([name, value]) => [name.toLowerCase(), value]));
   const expires = query.get('expires') ?? '';
   if (query.has('signature') && /^\d{1,13}$/.test(expires)) return Number(expires) * 1000;

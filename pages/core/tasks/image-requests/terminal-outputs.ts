@@ -5,7 +5,7 @@ import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../contracts/whole-number.ts';
 import type { PendingImageRequest } from './pending-request.ts';
 
-export interface TerminalOutput {
+interface TerminalOutput {
   index: number;
   status: string;
   result_url?: string;

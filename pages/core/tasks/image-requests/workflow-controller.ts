@@ -14,7 +14,7 @@ import { resultFiles } from './saved-results.ts';
 import { capabilityBeingRead, closedCapability, workflowCapability } from './workflow-capability.ts';
 import { createWorkflowRun, type WorkflowSetup } from './workflow-run.ts';
 
-export interface BeginOptions {
+interface BeginOptions {
   /** The draft that the requests are made from: its unsent ones are sent in place of new ones. */
   draftKey?: string;
   /** Makes one image of a set anew, beside all other work. */

@@ -47,7 +47,7 @@ export interface ImageWorkflowView {
   message: string;
 }
 
-export const initialWorkflowView: ImageWorkflowView = {
+const initialWorkflowView: ImageWorkflowView = {
   capability: capabilityBeingRead,
   pending: [],
   review: null,

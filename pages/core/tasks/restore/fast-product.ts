@@ -12,7 +12,7 @@ export function nestedRecord(value: unknown, key: string): Fields {
   return responseRecord(responseRecord(value)[key]);
 }
 
-export function isGptFastPayload(reply: unknown): boolean {
+function isGptFastPayload(reply: unknown): boolean {
   const data = standardDataRecord(reply);
   const request = nestedRecord(data, 'request');
   const params = nestedRecord(request, 'params');

@@ -3,7 +3,7 @@ import { withoutForbiddenCharacters } from '../file-names.ts';
 
 /** Folders and names of results whose pages arrange them themselves. */
 
-export interface SaveLayout {
+interface SaveLayout {
   /** Below the output folder. */
   subDirs: string[];
   /** One for each image. */

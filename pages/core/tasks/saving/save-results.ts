@@ -17,7 +17,7 @@ export interface ResultsToSave {
 }
 
 /** Lists by position: '' stands where an image was not saved. */
-export interface SavedResults {
+interface SavedResults {
   savedPaths: string[];
   failures: string[];
   savedCount: number;
@@ -38,7 +38,7 @@ type SaveBridge = Partial<Pick<DesktopBridge, 'saveGeneratedImages' | 'fileUrls'
 const textsOf = (list: unknown) => (Array.isArray(list) ? list : []).map((entry) => String(entry ?? ''));
 
 /** Reads the host's reply; older hosts answer with the list of paths alone. */
-export function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number): SavedResults {
+function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number): SavedResults {
   const fields = recordOrEmpty(reply);
   const savedPaths = textsOf(Array.isArray(reply) ? reply : fields.savedPaths);
   const savedCount = typeof fields.savedCount === 'number' ? fields.savedCount : savedPaths.filter(Boolean).length;

@@ -13,7 +13,7 @@ import { legacySliceSpec, type SliceSpec } from './slice-spec.ts';
 const gptImageMinPixels = 655_360;
 /** White backgrounds always come in this size; the seller reads its name. */
 export const whiteFactoryOutputSize = '2048x2048';
-export const whiteFactoryDisplaySize = '标准清晰度';
+const whiteFactoryDisplaySize = '标准清晰度';
 
 const compact = (text: string) => text.replace(/\s+/g, '');
 
@@ -28,7 +28,7 @@ const gptResolutionMaxEdge = (tier: string): number => edgeOfTier(tier, gptImage
 const sidesOf = (size: string) => /^(\d+)x(\d+)$/i.exec(compact(size))?.slice(1).map(Number);
 
 /** A tier may also be given as a pixel size. */
-export function imageResolutionMaxEdge(tier: string): number {
+function imageResolutionMaxEdge(tier: string): number {
   const sides = sidesOf(tier);
   return sides ? Math.max(...sides) : edgeOfTier(tier, 4096);
 }

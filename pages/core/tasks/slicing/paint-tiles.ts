@@ -22,7 +22,7 @@ export function canvasDataUrlFromRect(image: HTMLImageElement, part: Rect): stri
 }
 
 /** The largest size of exactly this ratio in whole pixels. */
-export function exactCanvasSizeForRatio({ width, height }: Size, ratio: string): Size {
+function exactCanvasSizeForRatio({ width, height }: Size, ratio: string): Size {
   const [ratioWidth, ratioHeight] = ratioParts(ratio);
   const scale = Math.max(1, Math.floor(Math.min(width / ratioWidth, height / ratioHeight)));
   return { width: ratioWidth * scale, height: ratioHeight * scale };

@@ -10,7 +10,7 @@ import { isTaskRunning } from './task-records.ts';
 import { loadGenerationTasks } from './task-store.ts';
 
 /** The rows of a batch run as its page shows them again. The ids of one run differ in the number at their end. */
-export interface BatchRow {
+interface BatchRow {
   id: string;
   name: string;
   status: string;
@@ -23,7 +23,7 @@ export function batchStorageGroupId(id: string): string {
   return id.replace(/-\d+$/, '');
 }
 
-export function batchStorageIndex(id: string): number {
+function batchStorageIndex(id: string): number {
   return Number(/-(\d+)$/.exec(id)?.[1] ?? 0);
 }
 
@@ -71,7 +71,7 @@ export function batchRowsSummary(rows: readonly RowStatus[]): string {
   return failed > 0 ? `批量任务完成 ${done} 条，失败 ${failed} 条` : `批量任务已全部完成，共 ${done} 条`;
 }
 
-export function batchRowsGroupKey(rows: readonly Pick<BatchRow, 'id'>[]): string {
+function batchRowsGroupKey(rows: readonly Pick<BatchRow, 'id'>[]): string {
   return batchStorageGroupId(rows.find(({ id }) => id)?.id ?? '');
 }
 
@@ -82,7 +82,7 @@ export function batchCompletionNoticeKey(rows: readonly Pick<BatchRow, 'id'>[]):
 }
 
 /** When the seller closed each notice. */
-export function readBatchCompletionAcks(storage: TextStore = localStorage): Record<string, unknown> {
+function readBatchCompletionAcks(storage: TextStore = localStorage): Record<string, unknown> {
   return recordOrEmpty(readStoredJson(storage, accountScopedKey(accountKeys.batchCompletionsAcked)));
 }
 

@@ -24,7 +24,7 @@ export function loadCachedResultImages(id: string, storage: TextStore = sessionS
   return Array.isArray(images) ? images.filter((image) => typeof image === 'string') : [];
 }
 
-export function cacheKeysForTask({ id, taskId = '' }: Pick<StoredGenerationTask, 'id' | 'taskId'>): string[] {
+function cacheKeysForTask({ id, taskId = '' }: Pick<StoredGenerationTask, 'id' | 'taskId'>): string[] {
   return [...new Set([id, taskId])].filter(Boolean);
 }
 

@@ -2,7 +2,7 @@ import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { isSavableImage } from '../saving/savable-images.ts';
 
-export const generationTaskRetentionMs = 172_800_000;
+const generationTaskRetentionMs = 172_800_000;
 const maxTasks = 120;
 const maxResultImages = 12;
 

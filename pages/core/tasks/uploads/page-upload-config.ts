@@ -21,7 +21,7 @@ const defaultExtensions = [
   ...['.mp4', '.mov', '.pdf', '.txt', '.log', '.zip'],
 ];
 
-export interface FileRules {
+interface FileRules {
   /** 0: no limit. */
   maxBytes: number;
   /** In lower case, with their point. */

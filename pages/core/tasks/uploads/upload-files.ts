@@ -4,7 +4,7 @@ import { replyText, responseRecord, stringFromResponse } from '../../base/reply-
 import { fileRulesOf, pageUploadConfig } from './page-upload-config.ts';
 import { prepareUploadFile } from './shrink-image.ts';
 
-export interface UploadedFile {
+interface UploadedFile {
   url: string;
   assetId?: string;
 }

@@ -15,7 +15,7 @@ function textOf(piece: Piece): string {
 }
 
 /** A chip counts as its token. */
-export function promptNodeToText(parent: Node): string {
+function promptNodeToText(parent: Node): string {
   return piecesOf(parent).map(textOf).join('');
 }
 

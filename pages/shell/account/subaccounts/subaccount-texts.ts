@@ -24,7 +24,7 @@ export function subaccountPermissionText(record: SubaccountRecord): string {
   return permissionSummary('workspace_permissions' in record ? record.workspace_permissions : record.permissions);
 }
 
-export function subaccountPointsText(value: unknown, fallback = '-'): string {
+function subaccountPointsText(value: unknown, fallback = '-'): string {
   const text = String(value ?? '').trim();
   if (text === '') return fallback;
   const number = Number(text);
