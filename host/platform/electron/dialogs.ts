@@ -1,11 +1,13 @@
 import { BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
 import type { PickOptions, Platform } from '../platform.ts';
+import { existingFolder } from './existing-folder.ts';
 
 export const dialogs: Pick<Platform, 'pickOpen' | 'pickSave' | 'ask'> = {
   async pickOpen({ folder, many, ...texts }) {
     const properties: OpenDialogOptions['properties'] = folder ? ['openDirectory', 'createDirectory'] : ['openFile'];
     if (many) properties.push('multiSelections');
     const options = { ...fileOptions(texts), properties };
+    if (folder && options.defaultPath) options.defaultPath = await existingFolder(options.defaultPath);
     const window = owner();
     const chosen = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
     return chosen.canceled ? [] : chosen.filePaths;

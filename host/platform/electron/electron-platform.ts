@@ -66,7 +66,8 @@ export function electronPlatform(preload: string): Platform {
     },
 
     openExternal: (address) => shell.openExternal(address, { activate: true }),
-    openPath: (target) => shell.openPath(target),
+    // Windows opens no path with forward slashes.
+    openPath: (target) => shell.openPath(path.normalize(target)),
     secrets: {
       // Without a keyring Linux encrypts with a key that is built into the program and protects nothing.
       available: () =>

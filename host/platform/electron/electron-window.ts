@@ -1,25 +1,38 @@
-import { BrowserWindow, type Session } from 'electron';
+import { BrowserWindow, type Session, screen } from 'electron';
 import { type MainWindow, mayOpenWindow, type WindowOptions } from '../platform.ts';
 import { pageOf } from './electron-page.ts';
+import { fitToScreen } from './fit-to-screen.ts';
 
 const granted = ['clipboard-sanitized-write', 'fullscreen'];
 
 export function openMainWindow(options: WindowOptions, preload: string): MainWindow {
   const window = new BrowserWindow({
     ...options,
+    ...fitToScreen(options, screen.getPrimaryDisplay().workAreaSize),
     frame: false,
     transparent: true,
     backgroundColor: '#00000000',
     hasShadow: true,
     autoHideMenuBar: true,
-    webPreferences: { preload, contextIsolation: true, sandbox: true, nodeIntegration: false, webviewTag: false },
+    webPreferences: {
+      preload,
+      contextIsolation: true,
+      sandbox: true,
+      nodeIntegration: false,
+      webviewTag: false,
+      // The page follows running tasks, and a minimised window's timers would soon fire once a minute.
+      backgroundThrottling: false,
+    },
   });
   const { webContents } = window;
   grantOnly(webContents.session, granted);
   webContents.setWindowOpenHandler(({ url, features }) =>
     // Without "noopener" the new page could reach the bridge through the one that opened it.
     mayOpenWindow(url) && features.includes('noopener')
-      ? { action: 'allow', overrideBrowserWindowOptions: { webPreferences: { preload: undefined } } }
+      ? {
+          action: 'allow',
+          overrideBrowserWindowOptions: { autoHideMenuBar: true, webPreferences: { preload: undefined } },
+        }
       : { action: 'deny' },
   );
   window.on('page-title-updated', (event) => event.preventDefault());
@@ -28,8 +41,10 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
     page: pageOf(webContents),
     load: (address) => window.loadURL(address),
     reload: () => webContents.reloadIgnoringCache(),
-    resize({ minWidth, minHeight, width, height }) {
-      window.unmaximize();
+    resize(size) {
+      const { workAreaSize } = screen.getDisplayMatching(window.getBounds());
+      const { minWidth, minHeight, width, height } = fitToScreen(size, workAreaSize);
+      if (window.isMaximized()) window.unmaximize();
       window.setMinimumSize(minWidth, minHeight);
       window.setSize(width, height, true);
       window.center();

@@ -10,12 +10,20 @@ export async function openHiddenPage(userAgent: string): Promise<HiddenPage> {
   storage.on('will-download', (event) => event.preventDefault());
   const window = new BrowserWindow({
     show: false,
-    webPreferences: { session: storage, contextIsolation: true, sandbox: true, nodeIntegration: false },
+    webPreferences: {
+      session: storage,
+      contextIsolation: true,
+      sandbox: true,
+      nodeIntegration: false,
+      backgroundThrottling: false,
+    },
   });
   const { webContents } = window;
   webContents.setUserAgent(userAgent);
   webContents.setAudioMuted(true);
   webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
+  // The debugger answers only once the page has a process.
+  await window.loadURL('about:blank');
   return {
     load: (address) => window.loadURL(address),
     evaluate: (script) => webContents.executeJavaScript(script),

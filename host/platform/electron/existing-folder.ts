@@ -1,0 +1,16 @@
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+
+/**
+ * The folder, or the nearest above it that exists. Windows takes the name of a missing folder for the seller's choice, and
+ * then refuses it.
+ */
+export async function existingFolder(folder: string): Promise<string> {
+  const full = path.resolve(folder);
+  const above = path.dirname(full);
+  const isFolder = await stat(full).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
+  return isFolder || above === full ? full : existingFolder(above);
+}
