@@ -5,9 +5,6 @@ import { hashFile } from './hash-file.ts';
 
 const mostCandidates = 10_000;
 
-/** What a volume without hard links answers. A FAT or exFAT stick under Windows says EISDIR. */
-const linkRefusals = ['EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'EXDEV', 'ENOSYS', 'EISDIR'];
-
 const codeOf = (error: unknown) => (error as { code?: string }).code ?? '';
 
 interface PublishTarget {
@@ -32,7 +29,8 @@ export async function publishTemporary(
     const candidate = path.join(folder, `${name}${suffix ? `_${suffix}` : ''}.${extension}`);
     try {
       await files.link(temporary, candidate).catch((error) => {
-        if (!linkRefusals.includes(codeOf(error))) throw error;
+        if (codeOf(error) === 'EEXIST') throw error;
+        // Sticks and network drives without hard links refuse in many ways. A real fault meets the copy as well.
         return files.copyFile(temporary, candidate, constants.COPYFILE_EXCL);
       });
       return candidate;

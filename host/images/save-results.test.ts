@@ -34,7 +34,7 @@ const png = await sharp({ create: { width: 3, height: 2, channels: 4, background
 const jpeg = await sharp({ create: { width: 3, height: 2, channels: 3, background: '#0f0' } })
   .jpeg()
   .toBuffer();
-const dataUrl = (bytes: Buffer, type = 'image/png') => `data:${type};base64,${bytes.toString('base64')}`;
+const dataUrl = (bytes: Buffer) => `data:image/png;base64,${bytes.toString('base64')}`;
 
 const savedNames = ({ savedPaths }: { savedPaths: string[] }) =>
   savedPaths.map((file) => path.relative(outputDir, file));
@@ -101,7 +101,7 @@ test('two programs that save the same names at once lose nothing', async () => {
     imageBaseNames: some.map(() => 'x'),
   });
   const saveElsewhere = await startAnotherProgram();
-  const withoutLinks = withFiles({ link: failingWith('EISDIR') });
+  const withoutLinks = withFiles({ link: failingWith('UNKNOWN') });
   const replies = await Promise.all([
     saveElsewhere(request(pictures.slice(0, 20))),
     save(request(pictures.slice(20, 40))),
