@@ -23,11 +23,11 @@ interface FetchedAsset {
 }
 
 /** Reads a local file, or downloads from the public internet. */
-export async function fetchAssetBuffer(source: string, download = fetchPublicHttpAsset): Promise<FetchedAsset> {
+export async function fetchAssetBuffer(source: string): Promise<FetchedAsset> {
   const file = localPathOf(source);
   if (file !== undefined) return { bytes: await readFile(file), contentType: '' };
   if (!isWebAddress(new URL(source))) throw new Error('invalid asset url');
-  return download(source);
+  return fetchPublicHttpAsset(source);
 }
 
 /** The extension of a cached result. Results are pictures, so an unknown one is taken for a PNG. */

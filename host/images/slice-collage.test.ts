@@ -25,12 +25,12 @@ async function slice(collage: Sharp | Buffer, request: object = {}) {
 }
 
 /** Four fields: red, green, blue, and black at a third of its strength. */
-async function fourColours(size = 40) {
+async function fourColours() {
+  const [size, half] = [40, 20];
   const field = (background: string) => ({
-    create: { width: size / 2, height: size / 2, channels: 4 as const, background },
+    create: { width: half, height: half, channels: 4 as const, background },
   });
   const image = sharp({ create: { width: size, height: size, channels: 4, background: '#0000' } });
-  const half = size / 2;
   return sharp(
     await image
       .composite([

@@ -14,7 +14,7 @@ interface ControlPage {
 }
 
 /** A page for this machine alone, to see what the service knows and to order trouble by hand. */
-export async function startControlPage(service: Service, port = 0): Promise<ControlPage> {
+export async function startControlPage(service: Service): Promise<ControlPage> {
   const { state, faults, clock } = service;
   const app = new Hono();
   // Other pages in the same browser must not press these buttons.
@@ -52,7 +52,7 @@ export async function startControlPage(service: Service, port = 0): Promise<Cont
     state.save();
   });
 
-  const server = serve({ fetch: app.fetch, hostname: '127.0.0.1', port });
+  const server = serve({ fetch: app.fetch, hostname: '127.0.0.1', port: 0 });
   await new Promise<void>((ready, failed) => {
     server.once('listening', ready);
     server.once('error', failed);

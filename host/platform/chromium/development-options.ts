@@ -10,16 +10,17 @@ import { parentDesk } from './parent-desk.ts';
  * - PLRN_HOME takes the place of the user's own folders.
  * - A process that starts this one with a message channel answers its dialogs.
  */
-export function developmentOptions(appFolder: string, environment = process.env): ChromiumOptions {
+export function developmentOptions(appFolder: string): ChromiumOptions {
   const { version } = JSON.parse(readFileSync(path.join(appFolder, 'package.json'), 'utf8'));
+  const { env } = process;
   return {
     name: 'Pelorin',
     version,
     appFolder,
     resourcesFolder: path.join(appFolder, 'resources'),
-    home: environment.PLRN_HOME,
-    headless: environment.PLRN_HEADLESS === '1',
-    browserFlags: JSON.parse(environment.PLRN_BROWSER_FLAGS || '[]'),
+    home: env.PLRN_HOME,
+    headless: env.PLRN_HEADLESS === '1',
+    browserFlags: JSON.parse(env.PLRN_BROWSER_FLAGS || '[]'),
     desk: process.send && parentDesk(process),
   };
 }

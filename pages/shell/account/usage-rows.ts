@@ -1,4 +1,3 @@
-import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { localTimeText } from '../../core/base/local-time.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
@@ -26,11 +25,7 @@ export function usageLogTime(item: object): string {
   return localTimeText(recordText(item, names));
 }
 
-export function usageRowsFromPayload(
-  reply: unknown,
-  defaultOperator: string,
-  businessMode: BusinessMode = 'domestic',
-): UsageRow[] {
+export function usageRowsFromPayload(reply: unknown, defaultOperator: string): UsageRow[] {
   const workspaceNames = ['workspace', 'workspace_name', 'workspaceName', 'task_name', 'taskName'];
   return historyItemsFromPayload(reply).map((item: Fields) => {
     const workspace = recordText(item, workspaceNames, '生成任务');
@@ -40,7 +35,7 @@ export function usageRowsFromPayload(
     return [
       usageLogTime(item),
       recordText(item, ['actor_user_name', 'actorUserName', 'operator', 'account'], defaultOperator),
-      serverHistoryWorkspaceLabel(item, workspace, businessMode),
+      serverHistoryWorkspaceLabel(item, workspace, 'domestic'),
       recordText(item, ['output_count', 'outputCount', 'count'], '1'),
       taskPointDisplay(status, serverChargedPoints(item, isVideo), estimated, isVideo, false),
       (isVideo ? publicTaskStatus : publicImageTaskStatus)(status),

@@ -153,7 +153,7 @@ it.each([
 
 describe('a private pose picture', () => {
   const png = (size: number) => new File([new Uint8Array(size)], 'a.png', { type: 'image/PNG' });
-  const client = (accessToken: string, size = 3) =>
+  const client = (accessToken: string) =>
     createApiClient({
       accessToken,
       network: {
@@ -162,7 +162,7 @@ describe('a private pose picture', () => {
           poseUploadAsset: async ({ kind, mime }) => ({
             assetId: 'a',
             kind: kind as 'depth',
-            size,
+            size: 3,
             mime,
             createdAt: 't',
           }),

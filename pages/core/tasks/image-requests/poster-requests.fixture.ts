@@ -4,7 +4,7 @@ import { makeClientRequestId } from '../request-ids.ts';
 import type { PendingImageRequest } from './pending-request.ts';
 
 /** New requests for one picture each, as the poster page makes them. */
-export function posterRequests(count: number, outputDir: string, draftKey = 'draft'): PendingImageRequest[] {
+export function posterRequests(count: number, outputDir: string): PendingImageRequest[] {
   const generationBatchId = makeClientRequestId('batch');
   return Array.from({ length: count }, () => {
     const id = makeClientRequestId('poster');
@@ -27,7 +27,7 @@ export function posterRequests(count: number, outputDir: string, draftKey = 'dra
       resultIndex: 0,
       outputDir,
       targetOutputSize: '1024x1024',
-      details: { generationDraftKey: draftKey, 模型: 'Ombrix3.5', 比例: '1:1', 分辨率: '1K' },
+      details: { generationDraftKey: 'draft', 模型: 'Ombrix3.5', 比例: '1:1', 分辨率: '1K' },
       regenerateRequest: {
         submitMethod: 'generation-v2',
         payload: buildGenerationV2Body(

@@ -70,7 +70,7 @@ async function slicedInPage(collage: string, spec: SliceSpec, bridge: SliceBridg
   });
 }
 
-async function downloadResultImage(address: string, bridge: SliceBridge | undefined = desktopBridge()): Promise<Blob> {
+async function downloadResultImage(address: string, bridge: SliceBridge | undefined): Promise<Blob> {
   try {
     if (!bridge?.downloadBinary) {
       const reply = await fetch(address);

@@ -14,8 +14,8 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-/** A service that stores every file under its name and refuses the kinds that it doesn't know. */
-function serviceWith(config: unknown, knownKinds = ['image']) {
+/** A service that stores every file under its name and refuses all kinds but images. */
+function serviceWith(config: unknown) {
   const kinds: unknown[] = [];
   return {
     kinds,
@@ -25,7 +25,7 @@ function serviceWith(config: unknown, knownKinds = ['image']) {
     }),
     prepareUpload: vi.fn(async ({ kind, fileName }: { kind?: unknown; fileName?: unknown }) => {
       kinds.push(kind);
-      if (!knownKinds.includes(String(kind))) throw new ApiRequestError(400, {}, 'unsupported kind');
+      if (kind !== 'image') throw new ApiRequestError(400, {}, 'unsupported kind');
       return { uploadUrl: 'https://storage.example/put', objectKey: fileName };
     }),
     uploadToOss: vi.fn(async () => {}),
