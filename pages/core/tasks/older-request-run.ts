@@ -42,7 +42,7 @@ export interface OlderRequest {
   isSettled: () => boolean;
 }
 
-export type OlderRequestOutcome =
+type OlderRequestOutcome =
   | { state: 'done'; submitted: SubmittedRequest }
   /** Without `submitted` it was refused, or never left. */
   | { state: 'failed'; submitted?: SubmittedRequest; error: unknown }
@@ -99,12 +99,13 @@ async function submitOnce({ id, send, onLeaving }: OlderRequest): Promise<unknow
   }
 }
 
-const lostReplyStatuses: readonly unknown[] = [0, 408, 502, 503, 504];
-
+/** Also when the service broke off at its work, and when a refusal names the task that it refuses. */
 export function isLostReply(error: unknown): boolean {
   if (!isRecord(error)) return false;
-  const isUnreadable = error.status === 200 && isRecord(error.payload) && error.payload.code === 'invalid_json';
-  return isUnreadable || lostReplyStatuses.includes(error.status);
+  const { status, payload } = error;
+  const isUnreadable = status === 200 && isRecord(payload) && payload.code === 'invalid_json';
+  const namesTask = [standardDataRecord(payload), payload].some((part) => firstRecordText(part, ['task_id', 'taskId']));
+  return isUnreadable || status === 0 || status === 408 || Number(status) >= 500 || namesTask;
 }
 
 function readSubmission(reply: unknown): SubmittedRequest {

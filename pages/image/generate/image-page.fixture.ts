@@ -1,5 +1,6 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
@@ -29,6 +30,8 @@ export function imagePage() {
       charged_points: '2',
       result_urls: pictures(taskId, Number(sent.at(-1)?.output_count)),
     }),
+    /** How long the files take. */
+    upload: async (): Promise<void> => undefined,
     /** The reason why an image can't be saved, by its place. */
     save: (_index: number): string => '',
   });
@@ -70,18 +73,20 @@ export function imagePage() {
   const pages: ImageWork[] = [];
   const tasks = createTaskStore({ storage, now: clock.now, announce: () => pages.at(-1)?.followTasks() });
   /** The page as it is after a start of the program. */
-  const open = () => {
+  const open = (businessMode: BusinessMode = 'domestic') => {
     const work = createImageWork({
       account,
       apiClient: api as unknown as ApiClient,
-      businessMode: 'domestic',
+      businessMode,
       page: () => ({ session, outputDir, chooseOutputDir: (folder) => (outputDir = folder) }),
       parts: {
         tasks,
         ledger: createImageRecoveryLedger(storage),
         clock,
-        upload: (async (_client: unknown, files: readonly File[]) =>
-          files.map(({ name }) => `https://up.example/${name}`)) as never,
+        upload: (async (_client: unknown, files: readonly File[]) => {
+          await answers.upload();
+          return files.map(({ name }) => `https://up.example/${name}`);
+        }) as never,
         save,
         keepPreviews: () => undefined,
         announceQuotaChange: () => undefined,
@@ -101,6 +106,7 @@ export function imagePage() {
     open,
     /** What a card or another page does to a task. */
     patch: tasks.patchGenerationTask,
+    remove: (id: string) => tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter((task) => task.id !== id)),
     /** As the wall shows them, oldest number first. */
     tasks: () => tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id)),
   };

@@ -43,6 +43,7 @@ export function createImageWork(setup: ImageWorkSetup) {
       return;
     }
     refreshCapability();
+    singleRequest.endUnsent();
     try {
       const open = ledger.publish();
       if (open.length > 0) work.putFirst(open);

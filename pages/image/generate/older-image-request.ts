@@ -22,8 +22,8 @@ export function olderImageRequest(work: ImageWorkBase, id: string, body: Fields,
 
     onLeaving() {
       const regenerateRequest = { submitMethod: 'generation', payload: body } as const;
-      tasks.patchGenerationTask(id, { regenerateRequest, generationSubmissionState: 'unknown' });
-      const isStored = work.storedTask(id)?.regenerateRequest !== undefined;
+      const isWritten = tasks.patchGenerationTask(id, { regenerateRequest, generationSubmissionState: 'unknown' });
+      const isStored = isWritten && work.storedTask(id)?.regenerateRequest !== undefined;
       refuseUnless(isStored, '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
     },
 

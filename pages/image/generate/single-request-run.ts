@@ -14,7 +14,8 @@ import {
 } from '../../core/contracts/multi-image/request-bodies.ts';
 import { runOlderRequest } from '../../core/tasks/older-request-run.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
-import type { ImageWorkBase } from './image-work-base.ts';
+import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
+import { type ImageWorkBase, pageId } from './image-work-base.ts';
 import { givesPartialResults } from './model-choices.ts';
 import {
   acceptedChanges,
@@ -116,7 +117,18 @@ export function createSingleRequestRun(
     work.show(message, true);
   }
 
-  return { start };
+  /** The program ended before these were sent. Whatever leaves says so in its record first. */
+  function endUnsent(): void {
+    for (const task of pageTasks(pageId, work.businessMode, work.tasks.loadGenerationTasks())) {
+      const { id, status = '', taskId, generationSubmissionState: state, createdAt = '' } = task;
+      const isUnsent = ['上传素材', '提交任务'].includes(status) && !taskId && !state;
+      if (!isUnsent || !(Date.parse(createdAt) < performance.timeOrigin)) continue;
+      const message = '提交前程序已关闭，本次未提交';
+      work.tasks.patchGenerationTask(id, { status: '提交失败', progress: 100, chargedPoints: '0', message });
+    }
+  }
+
+  return { start, endUnsent };
 }
 
 function bodyOf(input: MultiImageRequestInput): Fields {

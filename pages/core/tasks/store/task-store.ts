@@ -63,7 +63,7 @@ export function createTaskStore(parts: TaskStoreParts) {
       storageAccountScope: accountScope,
     }));
     const store = (list: StoredGenerationTask[]) => writeStoredJson(parts.storage, tasksKey(), list);
-    const isStored = store(kept) || store(kept.map((task) => ({ ...task, regenerateRequest: undefined })));
+    const isStored = store(kept) || store(kept.map(withoutSpareRequest));
     if (isStored) rememberOwners(kept);
     parts.announce(isStored ? taskStoreChangeEvent : taskStoreFullEvent);
     return isStored;
@@ -143,6 +143,12 @@ function rememberOwners(tasks: readonly StoredGenerationTask[]): void {
     rememberTaskScope(id, storageAccountScope || undefined);
     if (taskId) rememberTaskScope(taskId, storageAccountScope || undefined);
   }
+}
+
+/** A request that got no reply is found again by its body alone. Those of the newer route have a ledger. */
+function withoutSpareRequest(task: StoredGenerationTask): StoredGenerationTask {
+  const isLost = task.generationSubmissionState === 'unknown' && !task.taskId && task.generationRoute !== 'v2';
+  return isLost ? task : { ...task, regenerateRequest: undefined };
 }
 
 const withRunSteps = (task: StoredGenerationTask) => ({ ...task, runtimeLogs: runtimeLogsForStoredTask(task) });
