@@ -6,7 +6,7 @@ export async function replaceFile(file: string, write: (temporary: string) => Pr
   const temporary = `${file}.${process.pid}.${Date.now()}.tmp`;
   try {
     await write(temporary);
-    await moveOver(temporary, file);
+    await onceReleased(() => rename(temporary, file));
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
@@ -15,14 +15,14 @@ export async function replaceFile(file: string, write: (temporary: string) => Pr
 
 const mostAttempts = 8;
 
-/** Under Windows a virus scanner may hold a file for a moment after it was written. */
-async function moveOver(temporary: string, file: string): Promise<void> {
+/** Moves or removes a file. Under Windows a virus scanner or the Explorer may hold it for a moment after it was written. */
+export async function onceReleased(change: () => Promise<void>): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {
-      await rename(temporary, file);
+      await change();
       return;
     } catch (error) {
-      const isHeld = ['EPERM', 'EACCES', 'EBUSY'].includes((error as { code?: string }).code ?? '');
+      const isHeld = ['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY'].includes((error as { code?: string }).code ?? '');
       if (!isHeld || attempt === mostAttempts) throw error;
       await pause(20 * attempt);
     }

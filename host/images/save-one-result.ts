@@ -7,6 +7,7 @@ import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { isWebSource, localPathOf, readDataUrl } from '../files/image-source.ts';
 import { extensionFromAsset } from '../files/media-type.ts';
 import { publishTemporary } from '../files/publish-file.ts';
+import { onceReleased } from '../files/replace-file.ts';
 import { saveFailure } from './save-failure.ts';
 
 /** What saving asks of the disk and the network; tests hand in a full disk or a stick without hard links. */
@@ -112,8 +113,8 @@ async function firstBytes(file: string): Promise<Buffer> {
 
 /** What can't be removed stays: the result itself is safe. */
 async function removeWorkFolder(temporary: string, files: SaveTools['files']): Promise<void> {
-  await files.unlink(temporary).catch(() => {});
-  await files.rmdir(path.dirname(temporary)).catch(() => {});
+  await onceReleased(() => files.unlink(temporary)).catch(() => {});
+  await onceReleased(() => files.rmdir(path.dirname(temporary))).catch(() => {});
 }
 
 const failure = (message: string, code: string) => Object.assign(new Error(message), { code });

@@ -70,6 +70,14 @@ test('saves every kind of source byte for byte', async () => {
   expect((await readdir(path.join(outputDir, folder))).sort()).toEqual([...names].sort());
 });
 
+test('leaves nothing else in the folder, though a new file is held for a moment', async () => {
+  let refusals = 2;
+  const unlink = (file: string) => (refusals-- > 0 ? failingWith('EBUSY')() : fs.unlink(file));
+  const reply = await save({ images: [dataUrl(png)], imageBaseNames: ['a'] }, withFiles({ unlink }));
+  expect(reply.savedCount).toBe(1);
+  expect(await readdir(outputDir)).toEqual(['a.png']);
+});
+
 /** Answers the same save, made by a process of its own. */
 async function startAnotherProgram(): Promise<(request: object) => Promise<SaveImagesReply>> {
   const file = path.join(root, 'save-results.mjs');
