@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { app, ipcMain, Menu, type MenuItemConstructorOptions, protocol, safeStorage, session, shell } from 'electron';
 import { localSchemes, type MenuItem, type Platform } from '../platform.ts';
 import { dialogs } from './dialogs.ts';
@@ -55,7 +56,10 @@ export function electronPlatform(preload: string): Platform {
       ),
     openMainWindow: (options) => openMainWindow(options, preload),
     openHiddenPage,
-    flushPageStorage: async () => session.defaultSession.flushStorageData(),
+    async flushPageStorage() {
+      session.defaultSession.flushStorageData();
+      await pause(writingTime);
+    },
 
     ...dialogs,
     popupMenu: (items) => Menu.buildFromTemplate(items.map(menuItem)).popup(),
@@ -78,5 +82,8 @@ export function electronPlatform(preload: string): Platform {
     },
   };
 }
+
+/** Electron only begins to write, and doesn't tell when it is done: that takes a few milliseconds. */
+const writingTime = 100;
 
 const menuItem = ({ enabled = true, ...item }: MenuItem): MenuItemConstructorOptions => ({ ...item, enabled });
