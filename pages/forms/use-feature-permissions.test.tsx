@@ -1,6 +1,6 @@
-import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import { render } from '../ui/render.fixture.ts';
 import { useFeaturePermissions } from './use-feature-permissions.ts';
 
 type Client = Parameters<typeof useFeaturePermissions>[0];
@@ -14,21 +14,17 @@ test('shows the switches of the current client only', async () => {
   const slow: Client = { fetchFeaturePermissions: () => new Promise((resolve) => (answerLate = resolve)) };
   const quick: Client = { fetchFeaturePermissions: async () => 'own' };
   const failing: Client = { fetchFeaturePermissions: async () => Promise.reject(new Error('gone')) };
-  const box = document.body.appendChild(document.createElement('div'));
-  const root = createRoot(box);
   const output = page.getByRole('status');
 
-  root.render(<Shown client={slow} />);
+  render(<Shown client={slow} />);
   await expect.element(output).toHaveTextContent('null');
-  root.render(<Shown client={quick} />);
+  render(<Shown client={quick} />);
   await expect.element(output).toHaveTextContent('"own"');
   answerLate('of another account');
-  root.render(<Shown client={failing} />);
+  render(<Shown client={failing} />);
   await expect.element(output).toHaveTextContent('null');
-  root.render(<Shown client={quick} enabled={false} />);
+  render(<Shown client={quick} enabled={false} />);
   await expect.element(output).toHaveTextContent('null');
-  root.render(<Shown client={quick} />);
+  render(<Shown client={quick} />);
   await expect.element(output).toHaveTextContent('"own"');
-  root.unmount();
-  box.remove();
 });

@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom';
-import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import { render } from '../ui/render.fixture.ts';
 import { useServerQuoteEstimate } from './use-server-quote-estimate.ts';
 
 type Client = Parameters<typeof useServerQuoteEstimate>[0];
@@ -24,10 +24,8 @@ test('the service is asked about what stands in the form when the typing pauses'
       return { allowed: true, estimated_points: prompt === 'c' ? 0.1 : 1.5, ...refusal };
     },
   };
-  const box = document.body.appendChild(document.createElement('div'));
-  const root = createRoot(box);
   const shows = (text: string) => expect.element(page.getByRole('status')).toHaveTextContent(text);
-  const type = (...prompts: string[]) => flushSync(() => root.render(<Shown client={client} prompts={prompts} />));
+  const type = (...prompts: string[]) => flushSync(() => render(<Shown client={client} prompts={prompts} />));
 
   type();
   await shows('true 填写文案后显示预估');
@@ -39,8 +37,6 @@ test('the service is asked about what stands in the form when the typing pauses'
   type('lost');
   await shows('true 服务端报价暂不可用，实际扣点以提交回执为准');
   expect(asked).toEqual(['a', 'b', 'c', 'a', 'dear', 'lost']);
-  root.render(<Shown client={client} prompts={['a']} model="image_gpt_2_5" />);
+  render(<Shown client={client} prompts={['a']} model="image_gpt_2_5" />);
   await shows('false 等待服务端报价');
-  root.unmount();
-  box.remove();
 });

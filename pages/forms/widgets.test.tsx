@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react';
 import { flushSync } from 'react-dom';
-import { createRoot } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import { rememberDefaultOutputRoot, rememberedOutputDir } from '../core/tasks/output-folders.ts';
 import { createRuntime } from '../core/tasks/run-steps.ts';
+import { render } from '../ui/render.fixture.ts';
 import { DraftBoundInput } from './draft-bound-field.tsx';
 import { FeedbackButton } from './feedback-button.tsx';
 import { FilePreviewImage } from './file-preview-image.tsx';
@@ -13,33 +13,19 @@ import { loadFormDraft, notifyDraftFieldValue, saveFormDraft } from './form-draf
 import { SubmitActionButton } from './submit-action-button.tsx';
 import { useToolOutputDir } from './use-tool-output-dir.ts';
 
-let unmount = () => {};
-
-function show(children: ReactNode) {
-  const box = document.body.appendChild(document.createElement('div'));
-  const root = createRoot(box);
-  // Its effects have run as well when this returns, so that it hears what the test announces.
-  flushSync(() => root.render(children));
-  unmount = () => {
-    root.unmount();
-    box.remove();
-  };
-  return (next: ReactNode) => root.render(next);
-}
+/** Its effects have run as well when this returns, so that it hears what the test announces. */
+const show = (content: ReactNode) => flushSync(() => render(content));
 
 beforeEach(() => {
-  sessionStorage.clear();
-  localStorage.clear();
   beginAccountScope({ actor_user_id: 7 });
 });
-afterEach(() => unmount());
 
 test('a bound field follows its draft and writes into it', async () => {
   saveFormDraft('poster', 'domestic', { prompt_title: '夏装' });
   const field = (mode: 'domestic' | 'crossBorder') => (
     <DraftBoundInput label="标题" page="poster" businessMode={mode} name="prompt_title" defaultValue="新品" />
   );
-  const change = show(field('domestic'));
+  show(field('domestic'));
   const input = page.getByLabelText('标题');
   await expect.element(input).toHaveValue('夏装');
 
@@ -50,7 +36,7 @@ test('a bound field follows its draft and writes into it', async () => {
   await input.fill('春装');
   expect(loadFormDraft('poster', 'domestic').params).toEqual({ prompt_title: '春装' });
 
-  change(field('crossBorder'));
+  show(field('crossBorder'));
   await expect.element(input).toHaveValue('新品');
 });
 
@@ -62,13 +48,13 @@ test('a submit button is blocked only until the task is sent', async () => {
       <SubmitActionButton label="开始生成（预计 1 点）" runtime={{ ...createRuntime(), status }} />
     </form>
   );
-  const change = show(form('uploading'));
+  show(form('uploading'));
   const button = page.getByRole('button');
   await expect.element(button).toHaveTextContent('上传素材');
   await button.click({ force: true });
   expect(submit).not.toHaveBeenCalled();
 
-  change(form('generating'));
+  show(form('generating'));
   await expect.element(button).toHaveTextContent(/^开始生成（预计 1 点）$/);
   await button.click();
   expect(submit).toHaveBeenCalledOnce();
@@ -98,12 +84,12 @@ test('a feedback button shows the outcome for a moment and runs its action once'
 test('a picked file is shown, and its address ends with it', async () => {
   const file = (name: string) =>
     new File(['<svg xmlns="http://www.w3.org/2000/svg"/>'], name, { type: 'image/svg+xml' });
-  const change = show(<FilePreviewImage file={file('a.svg')} alt="商品图" />);
+  show(<FilePreviewImage file={file('a.svg')} alt="商品图" />);
   const image = page.getByAltText('商品图');
   await expect.element(image).toHaveAttribute('src', expect.stringMatching(/^blob:/));
   const first = image.element().getAttribute('src') ?? '';
 
-  change(<FilePreviewImage file={file('b.svg')} alt="商品图" />);
+  show(<FilePreviewImage file={file('b.svg')} alt="商品图" />);
   await expect.element(image).not.toHaveAttribute('src', first);
   await expect(fetch(first)).rejects.toThrow();
 });

@@ -1,18 +1,9 @@
 import type {} from '@vitest/browser-playwright';
 import { type ReactNode, useState } from 'react';
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { NumberField, Options, onEnter, Segmented, Select, TextField } from './index.ts';
-
-let root: Root;
-
-function show(content: ReactNode) {
-  root = createRoot(document.body.appendChild(document.createElement('div')));
-  root.render(content);
-}
-
-afterEach(() => root.unmount());
+import { render } from './render.fixture.ts';
 
 /** A form that holds one value. */
 function Form<T>({ start, children }: { start: T; children: (value: T, set: (value: T) => void) => ReactNode }) {
@@ -23,7 +14,7 @@ function Form<T>({ start, children }: { start: T; children: (value: T, set: (val
 test('a form that reshapes its text does not break the composition of an input method', async () => {
   const send = vi.fn();
   const seen: string[] = [];
-  show(
+  render(
     <Form start="">
       {(name, setName) => (
         <TextField
@@ -52,7 +43,7 @@ test('a form that reshapes its text does not break the composition of an input m
 });
 
 test('a select is worked by keyboard and never shows a choice that was not made', async () => {
-  show(
+  render(
     <Form start="下架的模型">
       {(model, setModel) => (
         <Select
@@ -71,7 +62,7 @@ test('a select is worked by keyboard and never shows a choice that was not made'
 });
 
 test('choices answer to arrow keys and space, and several keep their order', async () => {
-  show(
+  render(
     <Form start={{ ratio: '1:1', packs: [3] }}>
       {({ ratio, packs }, set) => (
         <>
@@ -88,7 +79,7 @@ test('choices answer to arrow keys and space, and several keep their order', asy
 });
 
 test('a number stays within its limits, and an emptied field returns to it', async () => {
-  show(
+  render(
     <Form start={5}>
       {(seconds, setSeconds) => (
         <>

@@ -1,20 +1,8 @@
 import { type ReactNode, useState } from 'react';
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { Button, Dialog, Layer, Menu, Popover, Select, TextField, useConfirm, useDialogOpen } from './index.ts';
-
-let root: Root | undefined;
-
-function show(content: ReactNode) {
-  root ??= createRoot(document.body.appendChild(document.createElement('div')));
-  root.render(content);
-}
-
-afterEach(() => {
-  root?.unmount();
-  root = undefined;
-});
+import { render } from './render.fixture.ts';
 
 const focused = () => document.activeElement?.textContent || document.activeElement?.getAttribute('aria-label');
 
@@ -47,7 +35,7 @@ function Page() {
 }
 
 test('a dialog takes the focus, keeps it and gives it back', async () => {
-  show(
+  render(
     <Layer>
       <Page />
     </Layer>,
@@ -68,14 +56,14 @@ test('a dialog that came unasked gives the focus to nobody', async () => {
       {dialog}
     </Layer>
   );
-  show(pageWith(<Dialog title="发现新版本" onClose={() => {}} />));
+  render(pageWith(<Dialog title="发现新版本" onClose={() => {}} />));
   await expect.poll(focused).toBe('关闭');
-  show(pageWith(null));
+  render(pageWith(null));
   await expect.poll(() => document.activeElement).toBe(document.body);
 });
 
 test('Escape answers the question on top and leaves the dialog below it open', async () => {
-  show(
+  render(
     <Layer>
       <Page />
     </Layer>,
@@ -94,7 +82,7 @@ test('Escape answers the question on top and leaves the dialog below it open', a
 });
 
 test('a menu is run by the keyboard, and a dialog that it opens returns to its button', async () => {
-  show(
+  render(
     <Layer>
       <Page />
     </Layer>,
@@ -114,7 +102,7 @@ test('a menu is run by the keyboard, and a dialog that it opens returns to its b
 test('Escape closes what opened last', async () => {
   const closed = vi.fn();
   const copy = vi.fn();
-  show(
+  render(
     <Layer>
       <Dialog title="设置" onClose={closed}>
         <Select label="模型" value="甲" options={['甲', '乙']} onChange={() => {}} />
@@ -161,19 +149,19 @@ test('a hidden tab keeps its dialog with the text in it and leaves screen and ke
     </Layer>
   );
   const topBar = () => document.querySelector('nav')?.inert;
-  show(tabs('a'));
+  render(tabs('a'));
   await page.getByRole('button', { name: '编辑' }).click();
   await page.getByRole('textbox', { name: '名称' }).fill('甲');
   await expect.poll(topBar).toBe(true);
 
-  show(tabs('b'));
+  render(tabs('b'));
   await page.getByLabelText('别的页面').click();
   await userEvent.keyboard('{Escape}{Tab}');
   await expect.poll(focused).toBe('下一个');
   expect(topBar()).toBe(false);
   expect(document.querySelector('[role="dialog"]')?.checkVisibility()).toBe(false);
 
-  show(tabs('a'));
+  render(tabs('a'));
   await expect.element(page.getByRole('textbox', { name: '名称' })).toHaveValue('甲');
   await expect.element(page.getByRole('dialog')).toBeVisible();
   await expect.poll(focused).toBe('名称');

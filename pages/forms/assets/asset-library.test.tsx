@@ -1,10 +1,10 @@
-import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { LocalAssetFilter, LocalAssetItem } from '../../../bridge/assets.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { assetTimeText } from './asset-list.ts';
 import { bytesArrayFromBridge, libraryAssetAsFile } from './library-bridge.ts';
 import { openLibraryAsset } from './open-library-asset.ts';
@@ -45,22 +45,15 @@ const bridge = {
   openExternal: vi.fn(async () => undefined),
 };
 
-let root: Root;
-let box: HTMLElement;
 let library: AssetLibrary;
 beforeEach(() => {
-  localStorage.clear();
   beginAccountScope({ actor_user_id: 7 });
   vi.clearAllMocks();
   bridge.listLocalAssets.mockImplementation(listAll);
   vi.stubGlobal('pelorin', bridge);
   entries = [entry('鞋'), entry('包'), entry('鞋的副本', { hash: '鞋' })];
-  box = document.body.appendChild(document.createElement('div'));
-  root = createRoot(box);
 });
 afterEach(() => {
-  root.unmount();
-  box.remove();
   vi.unstubAllGlobals();
 });
 
@@ -70,7 +63,7 @@ function Names() {
 }
 async function open() {
   library = { loading: true } as AssetLibrary;
-  root.render(
+  render(
     <Layer>
       <Names />
     </Layer>,

@@ -1,24 +1,16 @@
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import { box, render } from '../../ui/render.fixture.ts';
 import { LongWall } from './long-wall.tsx';
 
 const items = Array.from({ length: 5000 }, (_, place) => `图 ${place}`);
 
-let root: Root;
-let box: HTMLElement;
 beforeEach(() => {
-  box = document.body.appendChild(document.createElement('div'));
   Object.assign(box.style, { width: '1000px', height: '600px', overflow: 'auto' });
-  root = createRoot(box);
-});
-afterEach(() => {
-  root.unmount();
-  box.remove();
 });
 
 const show = (list: readonly string[], name = '') =>
-  root.render(
+  render(
     <LongWall
       items={list}
       list={name}

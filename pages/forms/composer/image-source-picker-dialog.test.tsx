@@ -1,12 +1,10 @@
-import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { render } from '../../ui/render.fixture.ts';
 import { ImageSourcePickerDialog } from './image-source-picker-dialog.tsx';
 
-let root: Root;
-let box: HTMLElement;
 const onFile = vi.fn();
-const onClose = vi.fn(() => root.render(null));
+const onClose = vi.fn(() => render(null));
 let answer: (mimeType: string) => void;
 
 function open(names: string[]) {
@@ -17,20 +15,14 @@ function open(names: string[]) {
     });
   vi.stubGlobal('pelorin', { listLocalAssets: async () => ({ ok: true, items, root: '' }), readLocalAssetFile });
   const accepted = new Set(['image/png']);
-  root.render(
-    <ImageSourcePickerDialog acceptedTypes={accepted} onComputer={vi.fn()} onFile={onFile} onClose={onClose} />,
-  );
+  render(<ImageSourcePickerDialog acceptedTypes={accepted} onComputer={vi.fn()} onFile={onFile} onClose={onClose} />);
   return page.getByRole('button', { name: '从本地资产库选择' }).click();
 }
 
 beforeEach(() => {
   vi.clearAllMocks();
-  box = document.body.appendChild(document.createElement('div'));
-  root = createRoot(box);
 });
 afterEach(() => {
-  root.unmount();
-  box.remove();
   vi.unstubAllGlobals();
 });
 

@@ -1,22 +1,11 @@
 import { type ComponentProps, useState } from 'react';
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { MultimodalImageComposer } from './multimodal-image-composer.tsx';
 
 type Props = Partial<ComponentProps<typeof MultimodalImageComposer>>;
-
-let root: Root;
-let box: HTMLElement;
-beforeEach(() => {
-  box = document.body.appendChild(document.createElement('div'));
-  root = createRoot(box);
-});
-afterEach(() => {
-  root.unmount();
-  box.remove();
-});
 
 const prompt = { current: '' };
 const submit = vi.fn();
@@ -37,7 +26,7 @@ function Example({ start = '', ...props }: Props & { start?: string }) {
   );
 }
 
-const show = (props: Props & { start?: string } = {}) => root.render(<Example {...props} />);
+const show = (props: Props & { start?: string } = {}) => render(<Example {...props} />);
 const editor = page.getByRole('textbox', { name: '生成提示词' });
 const picture = (name: string, type = 'image/png') => new File([name], name, { type });
 const add = (...names: string[]) =>
@@ -172,7 +161,7 @@ test('a composer that keeps its pictures sends them, and releases them when it g
   expect(images[0].file.name).toBe('爆款.png');
 
   expect((await fetch(images[0].url)).ok).toBe(true);
-  root.render(null);
+  render(null);
   await expect
     .poll(() =>
       fetch(images[0].url).then(

@@ -1,34 +1,25 @@
-import type { ReactNode } from 'react';
-import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { rememberDefaultOutputRoot, rememberedOutputDir, rememberOutputDir } from '../../core/tasks/output-folders.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { OutputDirectoryField } from './output-directory-field.tsx';
 
-let root: Root;
-let box: HTMLElement;
 let answerRoot: (folder: string) => void;
 let answerChooser: (folder: string) => void;
 const selectDirectory = vi.fn((_current?: string) => new Promise<string>((resolve) => (answerChooser = resolve)));
 
 beforeEach(() => {
-  localStorage.clear();
   selectDirectory.mockClear();
   beginAccountScope({ actor_user_id: 7 });
   const getDefaultOutputRoot = () => new Promise<string>((resolve) => (answerRoot = resolve));
   vi.stubGlobal('pelorin', { selectDirectory, getDefaultOutputRoot });
-  box = document.body.appendChild(document.createElement('div'));
-  root = createRoot(box);
 });
 afterEach(() => {
-  root.unmount();
-  box.remove();
   vi.unstubAllGlobals();
 });
 
-const show = (content: ReactNode) => root.render(content);
 const field = (tool: string, businessMode: BusinessMode = 'domestic') => (
   <OutputDirectoryField page={tool} businessMode={businessMode} />
 );
@@ -37,7 +28,7 @@ const settled = () => new Promise((resolve) => setTimeout(resolve, 20));
 const folder = page.getByLabelText('输出目录');
 
 test('without any folder it shows one below the system folder and remembers none', async () => {
-  show(field('detail', 'crossBorder'));
+  render(field('detail', 'crossBorder'));
   await expect.element(folder).toHaveAttribute('name', 'param_output_dir_输出目录');
   answerRoot('D:\\Pictures\\Pelorin');
   await expect.element(folder).toHaveValue('D:\\Pictures\\Pelorin\\cross_border\\detail');
@@ -46,10 +37,10 @@ test('without any folder it shows one below the system folder and remembers none
 
 test.each([
   ['the account changed', () => beginAccountScope({ actor_user_id: 8 })],
-  ['the field moved on', () => show(field('white'))],
+  ['the field moved on', () => render(field('white'))],
   ['the seller has picked one', () => folder.fill('E:\\mine')],
 ])('a late system folder is dropped when %s', async (_what, change) => {
-  show(field('detail'));
+  render(field('detail'));
   await expect.element(folder).toHaveValue('');
   const answerFirst = answerRoot;
   await change();
@@ -62,7 +53,7 @@ test.each([
 
 test('a chosen folder is remembered for its page, and only there', async () => {
   rememberDefaultOutputRoot('D:\\out');
-  show(field('detail'));
+  render(field('detail'));
   await page.getByText('选择').click();
   expect(selectDirectory).toHaveBeenLastCalledWith('D:\\out\\domestic\\detail');
   answerChooser('D:\\mine');
@@ -70,7 +61,7 @@ test('a chosen folder is remembered for its page, and only there', async () => {
   expect(rememberedOutputDir('detail', 'domestic')).toBe('D:\\mine');
 
   await page.getByText('选择').click();
-  show(field('product'));
+  render(field('product'));
   await expect.element(folder).toHaveValue('D:\\out\\domestic\\product');
   answerChooser('D:\\late');
   await settled();
@@ -81,7 +72,7 @@ test('a chosen folder is remembered for its page, and only there', async () => {
 test('a page that holds the folder hears of each one, and whether it was picked', async () => {
   rememberOutputDir('white', 'domestic', 'D:\\white');
   const report = vi.fn();
-  show(<OutputDirectoryField page="white" businessMode="domestic" value={'F:\\task'} onValueChange={report} />);
+  render(<OutputDirectoryField page="white" businessMode="domestic" value={'F:\\task'} onValueChange={report} />);
   await expect.element(folder).toHaveValue('F:\\task');
   expect(report.mock.calls).toEqual([['D:\\white', false]]);
   await folder.fill('G:');

@@ -1,29 +1,20 @@
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { createRuntime } from '../../core/tasks/run-steps.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { loadFormDraft, saveFormDraft } from '../form-drafts.ts';
 import { ParameterFields } from './parameter-fields.tsx';
 
-let root: Root;
-let box: HTMLElement;
 beforeEach(() => {
-  sessionStorage.clear();
   beginAccountScope({ actor_user_id: 7 });
-  box = document.body.appendChild(document.createElement('div'));
-  root = createRoot(box);
-});
-afterEach(() => {
-  root.unmount();
-  box.remove();
 });
 
 const submitted = vi.fn();
 
 function show(page: string, businessMode: BusinessMode, models: { image?: string; video?: string } = {}) {
-  root.render(
+  render(
     <ParameterFields
       apiClient={{ fetchFeaturePermissions: async () => ({}), quoteGeneration: vi.fn() }}
       loggedIn

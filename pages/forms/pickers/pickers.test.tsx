@@ -1,23 +1,13 @@
 import type { ReactNode } from 'react';
 import { flushSync } from 'react-dom';
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { box, render } from '../../ui/render.fixture.ts';
 import { MaterialUploadPanel } from './material-upload-panel.tsx';
 import { ImageModelSelector } from './model-pickers.tsx';
 import { TemplateAssetSaveOptions } from './template-asset-save-options.tsx';
 
-let root: Root;
-let box: HTMLElement;
-beforeEach(() => {
-  box = document.body.appendChild(document.createElement('form'));
-  root = createRoot(box);
-});
-afterEach(() => {
-  root.unmount();
-  box.remove();
-});
-const show = (content: ReactNode) => flushSync(() => root.render(content));
+const show = (content: ReactNode) => flushSync(() => render(content));
 
 test('one product picture is enough for a buyer show', async () => {
   const change = vi.fn();

@@ -1,13 +1,11 @@
-import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { render } from '../../ui/render.fixture.ts';
 import { UploadBox } from './upload-box.tsx';
 
 test('shows how many files were chosen until they are deleted', async () => {
-  const box = document.body.appendChild(document.createElement('div'));
-  const root = createRoot(box);
   const select = vi.fn();
-  root.render(<UploadBox label="批量上传商品图" multiple note="支持多选 JPG / PNG / WEBP" onFilesSelected={select} />);
+  render(<UploadBox label="批量上传商品图" multiple note="支持多选 JPG / PNG / WEBP" onFilesSelected={select} />);
 
   const files = ['正面.png', '侧面.png', '背面.png'].map((name) => new File(['x'], name, { type: 'image/png' }));
   const chooser = page.getByLabelText('批量上传商品图');
@@ -19,6 +17,4 @@ test('shows how many files were chosen until they are deleted', async () => {
   await page.getByRole('button', { name: '删除' }).click();
   await expect.element(page.getByText('支持多选 JPG / PNG / WEBP')).toBeVisible();
   expect(select).toHaveBeenLastCalledWith([]);
-  root.unmount();
-  box.remove();
 });

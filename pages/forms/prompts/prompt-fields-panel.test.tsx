@@ -1,31 +1,22 @@
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { createRuntime } from '../../core/tasks/run-steps.ts';
+import { box, render } from '../../ui/render.fixture.ts';
 import { loadFormDraft, saveFormDraft } from '../form-drafts.ts';
 import { announceTemplateChange, applySavedTemplateToCurrentDraft } from '../templates/apply-template.ts';
 import { normalizeTemplateRecord, type TemplateRecord } from '../templates/template-record.ts';
 import type { MotherImageStatus } from './mother-image.ts';
 import { PromptFieldsPanel, type PromptFieldsPanelProps } from './prompt-fields-panel.tsx';
 
-let root: Root;
-let box: HTMLElement;
 const submitted = vi.fn();
 beforeEach(() => {
-  sessionStorage.clear();
   submitted.mockClear();
   beginAccountScope({ actor_user_id: 7 });
-  box = document.body.appendChild(document.createElement('div'));
-  root = createRoot(box);
-});
-afterEach(() => {
-  root.unmount();
-  box.remove();
 });
 
 const show = (props: Partial<PromptFieldsPanelProps>) =>
-  root.render(
+  render(
     <PromptFieldsPanel
       apiClient={{ fetchFeaturePermissions: async () => ({}), quoteGeneration: vi.fn() }}
       loggedIn

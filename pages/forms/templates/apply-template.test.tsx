@@ -1,27 +1,17 @@
-import { type ReactNode, useState } from 'react';
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useState } from 'react';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { mergeTemplateDraftValues } from '../prompts/locked-values.ts';
 import { applySavedTemplateToCurrentDraft, templateAppliedEventName } from './apply-template.ts';
 import { collectCurrentTemplatePayload } from './template-payload.ts';
 import { normalizeTemplateRecord, type TemplateRecord } from './template-record.ts';
 
-let root: Root;
-let box: HTMLElement;
 beforeEach(() => {
-  sessionStorage.clear();
   beginAccountScope({ actor_user_id: 7 });
-  box = document.body.appendChild(document.createElement('div'));
-  root = createRoot(box);
 });
-afterEach(() => {
-  root.unmount();
-  box.remove();
-});
-const show = (content: ReactNode) => root.render(content);
 
 function PromptField() {
   const [text, setText] = useState('旧');
@@ -36,7 +26,7 @@ function PromptField() {
 
 test('a template holds the form of the tab in use, without secrets, ticks and folders', async () => {
   const save = vi.fn(() => collectCurrentTemplatePayload());
-  show(
+  render(
     <>
       <Layer>
         <textarea name="prompt_a" defaultValue=" 海边 " />
@@ -62,7 +52,7 @@ test('a template holds the form of the tab in use, without secrets, ticks and fo
 });
 
 test('an applied template fills all open fields, becomes the draft and wins when the form is sent', async () => {
-  show(
+  render(
     <>
       <PromptField />
       <input name="prompt_模板提示词" type="password" />

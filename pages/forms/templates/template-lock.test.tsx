@@ -1,9 +1,9 @@
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
 import {
   readTemplateLock,
   setTemplateLibraryUnlocked,
@@ -17,8 +17,6 @@ import { TemplateLockPanel } from './template-lock-panel.tsx';
 const session: LoginSession = { access_token: 'token', actor_user_id: 7, actor_user_name: '13800138000' };
 
 beforeEach(() => {
-  localStorage.clear();
-  sessionStorage.clear();
   beginAccountScope(session);
 });
 
@@ -85,17 +83,8 @@ test.each([
   expect(accountPhoneCandidate({ ...session, actor_user_name, phone: 13900139000 } as LoginSession)).toBe(phone);
 });
 
-let root: Root;
-let box: HTMLElement;
-afterEach(() => {
-  root?.unmount();
-  box?.remove();
-});
-
 test('a seller sets a lock, closes the library and opens it again', async () => {
-  box = document.body.appendChild(document.createElement('div'));
-  root = createRoot(box);
-  root.render(
+  render(
     <Layer>
       <TemplateLockPanel session={session} />
     </Layer>,

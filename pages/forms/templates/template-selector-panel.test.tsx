@@ -1,8 +1,8 @@
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { DraftBoundTextarea } from '../draft-bound-field.tsx';
 import { loadFormDraft } from '../form-drafts.ts';
 import { setTemplateLibraryUnlocked, setTemplateLock } from './template-lock.ts';
@@ -18,15 +18,9 @@ const apiClient: TemplateClient = {
   deleteTemplate: noService,
 };
 
-let root: Root;
-let box: HTMLElement;
 beforeEach(() => {
-  localStorage.clear();
-  sessionStorage.clear();
   beginAccountScope({ actor_user_id: 7 });
-  box = document.body.appendChild(document.createElement('div'));
-  root = createRoot(box);
-  root.render(
+  render(
     <>
       <Layer>
         <DraftBoundTextarea page="product" businessMode="domestic" name="prompt_主图综合提示词" label="提示词" />
@@ -38,10 +32,6 @@ beforeEach(() => {
       </Layer>
     </>,
   );
-});
-afterEach(() => {
-  root.unmount();
-  box.remove();
 });
 
 const prompt = page.getByLabelText('提示词');

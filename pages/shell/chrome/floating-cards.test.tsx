@@ -1,9 +1,9 @@
 import { flushSync } from 'react-dom';
-import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { createWorkSession } from '../session/work-session.ts';
 import { FloatingCards } from './floating-cards.tsx';
 
@@ -17,11 +17,9 @@ function fillStore() {
 }
 
 test('the seller hears once that tasks can not be stored, and again when it comes back', async () => {
-  localStorage.clear();
   const record = { access_token: 'token', actor_user_id: 7 };
   const work = createWorkSession(record, beginAccountScope(record), () => {});
-  const root = createRoot(document.body.appendChild(document.createElement('div')));
-  flushSync(() => root.render(<FloatingCards work={work} />));
+  flushSync(() => render(<FloatingCards work={work} />));
   const store = (message: string) =>
     upsertGenerationTask({ id: 'set-1', businessMode: 'domestic', workspace: '图片生成', message });
   const warning = page.getByText('任务进度未能保存');
@@ -40,6 +38,5 @@ test('the seller hears once that tasks can not be stored, and again when it come
   fillStore();
   expect(store('仍在生成'.repeat(100))).toBe(false);
   await expect.element(warning).toBeVisible();
-  root.unmount();
   localStorage.clear();
 });

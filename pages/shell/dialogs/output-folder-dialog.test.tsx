@@ -1,25 +1,21 @@
-import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { rememberedDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { DefaultOutputSetupDialog } from './output-folder-dialog.tsx';
 
-let root: Root;
 const closed = vi.fn();
 
 function show(host: { getDefaultOutputRoot: () => Promise<string>; selectDirectory?: () => Promise<string> }) {
   Object.assign(window, { pelorin: host });
-  root.render(<DefaultOutputSetupDialog onClose={closed} />);
+  render(<DefaultOutputSetupDialog onClose={closed} />);
 }
 const folder = page.getByLabelText('当前默认路径');
 
 beforeEach(() => {
-  localStorage.clear();
   closed.mockClear();
-  root = createRoot(document.body.appendChild(document.createElement('div')));
 });
 afterEach(() => {
-  root.unmount();
   Object.assign(window, { pelorin: undefined });
 });
 

@@ -1,12 +1,11 @@
-import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { RememberedLogin } from '../../../bridge/account.ts';
 import { installationKeys } from '../../core/base/storage-keys.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { AuthShell } from './auth-shell.tsx';
 import { loadRememberedLogin } from './remembered-login.ts';
 
-let root: Root;
 const entered = vi.fn();
 const switched = vi.fn();
 const forgotten = vi.fn(async () => ({ ok: true }));
@@ -31,7 +30,7 @@ function installHost() {
 }
 
 const show = (prefillPhone = '') =>
-  root.render(
+  render(
     <AuthShell
       view="login"
       prefillPhone={prefillPhone}
@@ -45,14 +44,10 @@ const password = page.getByPlaceholder('密码', { exact: true });
 const tick = page.getByLabelText('记住密码');
 
 beforeEach(() => {
-  localStorage.clear();
   vi.clearAllMocks();
   installHost();
-  root = createRoot(document.body.appendChild(document.createElement('div')));
 });
 afterEach(() => {
-  root.unmount();
-  document.body.replaceChildren();
   Object.assign(window, { pelorin: undefined });
 });
 
@@ -96,7 +91,7 @@ test('a reply that comes after the view was left signs nobody in', async () => {
   await page.getByRole('button', { name: '登录' }).click();
   await page.getByRole('button', { name: '忘记密码' }).click();
   expect(switched).toHaveBeenCalledWith('forgot', '13800138000');
-  root.render(null);
+  render(null);
   await expect.element(username).not.toBeInTheDocument();
   await answer(200, { access_token: 't', actor_user_id: 7 });
   await new Promise((done) => setTimeout(done));

@@ -1,8 +1,8 @@
-import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { UpdatePackageRequest } from '../../../bridge/cloud.ts';
 import { apiBaseUrl } from '../../core/base/client-constants.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { AppUpdateDialog } from './update-dialog.tsx';
 
 const reply = { status: 200, expectedSha256: '', actualSha256: '', size: 1 };
@@ -46,12 +46,10 @@ const outcomes: [what: string, host: object, said: string, tone: 'status' | 'ale
 ];
 test.each(outcomes)('the installer is %s', async (_what, host, said, tone) => {
   Object.assign(window, { pelorin: host });
-  const root = createRoot(document.body.appendChild(document.createElement('div')));
-  root.render(<AppUpdateDialog info={version} onClose={() => {}} onSkip={() => {}} />);
+  render(<AppUpdateDialog info={version} onClose={() => {}} onSkip={() => {}} />);
   const download = page.getByRole('button', { name: '下载安装包' });
   await download.click();
   await expect.element(page.getByRole(tone)).toHaveTextContent(said);
   await expect.element(download).not.toHaveAttribute('aria-busy');
-  root.unmount();
   Object.assign(window, { pelorin: undefined });
 });

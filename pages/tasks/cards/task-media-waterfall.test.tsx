@@ -1,10 +1,10 @@
-import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { loadGenerationTasks, patchGenerationTask, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { TaskMediaWaterfall } from './task-media-waterfall.tsx';
 
 /** Real pictures that the page can show. */
@@ -29,20 +29,11 @@ const bridge = {
   fileUrls: vi.fn(async (paths: string[]) => paths.map((path) => `plrn-local://preview/${encodeURIComponent(path)}`)),
 };
 
-let root: Root;
-let box: HTMLElement;
-
 beforeEach(() => {
-  localStorage.clear();
-  sessionStorage.clear();
   beginAccountScope({ actor_user_id: 7 });
   vi.stubGlobal('pelorin', bridge);
-  box = document.body.appendChild(document.createElement('div'));
-  root = createRoot(box);
 });
 afterEach(() => {
-  root.unmount();
-  box.remove();
   vi.unstubAllGlobals();
   vi.clearAllMocks();
 });
@@ -60,7 +51,7 @@ const store = (changes: Partial<StoredGenerationTask>) =>
   });
 
 function show(handlers = {}) {
-  root.render(
+  render(
     <Layer>
       <TaskMediaWaterfall businessMode="domestic" page="multi_image" {...handlers} />
     </Layer>,

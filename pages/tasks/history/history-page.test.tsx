@@ -1,5 +1,4 @@
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { createApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
@@ -7,6 +6,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
+import { box, render } from '../../ui/render.fixture.ts';
 import { HistoryPage } from './history-page.tsx';
 
 const session = { access_token: 'own', actor_user_id: 7, actor_user_name: '演示店铺' };
@@ -19,20 +19,14 @@ const saveGeneratedImages = vi.fn(async ({ images }: { images: string[] }) => ({
 
 /** By the end of their paths. */
 let replies: Record<string, unknown>;
-let root: Root;
 
 beforeEach(() => {
-  localStorage.clear();
-  sessionStorage.clear();
   vi.clearAllMocks();
   beginAccountScope(session);
   vi.stubGlobal('pelorin', { saveGeneratedImages });
   replies = {};
-  const box = document.body.appendChild(document.createElement('div'));
   box.style.cssText = 'display: flex; height: 600px';
-  root = createRoot(box);
 });
-afterEach(() => root.unmount());
 
 function show() {
   const apiRequest = async ({ url }: { url: string }) => {
@@ -41,7 +35,7 @@ function show() {
   };
   const network = { bridge: { apiRequest }, fetch: () => Promise.reject(new TypeError('Failed to fetch')) };
   const apiClient = createApiClient({ accessToken: session.access_token, network });
-  root.render(
+  render(
     <Layer>
       <HistoryPage title="历史结果" businessMode="domestic" apiClient={apiClient} session={session} active />
     </Layer>,

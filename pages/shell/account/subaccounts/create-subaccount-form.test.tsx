@@ -1,19 +1,16 @@
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { render } from '../../../ui/render.fixture.ts';
 import { CreateSubaccountForm } from './create-subaccount-form.tsx';
 
-let root: Root;
 const create = vi.fn();
 const refuse = vi.fn();
 
 beforeEach(() => {
   create.mockReset().mockResolvedValue(true);
   refuse.mockReset();
-  root = createRoot(document.body.appendChild(document.createElement('div')));
-  root.render(<CreateSubaccountForm mayManage message={undefined} create={create} refuse={refuse} />);
+  render(<CreateSubaccountForm mayManage message={undefined} create={create} refuse={refuse} />);
 });
-afterEach(() => root.unmount());
 
 const submit = () => page.getByRole('button', { name: '创建子账号' }).click();
 const total = page.getByLabelText('总额度，留空表示不限制');
