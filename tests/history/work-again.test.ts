@@ -3,6 +3,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { ImagePage } from '../images/image-page.ts';
+import { letTasksAge } from '../images/stored-tasks.ts';
 import { launchProgram } from '../program/launch.ts';
 import { HistoryPage } from './history-page.ts';
 
@@ -80,14 +81,3 @@ test('lost tasks of the older route are found and saved after the next sign-in',
   expect(charges()).toHaveLength(3);
   await later.program.closeWindow();
 });
-
-/** As if the computer had been off for an hour. */
-const letTasksAge = (page: ImagePage['page']) =>
-  page.evaluate(() => {
-    for (const [key, text] of Object.entries(localStorage)) {
-      if (!key.startsWith('plrn.generation.tasks')) continue;
-      const tasks: { updatedAt: string }[] = JSON.parse(text);
-      const updatedAt = new Date(Date.now() - 3_600_000).toISOString();
-      localStorage.setItem(key, JSON.stringify(tasks.map((task) => ({ ...task, updatedAt }))));
-    }
-  });

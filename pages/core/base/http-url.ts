@@ -7,3 +7,11 @@ export function isHttpUrl(value: unknown): value is string {
 export function httpUrlList(value: unknown): string[] {
   return [value].flat().filter(isHttpUrl);
 }
+
+const withoutQuery = (address: string) => address.replace(/[?#].*$/s, '');
+
+/** Those that the other list doesn't name, whatever follows the path. */
+export function addressesExcept(addresses: readonly string[], others: readonly string[]): string[] {
+  const known = new Set(others.map(withoutQuery));
+  return addresses.filter((address) => !known.has(withoutQuery(address)));
+}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { beginAccountScope, registeredTaskScope } from '../base/account-scope.ts';
-import { fileBaseName, safeFolderName } from './file-names.ts';
+import { fileBaseName, ownFileName, safeFolderName } from './file-names.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from './poll-claims.ts';
 import { makeClientRequestId } from './request-ids.ts';
 
@@ -28,6 +28,13 @@ test('a request id belongs to the account that pays', () => {
   const nobody = makeClientRequestId('poster', { actor_user_id: 0 });
   expect(own).toMatch(/^poster-\d{13}-[0-9a-f]{8}$/);
   expect([own, given, nobody].map(registeredTaskScope)).toEqual(['actor-7', 'actor-9', '']);
+});
+
+test('the images of one submission have names of their own, which stay', () => {
+  const id = `multi-image-${new Date(2026, 11, 25, 4, 5, 6, 7).getTime()}-ffffffff`;
+  const names = [id, `${id}-1`, `${id}-2`, 'r'].map((name) => ownFileName('cup', name));
+  const time = 'cup_20261225040506007';
+  expect(names).toEqual([`${time}_ffffff`, `${time}_000000`, `${time}_000001`, undefined]);
 });
 
 test('only one loop follows a task', () => {

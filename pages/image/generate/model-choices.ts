@@ -57,10 +57,6 @@ export const composerFamilyLabel = (family: ImageFamily): string => imageModelDi
 /** These take a prompt always, and the service alone knows their price. */
 export const isBrandFamily = (family: ImageFamily): boolean => family.startsWith('ombrix');
 
-/** The service may give some of the wanted images and still call the task failed. */
-export const givesPartialResults = (model: string | undefined): boolean =>
-  model === modelsByFamily.ombrix25 || model === modelsByFamily.ombrix31;
-
 /** The choice after another model was picked: what the new one doesn't offer gives way. */
 export function choiceForModel({ family: before, tier, ratio }: ModelChoice, model: string): ModelChoice {
   const family = composerFamilyForModel(model, before);

@@ -1,11 +1,7 @@
-import { isHttpUrl } from '../../core/base/http-url.ts';
+import { addressesExcept, isHttpUrl } from '../../core/base/http-url.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 
 const listNames = ['result_urls', 'resultUrls', 'image_urls', 'imageUrls'];
-
-function urlWithoutQuery(address: string): string {
-  return address.replace(/[?#].*$/s, '');
-}
 
 /**
  * The images that a reply brings. Only its lists count, and the first one decides, also when it is empty: elsewhere the
@@ -15,6 +11,5 @@ export function resultImageUrls(reply: unknown, references: readonly string[]): 
   const outer = isRecord(reply) ? reply : {};
   const data = isRecord(outer.data) ? outer.data : outer;
   const list = listNames.flatMap((name) => [data[name], outer[name]]).find(Array.isArray) ?? [];
-  const known = new Set(references.map(urlWithoutQuery));
-  return list.filter(isHttpUrl).filter((address) => !known.has(urlWithoutQuery(address)));
+  return addressesExcept(list.filter(isHttpUrl), references);
 }

@@ -1,12 +1,14 @@
 import { errorMessage } from '../../core/base/error-message.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
+import { ownFileName } from '../../core/tasks/file-names.ts';
 import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import type { ImageWorkBase } from './image-work-base.ts';
 import type { LedgerRecords } from './ledger-records.ts';
-import { givesPartialResults, modelIdForComposerFamily } from './model-choices.ts';
+import { modelIdForComposerFamily } from './model-choices.ts';
 import { type ImageSource, keptFailure, perImagePoints, tasksOfImages } from './split-into-tasks.ts';
 
 interface ResultsToKeep {
@@ -64,7 +66,11 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
     work.showFor(id, savingText);
 
     const baseName = `${work.businessMode}_multi_image`;
-    const outcome = await work.save({ images: [...images], outputDir, baseName });
+    // What the seller asks for is a new copy.
+    const ownName = reply === undefined ? undefined : ownFileName(baseName, id);
+    const imageBaseNames = images.map((_, index) => `${ownName}_${String(index + 1).padStart(2, '0')}`);
+    const names = { baseName, ...(ownName && { imageBaseNames, onlyOnce: true }) };
+    const outcome = await work.save({ images: [...images], outputDir, ...names });
     if (!work.isWanted()) return;
     keepShown(outcome.previewImages);
 

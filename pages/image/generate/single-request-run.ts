@@ -4,6 +4,7 @@ import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
+import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
 import {
   type MultiImageRequestInput,
   multiImageOmbrix25Request,
@@ -16,7 +17,6 @@ import { runOlderRequest } from '../../core/tasks/older-request-run.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { type ImageWorkBase, pageId } from './image-work-base.ts';
-import { givesPartialResults } from './model-choices.ts';
 import {
   acceptedChanges,
   knownPoints,

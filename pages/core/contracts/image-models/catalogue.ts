@@ -98,6 +98,10 @@ export function imageModelDisplayName(value: unknown): string {
   return option?.label ?? labelsByOlderName.get(name.replace(/\s/g, '').toLowerCase()) ?? name;
 }
 
+/** The service may give some of the wanted images and still call the task failed. */
+export const givesPartialResults = (model: string | undefined): boolean =>
+  model === ombrix25ImageModelOption.id || model === ombrix31ImageModelOption.id;
+
 export function imageModelRatioOptions(model: unknown, tier: unknown = '1K'): ChoiceOption[] {
   const id = normalizeImageModel(model);
   if (!id) return [];

@@ -60,6 +60,16 @@ test('a request without reply is looked up, and its results are saved', async ()
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: results.slice(0, 1) }));
 });
 
+test('the images that a failed task has made are saved, without the references that it repeats', async () => {
+  const regenerateRequest = { submitMethod: 'generation' as const, payload: { urls: [`${results[0]}?signed`] } };
+  writeGenerationTasks([
+    task({ taskId: 't1', outputCount: '4', selectedClientModel: 'image_ombrix2_5', regenerateRequest }),
+  ]);
+  await createLegacySweep(service({}, { status: 3, message: '部分失败', result_urls: results }), 7).sweep();
+  expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: results.slice(1) }));
+  expect(stored()?.status).toBe('生成失败');
+});
+
 test('results that could not be fetched are tried again, without a new sign-in', async () => {
   writeGenerationTasks([task({ taskId: 't1', page: 'product', workspace: '四图生成' })]);
   let now = signedInAt;

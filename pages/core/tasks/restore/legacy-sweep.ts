@@ -6,13 +6,14 @@ import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
 import { runWithConcurrency } from '../concurrency.ts';
+import { ownFileName } from '../file-names.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../store/task-store.ts';
 import { taskQueryRouteFromRecord } from '../task-route.ts';
 import { isLeftBehind, isLegacyRecoveryCandidate } from './lost-task.ts';
 import { createRecoveryPollThrottle } from './poll-throttle.ts';
-import { restoreCompletedStoredTask } from './restore-task.ts';
+import { hasPartialResults, restoreCompletedStoredTask } from './restore-task.ts';
 import { normalizeStoredTaskForRecovery } from './stored-task-spec.ts';
 
 const mostTries = 20;
@@ -78,8 +79,10 @@ export function createLegacySweep(
     if (isOtherName && !acquireBatchPollTask(taskId)) return;
     try {
       const reply = await client.queryTask(taskId);
-      if (isWanted() && noteReply(id, reply)) {
-        await restoreCompletedStoredTask({ ...task, taskId }, reply, task.businessMode);
+      if (isWanted() && noteReply(task, reply)) {
+        const { businessMode, page = '' } = task;
+        const ownName = ownFileName(`${businessMode}_${page}`, id);
+        await restoreCompletedStoredTask({ ...task, taskId }, reply, businessMode, '', ownName);
       }
     } finally {
       if (isOtherName) releaseBatchPollTask(taskId);
@@ -115,7 +118,8 @@ export function createLegacySweep(
 const keyOf = ({ taskId, id }: StoredGenerationTask) => taskId || id;
 
 /** True: there are results to save. */
-function noteReply(id: string, reply: unknown): boolean {
+function noteReply(task: StoredGenerationTask, reply: unknown): boolean {
+  const { id } = task;
   const status = taskStatusFromResponse(reply, '');
   const results = resultUrlsFromResponse(reply);
   const known = { generationSubmissionState: undefined };
@@ -137,6 +141,7 @@ function noteReply(id: string, reply: unknown): boolean {
       progress: 0,
       message: publicTaskFailureMessage(reply),
     });
+    return hasPartialResults(task, reply);
   }
   return false;
 }

@@ -1,10 +1,12 @@
 import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '../../base/account-scope.ts';
 import type { BusinessMode } from '../../base/business-mode.ts';
+import { addressesExcept, httpUrlList } from '../../base/http-url.ts';
 import { pointFromResponse } from '../../base/reply-readers.ts';
 import { payloadHasResultUrls, resultUrlsFromResponse } from '../../base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
+import { givesPartialResults } from '../../contracts/image-models/catalogue.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { resultFiles } from '../image-requests/saved-results.ts';
 import { initialOutputDir } from '../output-folders.ts';
@@ -70,11 +72,22 @@ function ownIndex({ page, resultIndex = -1 }: StoredGenerationTask): number | un
   return page === 'multi_image' && Number.isInteger(resultIndex) && resultIndex >= 0 ? resultIndex : undefined;
 }
 
+/** Without the references of the request, which the service may repeat among the results. */
+function ownResults({ regenerateRequest }: StoredGenerationTask, reply: unknown): string[] {
+  return addressesExcept(resultUrlsFromResponse(reply), httpUrlList(regenerateRequest?.payload.urls));
+}
+
+/** A failed task that has made some of its images all the same. */
+export function hasPartialResults({ selectedClientModel }: StoredGenerationTask, reply: unknown): boolean {
+  return givesPartialResults(selectedClientModel) && payloadHasResultUrls(reply);
+}
+
 async function resultImages(task: StoredGenerationTask, reply: unknown): Promise<ResultImages> {
   const index = ownIndex(task);
-  if (index !== undefined) return resultUrlsFromResponse(reply).slice(index, index + 1);
+  if (index !== undefined) return ownResults(task, reply).slice(index, index + 1);
   if (task.page === 'video') return resultUrlsFromResponse(reply);
   const spec = sliceSpecForStoredTask(task);
+  if (task.page === 'multi_image') return ownResults(task, reply).slice(0, spec.displayOutputCount);
   if (isStoredProductGptFastTask(task, reply)) return directGptFastAssets(reply, spec.displayOutputCount);
   return slicedImagesFromResult(reply, spec);
 }
