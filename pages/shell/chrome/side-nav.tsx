@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { NavigateToPage } from '../../forms/workspace-page.ts';
 import { Icon } from '../../ui/index.ts';
@@ -13,8 +14,15 @@ interface SideNavProps {
 }
 
 export function SideNav({ groups, activePage, activeBusinessMode, onSelect }: SideNavProps) {
+  const nav = useRef<HTMLElement>(null);
+  // A page can also be opened from elsewhere, such as the dashboard.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they change which entry is the current one
+  useEffect(() => {
+    nav.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [activePage, activeBusinessMode]);
+
   return (
-    <nav className={s.nav} aria-label="功能导航">
+    <nav ref={nav} className={s.nav} aria-label="功能导航">
       {groups.map(({ title, items }) => (
         <section key={title}>
           <h3>{title}</h3>
