@@ -1,34 +1,19 @@
-import { type SubmitEvent, useState } from 'react';
-import type { ApiClient } from '../../core/api/client/create-client.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
-import { type FormParams, type FormValues, formValues, paramValue } from '../../core/base/form-values.ts';
+import { useState } from 'react';
+import { type FormParams, paramValue } from '../../core/base/form-values.ts';
 import { defaultVideoDuration, isSelectableVideoModel } from '../../core/base/video-options.ts';
 import type { TaskRuntime } from '../../core/tasks/run-steps.ts';
 import { estimatedOutputSizeForPage } from '../../core/tasks/slicing/output-sizes.ts';
 import { Select, TextArea, TextField } from '../../ui/index.ts';
-import { type FormDraft, loadFormDraft, saveFormDraft, saveFormDraftFromElement } from '../form-drafts.ts';
-import { mergeTemplateDraftValues } from '../prompts/locked-values.ts';
+import { type FormDraft, loadFormDraft } from '../form-drafts.ts';
 import { apiImageModel } from '../prompts/model-choices.ts';
-import { useSubmitLabel } from '../prompts/use-submit-label.ts';
+import { type PricedForm, useSubmitLabel } from '../prompts/use-submit-label.ts';
 import { SubmitActionButton } from '../submit-action-button.tsx';
+import { WorkspaceForm, type WorkspaceFormProps } from '../workspace-form.tsx';
 import { FixedSetting } from './fixed-setting.tsx';
 import { ImageResolutionSelect } from './image-resolution-select.tsx';
-import { OutputDirectoryField } from './output-directory-field.tsx';
-import s from './parameter-fields.module.css';
 import { type ParameterField, parameterFields } from './parameter-table.ts';
 
-type ParameterFieldsProps = {
-  apiClient: Pick<ApiClient, 'fetchFeaturePermissions' | 'quoteGeneration'>;
-  loggedIn: boolean;
-  page: string;
-  businessMode: BusinessMode;
-  imageModel: string;
-  videoModel: string;
-  runtime: TaskRuntime;
-  outputDir: string;
-  onOutputDirChange: (folder: string, remember: boolean) => void;
-  onSubmit: (values: FormValues) => void;
-};
+type ParameterFieldsProps = PricedForm & WorkspaceFormProps & { runtime: TaskRuntime };
 
 /** The form of the product and detail workspace. */
 export function ParameterFields(props: ParameterFieldsProps) {
@@ -37,7 +22,7 @@ export function ParameterFields(props: ParameterFieldsProps) {
 }
 
 function ParameterForm(props: ParameterFieldsProps) {
-  const { page, businessMode, imageModel, videoModel, runtime, outputDir, onOutputDirChange, onSubmit } = props;
+  const { page, businessMode, imageModel, videoModel, runtime } = props;
   const fields = parameterFields(page, businessMode, imageModel, videoModel);
   const [values, setValues] = useState(() => startValues(fields, loadFormDraft(page, businessMode)));
   const ratio = paramValue(values, '输出比例', page === 'detail' ? '3:4' : '1:1');
@@ -48,19 +33,8 @@ function ParameterForm(props: ParameterFieldsProps) {
     quotedModel: apiImageModel(imageModel),
   });
 
-  function submit(event: SubmitEvent<HTMLFormElement>) {
-    event.preventDefault();
-    const submission = mergeTemplateDraftValues(page, businessMode, formValues(event.currentTarget));
-    saveFormDraft(page, businessMode, submission.params, submission.locked);
-    onSubmit(submission);
-  }
-
   return (
-    <form
-      className={s.fields}
-      onChange={(event) => saveFormDraftFromElement(page, businessMode, event.currentTarget)}
-      onSubmit={submit}
-    >
+    <WorkspaceForm {...props} button={<SubmitActionButton label={submitLabel} runtime={runtime} />}>
       {fields.map((field) => (
         <Parameter
           key={field.name}
@@ -80,14 +54,7 @@ function ParameterForm(props: ParameterFieldsProps) {
           note="按最终单张预览估算，实际以服务端和本地处理结果为准。"
         />
       )}
-      <OutputDirectoryField
-        page={page}
-        businessMode={businessMode}
-        value={outputDir}
-        onValueChange={onOutputDirChange}
-      />
-      <SubmitActionButton label={submitLabel} runtime={runtime} />
-    </form>
+    </WorkspaceForm>
   );
 }
 

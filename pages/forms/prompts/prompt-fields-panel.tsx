@@ -1,42 +1,24 @@
-import { type SubmitEvent, useEffect, useState } from 'react';
-import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { useEffect, useState } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import {
-  type FormParams,
-  type FormValues,
-  formValues,
-  paramValue,
-  productPromptModeFromParams,
-} from '../../core/base/form-values.ts';
+import { type FormParams, paramValue, productPromptModeFromParams } from '../../core/base/form-values.ts';
 import { crossLanguageOptions, crossPlatforms } from '../../core/base/option-lists.ts';
 import type { TaskRuntime } from '../../core/tasks/run-steps.ts';
 import { Button, Message } from '../../ui/index.ts';
 import { DraftBoundInput } from '../draft-bound-field.tsx';
-import { OutputDirectoryField } from '../fields/output-directory-field.tsx';
-import { loadFormDraft, saveFormDraft, saveFormDraftField, saveFormDraftFromElement } from '../form-drafts.ts';
+import { loadFormDraft, saveFormDraftField } from '../form-drafts.ts';
 import { SubmitActionButton } from '../submit-action-button.tsx';
 import { type AppliedTemplate, templateAppliedEventName } from '../templates/apply-template.ts';
+import { WorkspaceForm, type WorkspaceFormProps } from '../workspace-form.tsx';
 import { chosenSizes, ratioFieldOf, resolutionFieldOf } from './chosen-sizes.ts';
-import { mergeTemplateDraftValues } from './locked-values.ts';
 import { type MotherImageStatus, motherImageProblem } from './mother-image.ts';
-import s from './prompt-fields-panel.module.css';
 import { FormSelect, type PromptForm } from './prompt-form.tsx';
 import { PromptTexts, productModeField } from './prompt-texts.tsx';
 import { RatioField, ResolutionField, VideoSettings } from './size-fields.tsx';
-import { useSubmitLabel } from './use-submit-label.ts';
+import { type PricedForm, useSubmitLabel } from './use-submit-label.ts';
 
-export interface PromptFieldsPanelProps {
-  apiClient: Pick<ApiClient, 'fetchFeaturePermissions' | 'quoteGeneration'>;
-  loggedIn: boolean;
-  page: string;
-  businessMode: BusinessMode;
+export interface PromptFieldsPanelProps extends PricedForm, WorkspaceFormProps {
   detailCount: number;
-  imageModel: string;
-  videoModel: string;
   runtime: TaskRuntime;
-  outputDir: string;
-  onOutputDirChange: (folder: string, remember: boolean) => void;
-  onSubmit: (values: FormValues) => void;
   /** Only with the 3.5 image model. */
   gpt25Status?: MotherImageStatus;
 }
@@ -59,7 +41,7 @@ export function PromptFieldsPanel(props: PromptFieldsPanelProps) {
 }
 
 function OpenForm(props: PromptFieldsPanelProps) {
-  const { page, businessMode, imageModel, videoModel, runtime, onSubmit, gpt25Status: status } = props;
+  const { page, businessMode, imageModel, videoModel, runtime, gpt25Status: status } = props;
   const isFast = page === 'product' && imageModel === 'image_gpt_fast';
   const [choices, setChoices] = useState(() => startChoices(page, businessMode, isFast));
   const choose = (name: string, value: string) => setChoices((known) => ({ ...known, [name]: value }));
@@ -69,19 +51,14 @@ function OpenForm(props: PromptFieldsPanelProps) {
   const isMotherImage = imageModel === 'image_gpt_2_5' && page !== 'buyer_show' && page !== 'video';
   const sizeFields = { form, imageModel, status, ...sizes };
 
-  function submit(event: SubmitEvent<HTMLFormElement>) {
-    event.preventDefault();
-    const submission = mergeTemplateDraftValues(page, businessMode, formValues(event.currentTarget));
-    saveFormDraft(page, businessMode, submission.params, submission.locked);
-    onSubmit(submission);
-  }
+  const button = isMotherImage ? (
+    <MotherImageSubmit status={status} problem={motherImageProblem(status, sizes.ratio)} />
+  ) : (
+    <SubmitActionButton label={submitLabel} runtime={runtime} />
+  );
 
   return (
-    <form
-      className={s.fields}
-      onChange={(event) => saveFormDraftFromElement(page, businessMode, event.currentTarget)}
-      onSubmit={submit}
-    >
+    <WorkspaceForm {...props} button={button}>
       {businessMode === 'crossBorder' && page !== 'buyer_show' && <MarketFields form={form} />}
       <PromptTexts form={form} isFast={isFast} />
       {page !== 'poster' && <ResolutionField {...sizeFields} />}
@@ -94,18 +71,7 @@ function OpenForm(props: PromptFieldsPanelProps) {
           张买家秀方案。
         </p>
       )}
-      <OutputDirectoryField
-        page={page}
-        businessMode={businessMode}
-        value={props.outputDir}
-        onValueChange={props.onOutputDirChange}
-      />
-      {isMotherImage ? (
-        <MotherImageSubmit status={status} problem={motherImageProblem(status, sizes.ratio)} />
-      ) : (
-        <SubmitActionButton label={submitLabel} runtime={runtime} />
-      )}
-    </form>
+    </WorkspaceForm>
   );
 }
 

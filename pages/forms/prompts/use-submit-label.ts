@@ -6,7 +6,7 @@ import { useServerQuoteEstimate } from '../use-server-quote-estimate.ts';
 import { legacyQuoteRequestForForm } from './legacy-quote-request.ts';
 import { apiImageModel } from './model-choices.ts';
 
-interface PricedForm {
+export interface PricedForm {
   apiClient: Pick<ApiClient, 'fetchFeaturePermissions' | 'quoteGeneration'>;
   loggedIn: boolean;
   page: string;
