@@ -89,14 +89,14 @@ export interface PublicMediaReply {
   error?: string;
 }
 
-const importFailure = (error: string): ImportAssetsReply => ({
+export const importFailure = (error: string, root = ''): ImportAssetsReply => ({
   ok: false,
   canceled: false,
   items: [],
   errors: [error],
-  root: '',
+  root,
 });
-const mediaFailure = (error: string): PublicMediaReply => ({
+export const mediaFailure = (error: string): PublicMediaReply => ({
   ok: false,
   name: '',
   mimeType: '',

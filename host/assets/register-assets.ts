@@ -1,4 +1,4 @@
-import { assetOperations, type ImportAssetsReply, type PublicMediaReply } from '../../bridge/assets.ts';
+import { assetOperations, importFailure, mediaFailure } from '../../bridge/assets.ts';
 import type { Host } from '../host.ts';
 import { maskedSellerMessage } from '../text/error-text.ts';
 import { localAssetRoot, openAssetLibrary } from './asset-library.ts';
@@ -18,20 +18,13 @@ export function registerAssets({ platform, serve, isTrusted }: Pick<Host, 'platf
     return { ok: true, items: filterLocalAssets(entries, filter).map(localAssetToRenderer), root };
   });
 
-  const importFailure = (error: string): ImportAssetsReply => ({
-    ok: false,
-    canceled: false,
-    items: [],
-    errors: [error],
-    root,
-  });
   serve(
     assetOperations.importLocalAssets,
     (_caller, request) =>
       importLocalAssets(library, request, { platform }).catch((error) =>
-        importFailure(maskedSellerMessage(error, '导入资产失败')),
+        importFailure(maskedSellerMessage(error, '导入资产失败'), root),
       ),
-    () => importFailure('媒体导入来源不受信任'),
+    () => importFailure('媒体导入来源不受信任', root),
   );
 
   serve(assetOperations.updateLocalAsset, (_caller, change) =>
@@ -62,13 +55,6 @@ export function registerAssets({ platform, serve, isTrusted }: Pick<Host, 'platf
     ),
   );
 
-  const mediaFailure = (error: string): PublicMediaReply => ({
-    ok: false,
-    name: '',
-    mimeType: '',
-    bytes: new Uint8Array(),
-    error,
-  });
   serve(assetOperations.readPublicMediaFile, async (caller, request) => {
     try {
       const media = await readCanvasPublicMedia(request);
