@@ -1,4 +1,5 @@
 import { MessagesSquare } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { Empty, SectionHead, Skeleton } from '../../ui/index.ts';
 import type { TicketDesk } from './ticket-desk.ts';
 import type { TicketView } from './ticket-view.ts';
@@ -31,8 +32,14 @@ export function TicketDetail({ ticket, messages }: TicketDetailProps) {
 }
 
 function Messages({ messages }: { messages: NonNullable<TicketDetailProps['messages']> }) {
+  const list = useRef<HTMLOListElement>(null);
+  // The latest answer would lie below the log that a ticket may carry.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new messages bring a new last one
+  useEffect(() => {
+    list.current?.lastElementChild?.scrollIntoView({ block: 'nearest' });
+  }, [messages]);
   return (
-    <ol className={s.messages}>
+    <ol ref={list} className={s.messages}>
       {messages.map(({ sender, text }, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: they are only ever added at the end
         <li key={place}>
