@@ -1,16 +1,12 @@
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
-import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
-import { saveOutcomeMessage } from '../saving/save-results.ts';
-import type { ResultImages } from '../slicing/result-images.ts';
-import { createFollowUp, whileClaimed } from './follow-up.ts';
+import { createFollowUp } from './follow-up.ts';
 import { type BuildRequests, createIndependentImages } from './independent-images.ts';
 import { isToBeFollowed, mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
 import type { ImageWorkflowReview } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
-import { sameText } from './request-steps.ts';
+import { createSelectedTaskSaver } from './save-selected-task.ts';
 import { createResultSaver } from './save-terminal-result.ts';
-import { resultFiles } from './saved-results.ts';
 import { capabilityBeingRead, closedCapability, workflowCapability } from './workflow-capability.ts';
 import { createWorkflowRun, type WorkflowSetup } from './workflow-run.ts';
 
@@ -32,6 +28,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   const saver = createResultSaver(run);
   const followUp = createFollowUp(run, saver);
   const independentImages = createIndependentImages(run, followUp);
+  const saveSelectedTask = createSelectedTaskSaver(run, saver, followUp, coordinator);
 
   let mainCoordinator: ReturnType<typeof run.createCoordinator> | undefined;
   let review: ImageWorkflowReview | undefined;
@@ -235,55 +232,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   }
 
   async function saveSelected(): Promise<void> {
-    await operate(async () => {
-      const task = run.selected();
-      if (!task) throw new Error('请先选择需要保存的任务');
-      if (followUp.isRecovering(task.id)) {
-        run.show({ message: '正在查询和保存原任务结果' });
-        return;
-      }
-      await whileClaimed(task.taskId ?? '', async () => {
-        run.assertCurrent();
-        const request = run.readLedger().find(({ id }) => id === task.id);
-        await (request ? savePending(request, task) : saveStored(task));
-      });
-    });
-  }
-
-  /** `selected`: as the page shows it; its folder may be another one, and its task may not have been known yet. */
-  async function savePending(request: PendingImageRequest, selected: StoredGenerationTask): Promise<void> {
-    const { outputDir = '', taskId } = selected;
-    if (outputDir.trim() && outputDir !== request.outputDir) run.record({ ...request, outputDir });
-    const events = await coordinator().recover([request.id]);
-    const handling = { coordinator: coordinator(), holdsClaim: Boolean(taskId), savesAgain: true };
-    await followUp.handleImageRequestEvents(events, handling);
-  }
-
-  /** The request has left its ledger; what the task holds is saved once more. */
-  async function saveStored(task: StoredGenerationTask): Promise<void> {
-    const { generationPreparedResultImages: prepared = [], resultImages = [], outputDir, details } = task;
-    const images: ResultImages = [...(prepared.length > 0 ? prepared : resultImages)];
-    refuseUnless(images.length > 0 && Boolean(outputDir), '当前任务缺少结果或保存目录');
-    const shownCount = record(task.regenerateRequest?.payload.params)?.display_output_count;
-    const isWhole = typeof shownCount !== 'number' || shownCount === images.length;
-    refuseUnless(isWhole, '母图结果数量不完整，系统会继续查询原结果');
-    if (details?.裁切提示) images.processingNotice = details.裁切提示;
-
-    let outcome = await run.save(resultFiles(task, images));
-    run.assertCurrent();
-    const { generationOriginalResultImages: originals = [] } = task;
-    const areOthers = originals.length === images.length && !sameText(originals, images);
-    if (outcome.savedCount === 0 && areOthers) {
-      // After the first save the images are the saved files, and those may have been deleted.
-      outcome = await run.save(resultFiles(task, originals));
-      run.assertCurrent();
-    }
-    const previews = outcome.previewImages.length > 0 ? outcome.previewImages : images;
-    const message = saveOutcomeMessage(outcome, '张图片');
-    const saved = { ...task, resultImages: [...previews], message };
-    run.tasks.upsertGenerationTasks([saved]);
-    saver.showTaskPreview(saved, previews);
-    run.show({ message });
+    await operate(saveSelectedTask);
   }
 
   return {

@@ -1,0 +1,72 @@
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { record } from '../../contracts/record.ts';
+import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { saveOutcomeMessage } from '../saving/save-results.ts';
+import type { ResultImages } from '../slicing/result-images.ts';
+import type { ImageRequestCoordinator } from './coordinator.ts';
+import { type FollowUp, whileClaimed } from './follow-up.ts';
+import type { PendingImageRequest } from './pending-request.ts';
+import { sameText } from './request-steps.ts';
+import type { ResultSaver } from './save-terminal-result.ts';
+import { resultFiles } from './saved-results.ts';
+import type { WorkflowRun } from './workflow-run.ts';
+
+/** Saves the pictures of the task that the seller has selected, whether its request is still in the ledger or not. */
+export function createSelectedTaskSaver(
+  run: WorkflowRun,
+  saver: ResultSaver,
+  followUp: FollowUp,
+  coordinator: () => ImageRequestCoordinator,
+) {
+  async function saveSelectedTask(): Promise<void> {
+    const task = run.selected();
+    if (!task) throw new Error('请先选择需要保存的任务');
+    if (followUp.isRecovering(task.id)) {
+      run.show({ message: '正在查询和保存原任务结果' });
+      return;
+    }
+    await whileClaimed(task.taskId ?? '', async () => {
+      run.assertCurrent();
+      const request = run.readLedger().find(({ id }) => id === task.id);
+      await (request ? savePending(request, task) : saveStored(task));
+    });
+  }
+
+  /** `selected`: as the page shows it; its folder may be another one, and its task may not have been known yet. */
+  async function savePending(request: PendingImageRequest, selected: StoredGenerationTask): Promise<void> {
+    const { outputDir = '', taskId } = selected;
+    if (outputDir.trim() && outputDir !== request.outputDir) run.record({ ...request, outputDir });
+    const events = await coordinator().recover([request.id]);
+    const handling = { coordinator: coordinator(), holdsClaim: Boolean(taskId), savesAgain: true };
+    await followUp.handleImageRequestEvents(events, handling);
+  }
+
+  /** The request has left its ledger; what the task holds is saved once more. */
+  async function saveStored(task: StoredGenerationTask): Promise<void> {
+    const { generationPreparedResultImages: prepared = [], resultImages = [], outputDir, details } = task;
+    const images: ResultImages = [...(prepared.length > 0 ? prepared : resultImages)];
+    refuseUnless(images.length > 0 && Boolean(outputDir), '当前任务缺少结果或保存目录');
+    const shownCount = record(task.regenerateRequest?.payload.params)?.display_output_count;
+    const isWhole = typeof shownCount !== 'number' || shownCount === images.length;
+    refuseUnless(isWhole, '母图结果数量不完整，系统会继续查询原结果');
+    if (details?.裁切提示) images.processingNotice = details.裁切提示;
+
+    let outcome = await run.save(resultFiles(task, images));
+    run.assertCurrent();
+    const { generationOriginalResultImages: originals = [] } = task;
+    const areOthers = originals.length === images.length && !sameText(originals, images);
+    if (outcome.savedCount === 0 && areOthers) {
+      // After the first save the images are the saved files, and those may have been deleted.
+      outcome = await run.save(resultFiles(task, originals));
+      run.assertCurrent();
+    }
+    const previews = outcome.previewImages.length > 0 ? outcome.previewImages : images;
+    const message = saveOutcomeMessage(outcome, '张图片');
+    const saved = { ...task, resultImages: [...previews], message };
+    run.tasks.upsertGenerationTasks([saved]);
+    saver.showTaskPreview(saved, previews);
+    run.show({ message });
+  }
+
+  return saveSelectedTask;
+}
