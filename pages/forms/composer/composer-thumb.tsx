@@ -1,4 +1,4 @@
-import { type ComponentProps, useState } from 'react';
+import { type ComponentProps, type MouseEvent, useState } from 'react';
 import { Button, Picture, Thumb } from '../../ui/index.ts';
 import { useFileAddress } from '../file-preview-image.tsx';
 import type { ComposerImage } from './composer-image.ts';
@@ -14,6 +14,9 @@ type ComposerThumbProps = {
   drag?: ComponentProps<'div'> | undefined;
 };
 
+/** The focus would keep the larger picture open, also when it comes back from the preview. */
+const leaveFocus = (event: MouseEvent) => event.preventDefault();
+
 /** A small picture; where the pointer or the keyboard rests on it, a larger one with what can be done. */
 export function ComposerThumb({ image, onInsert, onPreview, onRemove, drag }: ComposerThumbProps) {
   const { label, fileName, file, url } = image;
@@ -28,7 +31,7 @@ export function ComposerThumb({ image, onInsert, onPreview, onRemove, drag }: Co
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are what is pressed */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: they bring their keys */}
-      <div className={s.panel} onClick={() => setIsDone(true)}>
+      <div className={s.panel} onMouseDown={leaveFocus} onClick={() => setIsDone(true)}>
         <Picture src={address} alt="" />
         <b>{label}</b>
         <span className="hint cut" title={fileName}>

@@ -75,6 +75,7 @@ export function MultimodalImageComposer(props: MultimodalImageComposerProps) {
   const isReady = props.onContinuePreparedRequest || (images.length <= maxImages && hasContent);
 
   function submit() {
+    setNotice('');
     if (props.onContinuePreparedRequest) {
       props.onContinuePreparedRequest();
       return;
