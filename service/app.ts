@@ -1,6 +1,6 @@
 import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
-import { type Context, Hono } from 'hono';
+import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
 import { HTTPException } from 'hono/http-exception';
 import type { Faults } from './faults.ts';
@@ -50,10 +50,21 @@ const openPaths = ['/account/login', '/client/app/version', '/account/register/p
 
 export function createApp({ state, faults }: ServiceContext): Routes {
   const app = new Hono<Env>();
-
   app.use('*', cors({ origin: '*', allowHeaders: ['*', 'authorization', 'content-type'], exposeHeaders: ['*'] }));
+  app.use('*', withFaults(faults));
+  app.use('*', signedIn(state));
+  app.notFound((c) => c.json({ detail: 'Not Found' }, 404));
+  app.onError((error, c) => {
+    if (error instanceof HTTPException) return error.getResponse();
+    console.error(error);
+    return c.json({ detail: 'Internal Server Error' }, 500);
+  });
+  return app;
+}
 
-  app.use('*', async (c, next) => {
+/** Lets the ordered faults strike, before and after the request does its work. */
+function withFaults(faults: Faults): MiddlewareHandler<Env> {
+  return async (c, next) => {
     const isJson = /json/.test(c.req.header('content-type') ?? '');
     const struck = faults.strike({
       path: c.req.path + new URL(c.req.url).search,
@@ -76,9 +87,12 @@ export function createApp({ state, faults }: ServiceContext): Routes {
       if (fault.kind === 'hold-reply') await faults.hold();
       if (fault.kind === 'drop-reply') c.res = breakOff();
     }
-  });
+  };
+}
 
-  app.use('*', async (c, next) => {
+/** Only a valid session gets past, but for the few paths that need none. */
+function signedIn(state: ServiceState): MiddlewareHandler<Env> {
+  return async (c, next) => {
     const { path } = c.req;
     if (openPaths.includes(path) || path.startsWith('/storage/')) return next();
     const token = /^Bearer (.+)$/.exec(c.req.header('authorization') ?? '')?.[1];
@@ -90,13 +104,5 @@ export function createApp({ state, faults }: ServiceContext): Routes {
     c.set('session', session);
     c.set('account', account);
     return next();
-  });
-
-  app.notFound((c) => c.json({ detail: 'Not Found' }, 404));
-  app.onError((error, c) => {
-    if (error instanceof HTTPException) return error.getResponse();
-    console.error(error);
-    return c.json({ detail: 'Internal Server Error' }, 500);
-  });
-  return app;
+  };
 }

@@ -61,20 +61,24 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
       drawing.set(name, drawn);
       await drawn;
     }
-    if (!existsSync(file)) return c.text('Not Found', 404);
-    const { size } = statSync(file);
-    const range = /^bytes=(\d+)-(\d*)$/.exec(c.req.header('range') ?? '');
-    const start = range ? Number(range[1]) : 0;
-    const end = range?.[2] ? Math.min(Number(range[2]), size - 1) : size - 1;
-    return new Response(Readable.toWeb(createReadStream(file, { start, end })) as ReadableStream, {
-      status: range ? 206 : 200,
-      headers: {
-        'content-type': types[path.extname(name).toLowerCase()] ?? 'application/octet-stream',
-        'content-length': String(end - start + 1),
-        'accept-ranges': 'bytes',
-        ...(range && { 'content-range': `bytes ${start}-${end}/${size}` }),
-      },
-    });
+    return existsSync(file) ? fileReply(file, c.req.header('range')) : c.text('Not Found', 404);
   });
   return media;
+}
+
+/** The file, or the part of it that the request's range names: players ask for videos piece by piece. */
+function fileReply(file: string, wanted = ''): Response {
+  const { size } = statSync(file);
+  const range = /^bytes=(\d+)-(\d*)$/.exec(wanted);
+  const start = range ? Number(range[1]) : 0;
+  const end = range?.[2] ? Math.min(Number(range[2]), size - 1) : size - 1;
+  return new Response(Readable.toWeb(createReadStream(file, { start, end })) as ReadableStream, {
+    status: range ? 206 : 200,
+    headers: {
+      'content-type': types[path.extname(file).toLowerCase()] ?? 'application/octet-stream',
+      'content-length': String(end - start + 1),
+      'accept-ranges': 'bytes',
+      ...(range && { 'content-range': `bytes ${start}-${end}/${size}` }),
+    },
+  });
 }
