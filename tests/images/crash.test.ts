@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram, type RunningProgram } from '../program/launch.ts';
 import { ImagePage } from './image-page.ts';
-import { letTasksAge } from './stored-tasks.ts';
+import { areTasksSaved, letTasksAge } from './stored-tasks.ts';
 
 interface Shop {
   service: Service;
@@ -95,7 +95,7 @@ test.concurrent.each(
   const later = await open(first.program.home);
   const paidImages = (charged * 2) / requests;
   await until(() => files(later).length >= paidImages);
-  await until(async () => (await later.images.cards('生成完成').count()) === charged);
+  await until(() => areTasksSaved(later.program.page));
   expect([charges(later).length, files(later).length]).toEqual([charged, paidImages]);
   await later.program.crash();
   await service.stop();

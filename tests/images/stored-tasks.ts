@@ -1,12 +1,20 @@
 import type { Page } from 'playwright';
 
-/** As if the computer had been off for an hour. */
+/** As if the computer had been off for three days. */
 export const letTasksAge = (page: Page) =>
   page.evaluate(() => {
     for (const [key, text] of Object.entries(localStorage)) {
       if (!key.startsWith('plrn.generation.tasks')) continue;
-      const tasks: { updatedAt: string }[] = JSON.parse(text);
-      const updatedAt = new Date(Date.now() - 3_600_000).toISOString();
-      localStorage.setItem(key, JSON.stringify(tasks.map((task) => ({ ...task, updatedAt }))));
+      const tasks: object[] = JSON.parse(text);
+      const time = new Date(Date.now() - 3 * 86_400_000).toISOString();
+      localStorage.setItem(key, JSON.stringify(tasks.map((task) => ({ ...task, createdAt: time, updatedAt: time }))));
     }
+  });
+
+/** Whether the images of every task that the service has taken are saved. */
+export const areTasksSaved = (page: Page) =>
+  page.evaluate(() => {
+    const lists = Object.entries(localStorage).filter(([key]) => key.startsWith('plrn.generation.tasks'));
+    const tasks: { taskId?: string; status: string }[] = lists.flatMap(([, text]) => JSON.parse(text));
+    return tasks.every(({ taskId, status }) => !taskId || status === '已完成');
   });

@@ -78,8 +78,8 @@ function ownResults({ regenerateRequest }: StoredGenerationTask, reply: unknown)
 }
 
 /** A failed task that has made some of its images all the same. */
-export function hasPartialResults({ selectedClientModel }: StoredGenerationTask, reply: unknown): boolean {
-  return givesPartialResults(selectedClientModel) && payloadHasResultUrls(reply);
+export function hasPartialResults(task: StoredGenerationTask, reply: unknown): boolean {
+  return givesPartialResults(task.selectedClientModel) && ownResults(task, reply).length > 0;
 }
 
 async function resultImages(task: StoredGenerationTask, reply: unknown): Promise<ResultImages> {

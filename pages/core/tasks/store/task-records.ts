@@ -3,13 +3,23 @@ import type { StoredGenerationTask } from '../../base/stored-generation-task.ts'
 import { isSavableImage } from '../saving/savable-images.ts';
 
 const generationTaskRetentionMs = 172_800_000;
+/** Longer than any holiday. */
+const longestRetentionMs = 30 * 86_400_000;
 const maxTasks = 120;
 const maxResultImages = 12;
 
 /** Counted from the creation: later updates don't make a task younger. One without a readable time stays. */
 export function isGenerationTaskFresh(task: StoredGenerationTask, now = Date.now()): boolean {
   const age = now - Date.parse(task.createdAt || task.updatedAt || '');
-  return !(age > generationTaskRetentionMs);
+  return !(age > generationTaskRetentionMs) || (age <= longestRetentionMs && isPaidAndLate(task, age, now));
+}
+
+/** A request of the older route whose images are still to come, or came when its time was up. Only its record leads to them. */
+function isPaidAndLate(task: StoredGenerationTask, age: number, now: number): boolean {
+  const hasLeft = Boolean(task.taskId) || task.generationSubmissionState === 'unknown';
+  if (!hasLeft || task.regenerateRequest?.submitMethod !== 'generation') return false;
+  const quietMs = now - Date.parse(task.updatedAt ?? '');
+  return isTaskRunning(task) || (quietMs <= generationTaskRetentionMs && age - quietMs > generationTaskRetentionMs);
 }
 
 export function isTaskRunning({ status = '' }: { status?: string }): boolean {

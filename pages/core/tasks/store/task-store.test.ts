@@ -59,17 +59,21 @@ test('many tasks are stored as one change', () => {
   expect(events).toHaveLength(2);
 });
 
-test('records leave 48 hours after their creation, whatever happened since', () => {
+test('records leave 48 hours after their creation, unless paid images are still to come', () => {
+  const sent = { taskId: 't1', regenerateRequest: { submitMethod: 'generation' as const, payload: {} } };
   const records = [
     makeTask('old', { createdAt: hoursAgo(49), updatedAt: hoursAgo(0) }),
     makeTask('undated', { createdAt: 'soon', updatedAt: undefined }),
     makeTask('recent', { createdAt: hoursAgo(48) }),
+    makeTask('paid', { ...sent, createdAt: hoursAgo(100), status: '等待恢复' }),
+    makeTask('saved late', { ...sent, createdAt: hoursAgo(100), updatedAt: hoursAgo(1), status: '已完成' }),
+    makeTask('saved', { ...sent, createdAt: hoursAgo(100), updatedAt: hoursAgo(99), status: '已完成' }),
     { ...makeTask('nameless'), workspace: '' },
     'damaged',
   ];
   storage.texts.set(keyOf(7), JSON.stringify(records));
-  expect(ids(store.loadGenerationTasks())).toEqual(['undated', 'recent']);
-  expect(ids(storedIn(7))).toEqual(['undated', 'recent']);
+  expect(ids(store.loadGenerationTasks())).toEqual(['undated', 'recent', 'paid', 'saved late']);
+  expect(ids(storedIn(7))).toEqual(['undated', 'recent', 'paid', 'saved late']);
   expect(events).toEqual([]);
 });
 
