@@ -24,6 +24,14 @@ interface ResultsToKeep {
   request?: PendingImageRequest;
 }
 
+interface SavedResults {
+  sources: readonly ImageSource[];
+  outputDir: string;
+  /** '' when all images came. */
+  partialText: string;
+  charged: string;
+}
+
 /** Brings results into the seller's folder and tells their task how it went. */
 export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
   const { tasks, view } = work;
@@ -66,26 +74,30 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
     work.showFor(id, savingText);
 
     const baseName = `${work.businessMode}_multi_image`;
-    // What the seller asks for is a new copy.
-    const ownName = reply === undefined ? undefined : ownFileName(baseName, id);
-    const imageBaseNames = images.map((_, index) => `${ownName}_${String(index + 1).padStart(2, '0')}`);
-    const names = { baseName, ...(ownName && { imageBaseNames, onlyOnce: true }) };
+    // Without a reply the seller has asked, and gets a new copy.
+    const names = reply === undefined ? { baseName } : ownNames(baseName, id, images.length);
     const outcome = await work.save({ images: [...images], outputDir, ...names });
     if (!work.isWanted()) return;
     keepShown(outcome.previewImages);
 
     const charged = pointsOfReply(reply).chargedPoints || chargedPoints;
+    const saved = { sources, outputDir, partialText, charged };
     const isOneCard = outcome.previewImages.length <= 1 || task.selectedClientModel === oneCardModel;
-    if (!isOneCard) {
-      const points = perImagePoints(charged || task.chargedPoints, outcome.previewImages.length);
-      splitIntoImageTasks({ ...task, taskId }, outcome, { sources, outputDir, partialText, pointsEach: points });
-      return;
-    }
+    if (isOneCard) finishTask({ ...task, taskId }, outcome, saved);
+    else splitIntoImageTasks({ ...task, taskId }, outcome, saved);
+  }
+
+  function finishTask(
+    { id, taskId, status, generationRoute }: StoredGenerationTask,
+    outcome: SaveOutcome,
+    { sources: [source], outputDir, partialText, charged }: SavedResults,
+  ): void {
     const savedStatus = partialText ? '部分完成' : '已完成';
+    const keptStatus = partialText ? '' : keptFailure(status);
     const changes = {
       status: keptStatus || (outcome.complete ? savedStatus : '保存部分失败'),
       progress: 100,
-      ...(sources[0] && { resultIndex: sources[0].resultIndex }),
+      ...(source && { resultIndex: source.resultIndex }),
       ...(charged && { chargedPoints: charged }),
       resultImages: outcome.previewImages,
       outputDir,
@@ -94,18 +106,20 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
     tasks.patchGenerationTask(id, { ...changes, taskId });
     const text = outcome.complete ? '本地处理完成，已自动保存到输出目录' : outcome.failureMessage || '本地保存部分失败';
     work.showFor(id, text, !outcome.complete);
-    if (task.generationRoute === 'v2') ledger.takeOver(id, changes);
+    if (generationRoute === 'v2') ledger.takeOver(id, changes);
   }
 
   function splitIntoImageTasks(
     task: StoredGenerationTask,
     { previewImages: images, savedPaths, complete, failureMessage }: SaveOutcome,
-    split: { sources: readonly ImageSource[]; outputDir: string; partialText: string; pointsEach: string },
+    { sources, outputDir, partialText, charged }: SavedResults,
   ): void {
-    const { partialText } = split;
     const savedText = partialText ? `${partialText}，已自动保存` : '生成完成，已自动保存';
     const message = complete ? savedText : failureMessage || '生成完成，部分保存失败';
-    const records = tasksOfImages(task, { ...split, images, savedPaths, message, isPartial: partialText !== '' });
+    const pointsEach = perImagePoints(charged || task.chargedPoints, images.length);
+    const isPartial = partialText !== '';
+    const split = { sources, outputDir, images, savedPaths, message, isPartial, pointsEach };
+    const records = tasksOfImages(task, split);
     for (const { id, resultImages = [] } of records) {
       work.keepPreviews(id, resultImages, work.account.accountScope);
     }
@@ -158,6 +172,17 @@ function partialTextOf(
     givesPartialResults(selectedClientModel) &&
     (keptFailure(status) !== '' || status === '部分完成' || Number(outputCount) > images);
   return isPartial ? `部分成功：成功 ${images}/${outputCount} 张` : '';
+}
+
+/** By its own name the host finds a file that an interrupted save has left. */
+function ownNames(baseName: string, id: string, count: number) {
+  const ownName = ownFileName(baseName, id);
+  if (!ownName) return { baseName };
+  const imageBaseNames = Array.from(
+    { length: count },
+    (_, index) => `${ownName}_${String(index + 1).padStart(2, '0')}`,
+  );
+  return { baseName, imageBaseNames, onlyOnce: true };
 }
 
 function cacheKeyOf({ id, resultIndex }: StoredGenerationTask, taskId: string | undefined): string {
