@@ -1,9 +1,9 @@
 import { Bell } from 'lucide-react';
 import { useState } from 'react';
 import { useStore } from 'zustand';
-import { noticeKindLabel, noticeTimeText } from '../../core/base/notice-texts.ts';
 import type { NavigateToPage } from '../../forms/workspace-page.ts';
 import { Button, Count, Empty, IconButton, Message, Notices as NoticeList, Popover } from '../../ui/index.ts';
+import { noticeKindLabel, noticeTimeText } from '../notices/notice-texts.ts';
 import type { Notices } from '../notices/notices.ts';
 import { shownNotices } from '../notices/shown-notices.ts';
 import s from './top-bar.module.css';

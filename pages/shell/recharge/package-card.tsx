@@ -1,7 +1,7 @@
-import { appendHint } from '../../core/base/recharge-fields.ts';
 import { PackageTag } from './package-tag.tsx';
 import type { RechargePackageView } from './packages.ts';
 import s from './recharge.module.css';
+import { appendHint } from './recharge-fields.ts';
 
 type PackageCardProps = { offered: RechargePackageView; selected: boolean; onSelect: () => void };
 

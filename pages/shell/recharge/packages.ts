@@ -1,6 +1,5 @@
 import { looseBoolean } from '../../core/base/flags.ts';
 import type { Fields } from '../../core/base/read-first.ts';
-import { appendHint, rechargePackageId, type WalletType, walletTypeOf } from '../../core/base/recharge-fields.ts';
 import {
   finiteNumberOr,
   firstNonBlankValue,
@@ -9,6 +8,7 @@ import {
   recordText,
 } from '../../core/base/reply-readers.ts';
 import { type PaymentInfo, rechargePaymentInfo } from './payment-info.ts';
+import { appendHint, rechargePackageId, type WalletType, walletTypeOf } from './recharge-fields.ts';
 
 export interface RechargePackageView extends PaymentInfo {
   /** Also for packages without an id. */

@@ -1,8 +1,8 @@
 import { type AccountScopeSnapshot, currentAccountScope } from '../../core/base/account-scope.ts';
 import { readStoredJson, writeStoredJson } from '../../core/base/page-storage.ts';
 import { isRecord } from '../../core/base/read-first.ts';
-import type { WalletType } from '../../core/base/recharge-fields.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
+import type { WalletType } from './recharge-fields.ts';
 
 /** A request for points: first what is to be paid, then also the ticket that asks for them. */
 export interface PendingRechargeTicket {

@@ -1,10 +1,10 @@
-import { appendHint, type WalletType } from '../../core/base/recharge-fields.ts';
 import { Button, Facts, Message, Panel, Points } from '../../ui/index.ts';
 import { type Outcome, OutcomeMessage } from '../outcome.tsx';
 import { recommendation } from './package-card.tsx';
 import { PackageTag } from './package-tag.tsx';
 import type { RechargePackageView, RechargePageConfig } from './packages.ts';
 import s from './recharge.module.css';
+import { appendHint, type WalletType } from './recharge-fields.ts';
 
 export type PurchasePanelProps = {
   offered: RechargePackageView | undefined;

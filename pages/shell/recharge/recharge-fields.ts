@@ -1,4 +1,4 @@
-import { firstPresentField } from './reply-readers.ts';
+import { firstPresentField } from '../../core/base/reply-readers.ts';
 
 export type WalletType = 'image' | 'video';
 
