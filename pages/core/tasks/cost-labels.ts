@@ -1,4 +1,3 @@
-import { ombrix21PointEstimate } from '../base/ombrix21-points.ts';
 import { isTaskFailed } from '../base/status-words.ts';
 import { videoModelOf } from '../base/video-options.ts';
 import {
@@ -18,6 +17,12 @@ const brandModels = { ombrix25: 'image_ombrix2_5', ombrix21: 'image_nanoBanana2_
 const waitingForEstimate = '等待服务端估算';
 const settledByService = '最终扣点以服务端确认为准';
 
+const ombrix21Points = new Map([
+  ['1K', '0.50'],
+  ['2K', '0.60'],
+  ['4K', '0.80'],
+]);
+
 export function estimatedVideoPoints(model: string, duration = '6'): string {
   const seconds = Math.max(Number(duration) || 0, 0);
   if (model === 'video_omni') return '0';
@@ -36,7 +41,7 @@ export function estimatedPointsForPage(
   if (page === 'video') return estimatedVideoPoints(videoModel, duration);
   if (page === 'poster' || page === 'product') {
     if (imageModel === brandModels.ombrix25) return '1.00';
-    if (imageModel === brandModels.ombrix21) return ombrix21PointEstimate(resolution);
+    if (imageModel === brandModels.ombrix21) return ombrix21Points.get(resolution) ?? waitingForEstimate;
   }
   if (page === 'product' && imageModel === 'image_gpt_fast') return '2';
   if (page === 'poster') return /[12]K/.test(resolution.replace(/\s/g, '').toUpperCase()) ? '0.5' : '0.8';
