@@ -1,10 +1,12 @@
 import { ImageOff } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import frame from '../shell/workspace.module.css';
 import {
   Badge,
   Button,
   Card,
   CardStage,
+  classes,
   DropTarget,
   FieldGrid,
   Picture,
@@ -110,8 +112,8 @@ export function ImagePage({ settings }: { settings?: ReactNode }) {
     </Card>
   );
   return (
-    <div className={s.window}>
-      <main className={s.page}>
+    <div className={frame.window}>
+      <main className={classes(frame.page, s.besideNavigation)}>
         <WorkPage
           title="图片生成"
           status={<Badge state="run">生成中</Badge>}
