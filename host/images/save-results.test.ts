@@ -11,6 +11,7 @@ import type { SaveImagesReply } from '../../bridge/images.ts';
 import { deadlineIn } from '../download/deadline.ts';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { startPublicServer } from '../download/public-server.fixture.ts';
+import type { Lookup } from '../download/resolve-public-url.ts';
 import { localPreviewUrl } from '../links/local-preview.ts';
 import { isPayloadTooLong, type SaveTools, saveOneResult, saveTools } from './save-one-result.ts';
 import { saveGeneratedImages } from './save-results.ts';
@@ -26,6 +27,10 @@ afterEach(() => rm(root, { recursive: true }));
 const platform = { folder: () => root };
 const save = (request: object, tools?: SaveTools) => saveGeneratedImages(platform, { outputDir, ...request }, tools);
 const withFiles = (files: object): SaveTools => ({ ...saveTools, files: { ...fs, ...files } });
+const downloadingFrom = ({ lookup }: { lookup: Lookup }): SaveTools => ({
+  ...saveTools,
+  download: (address, file, options) => downloadPublicHttpAssetToFile(address, file, { ...options, lookup }),
+});
 const failingWith = (code: string) => () => Promise.reject(Object.assign(new Error(code), { code }));
 
 const png = await sharp({ create: { width: 3, height: 2, channels: 4, background: '#f008' } })
@@ -45,11 +50,6 @@ test('saves every kind of source byte for byte', async () => {
   await writeFile(noExtension, png);
   await writeFile(unknown, 'text');
   const server = await startPublicServer((_request, reply) => reply.end(jpeg));
-  const tools: SaveTools = {
-    ...saveTools,
-    download: (address, file, options) =>
-      downloadPublicHttpAssetToFile(address, file, { ...options, lookup: server.lookup }),
-  };
   const images = [
     dataUrl(png),
     server.address('/result'),
@@ -58,7 +58,7 @@ test('saves every kind of source byte for byte', async () => {
     localPreviewUrl(unknown),
   ];
   const imageBaseNames = [' data ', 'web', 'preview', 'file', 'a/b'];
-  const reply = await save({ images, imageBaseNames, subDirs: ['set', '', '..', 'a:b'] }, tools);
+  const reply = await save({ images, imageBaseNames, subDirs: ['set', '', '..', 'a:b'] }, downloadingFrom(server));
   server.close();
 
   const folder = path.join('set', '__', 'a_b');
@@ -160,11 +160,6 @@ test('an item that fails leaves the others alone, and nothing half-done', async 
       setTimeout(() => reply.destroy(), 20);
     }
   });
-  const tools: SaveTools = {
-    ...saveTools,
-    download: (address, file, options) =>
-      downloadPublicHttpAssetToFile(address, file, { ...options, lookup: server.lookup }),
-  };
   const images = [
     dataUrl(png),
     server.address('/missing'),
@@ -174,7 +169,7 @@ test('an item that fails leaves the others alone, and nothing half-done', async 
     7,
     path.join(root, 'gone.png'),
   ];
-  const reply = await save({ images, imageNumbers: images.map((_, index) => index + 1) }, tools);
+  const reply = await save({ images, imageNumbers: images.map((_, index) => index + 1) }, downloadingFrom(server));
   server.close();
 
   const outcome = reply.results.map(({ errorCode, stage, error }) => [stage, errorCode, error]);
