@@ -6,7 +6,7 @@ import type { SaveImagesRequest } from '../../bridge/images.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import { transportError } from '../core/base/request-errors.ts';
 import { imageService } from '../core/tasks/image-requests/image-service.fixture.ts';
-import { posterRequests } from '../core/tasks/image-requests/poster-requests.fixture.ts';
+import { posterRequests, posterWorkflow } from '../core/tasks/image-requests/poster-requests.fixture.ts';
 import type { ImageWorkflowOptions } from '../core/tasks/image-requests/workflow-run.ts';
 import { useImageGenerationWorkflow } from './use-image-generation-workflow.ts';
 
@@ -29,14 +29,7 @@ test('a page that is opened again goes on where it was, also when it is mounted 
   const session = { access_token: 't', actor_user_id: 7 };
   beginAccountScope(session);
   const service = imageService();
-  const options: ImageWorkflowOptions = {
-    apiClient: service.api as ImageWorkflowOptions['apiClient'],
-    session,
-    businessMode: 'domestic',
-    pendingWorkflow: { page: 'poster', workspace: 'poster' },
-    capabilityWorkflowId: 'poster',
-    draftRevisionRef: { current: 0 },
-  };
+  const options = posterWorkflow(service.api, session);
   const box = document.body.appendChild(document.createElement('div'));
   const open = () => {
     const root = createRoot(box);

@@ -8,7 +8,7 @@ import { createApiClient } from '../../pages/core/api/client/create-client.ts';
 import { beginAccountScope } from '../../pages/core/base/account-scope.ts';
 import type { LoginSession } from '../../pages/core/base/login-session.ts';
 import { createImageRecoveryLedger } from '../../pages/core/tasks/image-requests/ledger.ts';
-import { posterRequests } from '../../pages/core/tasks/image-requests/poster-requests.fixture.ts';
+import { posterRequests, posterWorkflow } from '../../pages/core/tasks/image-requests/poster-requests.fixture.ts';
 import { createImageWorkflow } from '../../pages/core/tasks/image-requests/workflow-controller.ts';
 import { saveResultsForPreview } from '../../pages/core/tasks/saving/save-results.ts';
 import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixture.ts';
@@ -26,14 +26,8 @@ test('a hundred pictures, with every 20th reply lost and every 20th query failin
   const client = createApiClient({ network: { fetch } });
   const session = (await client.login({ username: 'demo', password: 'pelorin', device_id: 'd' })) as LoginSession;
   const account = beginAccountScope(session);
-  const options = {
-    apiClient: createApiClient({ accessToken: session.access_token, network: { fetch } }),
-    session,
-    businessMode: 'domestic' as const,
-    pendingWorkflow: { page: 'poster', workspace: 'poster' },
-    capabilityWorkflowId: 'poster',
-    draftRevisionRef: { current: 0 },
-  };
+  const apiClient = createApiClient({ accessToken: session.access_token, network: { fetch } });
+  const options = posterWorkflow(apiClient, session);
   // One clock for both sides. It moves on while there is nothing else to do.
   const waiting = new Set<{ until: number; go: () => void }>();
   const clock = {

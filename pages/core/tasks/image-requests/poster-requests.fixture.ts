@@ -2,6 +2,22 @@ import { currentAccountScope } from '../../base/account-scope.ts';
 import { buildGenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { makeClientRequestId } from '../request-ids.ts';
 import type { PendingImageRequest } from './pending-request.ts';
+import type { ImageWorkflowOptions } from './workflow-run.ts';
+
+/** What the poster page sets up its paid work with. */
+export function posterWorkflow(
+  apiClient: Partial<ImageWorkflowOptions['apiClient']>,
+  session: ImageWorkflowOptions['session'],
+): ImageWorkflowOptions {
+  return {
+    apiClient: apiClient as ImageWorkflowOptions['apiClient'],
+    session,
+    businessMode: 'domestic',
+    pendingWorkflow: { page: 'poster', workspace: 'poster' },
+    capabilityWorkflowId: 'poster',
+    draftRevisionRef: { current: 0 },
+  };
+}
 
 /** New requests for one picture each, as the poster page makes them. */
 export function posterRequests(count: number, outputDir: string): PendingImageRequest[] {

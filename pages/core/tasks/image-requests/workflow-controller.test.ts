@@ -8,9 +8,8 @@ import { createTaskStore } from '../store/task-store.ts';
 import { requeryDelayMs } from './follow-up.ts';
 import { imageService, taskReply } from './image-service.fixture.ts';
 import { createImageRecoveryLedger } from './ledger.ts';
-import { posterRequests } from './poster-requests.fixture.ts';
+import { posterRequests, posterWorkflow } from './poster-requests.fixture.ts';
 import { createImageWorkflow } from './workflow-controller.ts';
-import type { ImageWorkflowOptions } from './workflow-run.ts';
 
 const session = { access_token: 't', actor_user_id: 7 };
 
@@ -44,14 +43,7 @@ function posterPage() {
       previewImages: [...results.images],
     };
   };
-  const options: ImageWorkflowOptions = {
-    apiClient: service.api as ImageWorkflowOptions['apiClient'],
-    session,
-    businessMode: 'domestic',
-    pendingWorkflow: { page: 'poster', workspace: 'poster' },
-    capabilityWorkflowId: 'poster',
-    draftRevisionRef: { current: 0 },
-  };
+  const options = posterWorkflow(service.api, session);
   const tasks = createTaskStore({ storage, now: clock.now, announce: () => {} });
   const ledger = createImageRecoveryLedger(storage);
   const workflow = createImageWorkflow({
