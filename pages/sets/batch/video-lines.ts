@@ -3,13 +3,13 @@ import {
   videoModelLabel,
   videoRatioOptionsForModel,
 } from '../../core/base/video-options.ts';
+import { batchVideoModelId } from '../../core/contracts/video/capability/omni-models.ts';
 
-/** The one model that makes videos in batches. */
-export const batchVideoModelId = 'video_google_omni';
+const model = batchVideoModelId();
 
-export const batchVideoModelOptions = [{ value: batchVideoModelId, label: videoModelLabel(batchVideoModelId) }];
-export const batchVideoDurationOptions = videoDurationOptionsForModel(batchVideoModelId);
-export const batchVideoRatioOptions = videoRatioOptionsForModel(batchVideoModelId);
+export const batchVideoModelOptions = [{ value: model, label: videoModelLabel(model) }];
+export const batchVideoDurationOptions = videoDurationOptionsForModel(model);
+export const batchVideoRatioOptions = videoRatioOptionsForModel(model);
 
 /** Pixels asked of the service. */
 export function batchVideoSize(resolution: string, ratio: string): string {
