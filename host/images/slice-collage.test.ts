@@ -15,7 +15,8 @@ beforeEach(async () => {
   root = await mkdtemp(path.join(tmpdir(), 'slice-'));
   cacheRoot = path.join(root, 'cache');
 });
-afterEach(() => rm(root, { recursive: true }));
+// The cache folders of a refused collage may still be on their way.
+afterEach(() => rm(root, { recursive: true, maxRetries: 10 }));
 
 async function slice(collage: Sharp | Buffer, request: object = {}) {
   const file = path.join(root, 'collage');
