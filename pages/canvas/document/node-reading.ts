@@ -1,0 +1,51 @@
+import { isDrawableAddress } from '../../core/base/drawable-address.ts';
+import { type Fields, readFirstText } from '../../core/base/read-first.ts';
+import type { CanvasNode } from './canvas-records.ts';
+
+type Content = Pick<CanvasNode, 'current_payload' | 'editor_state'>;
+type Kind = Pick<CanvasNode, 'type' | 'editor_state'>;
+type Progress = Pick<CanvasNode, 'status' | 'active_run'>;
+
+/** An audio card is a video card that says so. */
+export const isAudioNode = ({ type, editor_state }: Kind) => type === 'video' && editor_state?.media_type === 'audio';
+
+/** A video card that shows a film. */
+export const isFilmNode = (node: Kind) => node.type === 'video' && !isAudioNode(node);
+
+export const nodeTypeLabel = (node: Kind) =>
+  node.type === 'markdown' ? '文本' : node.type === 'image' ? '图片' : isAudioNode(node) ? '音频' : '视频';
+
+/** What its card shows as busy. */
+export const isNodeRunning = ({ status, active_run }: Progress) => status === 'running' || Boolean(active_run);
+
+/** No new run may begin, and its content belongs to the service. */
+export const isNodeBusy = (node: Progress) => isNodeRunning(node) || node.status === 'pending';
+
+const firstTextOf = (fields: Fields | null | undefined, names: readonly string[]) =>
+  names
+    .map((name) => fields?.[name])
+    .find((value): value is string => typeof value === 'string' && value.trim() !== '') ?? '';
+
+/** The address that the card shows: '' also for one that must not be drawn. */
+export function nodeMediaAddress({ current_payload }: Pick<CanvasNode, 'current_payload'>): string {
+  const address = firstTextOf(current_payload, ['preview_url', 'download_url', 'url', 'thumbnail_url']);
+  return isDrawableAddress(address) ? address : '';
+}
+
+/** The text that a text card shows and copies. */
+export function nodeDocumentText({ current_payload, editor_state }: Content): string {
+  return (
+    firstTextOf(current_payload, ['markdown', 'text', 'excerpt']) || firstTextOf(editor_state, ['current_markdown'])
+  );
+}
+
+/** The service's id of an upload that the signed-in account has made. */
+export const nodeAssetId = ({ current_payload }: Pick<CanvasNode, 'current_payload'>) =>
+  readFirstText(current_payload, ['asset_id', 'assetId']);
+
+/** An address that the service can reach too. */
+export function isCloudAddress(value: unknown): value is string {
+  if (typeof value !== 'string' || !URL.canParse(value)) return false;
+  const { protocol, hostname } = new URL(value);
+  return (protocol === 'https:' || protocol === 'http:') && hostname !== '';
+}

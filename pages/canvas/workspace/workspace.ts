@@ -1,0 +1,225 @@
+import type { StoreApi } from 'zustand/vanilla';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
+import type {
+  CanvasEdge,
+  CanvasEdgeType,
+  CanvasGroup,
+  CanvasNode,
+  CanvasNodeType,
+  CanvasRecord,
+  CanvasRun,
+  CanvasViewport,
+  Point,
+  Size,
+} from '../document/canvas-records.ts';
+import type { CanvasGenerationForm, CanvasModelRoute, CanvasModelRoutes } from '../settings/model-routes.ts';
+
+type ReadonlyStore<State> = Pick<StoreApi<State>, 'getState' | 'getInitialState' | 'subscribe'>;
+
+/** The page's copy of the canvas. An object stays the same as long as nothing in it has changed. */
+export interface DocumentState {
+  /** Also while the canvas is read again. */
+  loading: boolean;
+  /** Why the canvas couldn't be read. */
+  error: string;
+  /** The service refused a change because the canvas has changed elsewhere. */
+  conflict: { expected: number; actual: number } | null;
+  /** The last message of a change or run. */
+  notice: string;
+  record: CanvasRecord | null;
+  /** Later ones lie on top. */
+  nodes: readonly CanvasNode[];
+  /** The same cards, for whoever follows one of them. */
+  nodeById: ReadonlyMap<string, CanvasNode>;
+  edges: readonly CanvasEdge[];
+  selectedId: string | null;
+  models: CanvasModelRoutes | null;
+  modelsError: string;
+  /** The last run of each card, by its id. */
+  runs: Readonly<Record<string, CanvasRun>>;
+  /** Cards whose generation is being prepared or sent, or whose run is being looked up. */
+  submittingNodeIds: ReadonlySet<string>;
+  /** Cards whose last request has an unknown outcome. */
+  recoveryNodeIds: ReadonlySet<string>;
+  /** Reference images that lie on the board by now, by the card that they belong to. */
+  linkedReferenceImageIds: Readonly<Record<string, readonly string[]>>;
+}
+
+export interface GroupsState {
+  groups: readonly CanvasGroup[];
+  busy: boolean;
+  error: string;
+}
+
+/** Where a connection was dropped on the empty board: `point` on the board, `screen` in pixels of the window. */
+export interface LinkDrop {
+  point: Point;
+  screen: Point;
+  sourceNodeId: string;
+}
+
+/** A connection while it is drawn, and while the insert menu at its end is open. */
+export interface LinkState {
+  preview: { start: Point; pointer: Point } | null;
+  /** The card with the nearest port. */
+  candidateId: string | null;
+  drop: LinkDrop | null;
+}
+
+/** A menu of a card, in pixels of the window. */
+export type NodeMenu = Point & { nodeId: string };
+
+/** What is open and chosen on the screen. Components may change it directly. */
+export interface ScreenState {
+  tool: 'select' | 'pan';
+  /** Several cards, in the order in which they were chosen. */
+  selectedNodeIds: readonly string[];
+  selectedEdgeId: string | null;
+  insertMenuOpen: boolean;
+  contextMenu: NodeMenu | null;
+  modelPicker: NodeMenu | null;
+  /** Shows its composer although it has no media yet. */
+  directGenerationNodeId: string | null;
+  /** The card that the asset picker is open for. */
+  assetPickerNodeId: string | null;
+  preview: { url: string; kind: 'image' | 'video' } | null;
+  notice: string;
+}
+
+/** Work of the screen that is under way. */
+export interface FlightState {
+  /** '' while nothing is uploaded. */
+  uploadingNodeId: string;
+  savingMedia: boolean;
+  settingCover: boolean;
+}
+
+/** A picture that the seller added to a card's instruction and that isn't uploaded yet. */
+export interface CanvasDraftImage {
+  id: string;
+  file: File;
+  /** Of the file, within this page. */
+  url: string;
+  fileName: string;
+  role: 'reference';
+  label: string;
+  insertedToken: string;
+}
+
+export interface CanvasComposerDraft {
+  payload: CanvasGenerationForm;
+  images: readonly CanvasDraftImage[];
+}
+
+/** What was typed and chosen for the next generation, by card. */
+export interface DraftState {
+  prompts: Readonly<Record<string, string>>;
+  drafts: Readonly<Record<string, CanvasComposerDraft>>;
+}
+
+/**
+ * An open canvas. Everything on its screen gets this one object, reads its stores and calls its operations; none of them
+ * fails, unless it says so: what went wrong stands in a notice.
+ */
+export interface CanvasWorkspace {
+  canvasId: string;
+  businessMode: BusinessMode;
+
+  document: ReadonlyStore<DocumentState>;
+  groupList: ReadonlyStore<GroupsState>;
+  /** Written at the rate of the pointer: follow it with a subscription, not by rendering. */
+  view: ReadonlyStore<CanvasViewport>;
+  /** Size of the board on the screen; 0 × 0 until it is known. */
+  stage: ReadonlyStore<Size>;
+  screen: StoreApi<ScreenState>;
+  link: StoreApi<LinkState>;
+  flights: ReadonlyStore<FlightState>;
+  drafts: ReadonlyStore<DraftState>;
+
+  /** Cards, lines and title, on the service too. They come back with false, or nothing, when the service refused. */
+  addNode: (type: CanvasNodeType, position: Point) => Promise<CanvasNode | undefined>;
+  patchNode: (nodeId: string, changes: Fields) => Promise<boolean>;
+  writeNodePayload: (nodeId: string, payload: Fields, reason?: string) => Promise<boolean>;
+  removeNode: (nodeId: string) => Promise<boolean>;
+  duplicateNode: (nodeId: string) => Promise<CanvasNode | undefined>;
+  addEdge: (sourceId: string, targetId: string, type?: CanvasEdgeType, replacedEdgeId?: string) => Promise<boolean>;
+  removeEdge: (edgeId: string) => Promise<boolean>;
+  rename: (title: string) => Promise<void>;
+  persistVideoMetadata: (node: CanvasNode, seconds: number) => Promise<boolean>;
+  reload: () => Promise<void>;
+  /** Changes positions and sizes at once, and saves them a moment later. */
+  moveNodes: (boxes: ReadonlyMap<string, Partial<Pick<CanvasNode, 'position' | 'size'>>>) => void;
+  /** True when nothing is left unsaved. */
+  flushLayout: () => Promise<boolean>;
+  /** Notice and conflict. */
+  clearNotice: () => void;
+
+  select: (nodeId: string | null) => void;
+  /** A press on a card. `adds`: with Shift, Ctrl or Meta. */
+  pressNode: (nodeId: string, adds: boolean) => void;
+  /** What a marquee or a group frame has caught. Only a marquee also makes a single card the selected one. */
+  selectNodes: (nodeIds: readonly string[], selectsSingle?: boolean) => void;
+  selectEdge: (edgeId: string | null) => void;
+  /** A press on the empty board: nothing is selected and no menu open. */
+  clearSelection: () => void;
+  /** Fails with the message for the toolbar. */
+  deleteMultiSelection: () => Promise<void>;
+
+  takeUndoSnapshot: () => void;
+  undoCanvas: () => Promise<void>;
+  redoCanvas: () => Promise<void>;
+
+  /** The element of the board, whose place on the screen all view operations need. */
+  attachBoard: (element: HTMLElement | null) => void;
+  boardRect: () => Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>;
+  setViewport: (view: CanvasViewport) => void;
+  zoomBy: (factor: number) => void;
+  fitToView: () => void;
+  resetViewport: () => void;
+  centreOn: (point: Point) => void;
+
+  /** From the insert menus. With an open drop point the new card is joined to the source. */
+  insertNode: (kind: CanvasNodeType | 'audio') => Promise<void>;
+  /** Leaves the insert menu without a card. */
+  dropPendingLink: () => void;
+  copyNodeInfo: (nodeId: string) => Promise<void>;
+
+  nodePrompt: (nodeId: string) => string;
+  setNodePrompt: (nodeId: string, text: string) => void;
+  /** The stored draft, or what the card's settings give. */
+  draftOf: (node: CanvasNode) => CanvasComposerDraft;
+  setDraft: (nodeId: string, draft: CanvasComposerDraft) => void;
+  addReferenceImages: (files: readonly File[]) => void;
+  removeDraftImage: (nodeId: string, imageId: string) => void;
+  routesOf: (node: CanvasNode) => readonly CanvasModelRoute[];
+  upstreamReferenceNodes: (nodeId: string) => readonly CanvasNode[];
+  /** '' when the card can run, else the reason. */
+  runRefusal: (node: CanvasNode) => string;
+  /** Of the selected card. */
+  runSelectedNode: () => Promise<void>;
+  submitGeneration: (nodeId: string, form: CanvasGenerationForm, images: readonly CanvasDraftImage[]) => Promise<void>;
+  /** For the card that the model picker is open for. */
+  pickNodeModel: (modelKey: string) => Promise<void>;
+  recoverGeneration: (nodeId: string) => Promise<void>;
+  cancelRun: (nodeId: string) => Promise<boolean>;
+  /** What its card says while it is busy. */
+  nodeRunningLabel: (node: CanvasNode) => string;
+
+  uploadIntoNode: (nodeId: string, files: readonly File[]) => Promise<boolean>;
+  /** Opens the system's file chooser, which needs a press within the last seconds. */
+  pickReplacementFile: (nodeId: string) => void;
+  openAssetPicker: (nodeId: string) => void;
+  placeLibraryAsset: (nodeId: string, asset: LibraryAsset) => Promise<void>;
+  saveNodeMedia: (nodes: readonly CanvasNode[], to: 'download' | 'library') => Promise<void>;
+  setCanvasCoverNode: (node: CanvasNode) => Promise<void>;
+  showMediaPreview: (node: CanvasNode) => void;
+
+  createGroup: (nodes: readonly CanvasNode[]) => Promise<boolean>;
+  renameGroup: (groupId: string, title: string) => Promise<boolean>;
+  removeGroup: (groupId: string) => Promise<boolean>;
+
+  /** Hands pictures over to the agent. */
+  openAgentHandoff: () => void;
+}
