@@ -1,0 +1,16 @@
+import type { CanvasViewport, Point, Size } from '../document/canvas-records.ts';
+import { roundedPoint } from './boxes.ts';
+import { visibleBox } from './viewport.ts';
+
+/** The next of nine places around the middle of what is in sight. */
+export function nextPlace(nodeCount: number, view: CanvasViewport, stage: Size): Point {
+  const { x, y, width, height } = visibleBox(view, stage);
+  const cell = nodeCount % 9;
+  return roundedPoint({
+    x: x + width / 2 - 360 + (cell % 3) * 360,
+    y: y + height / 2 - 200 + Math.floor(cell / 3) * 300,
+  });
+}
+
+/** So that the port of the new card lies where a link was dropped. */
+export const placeAtDrop = ({ x, y }: Point): Point => roundedPoint({ x, y: y - 110 });
