@@ -8,7 +8,7 @@ import type { PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import { chargedPointsText } from './request-points.ts';
-import { type RequestSteps, takenUpElsewhere } from './request-steps.ts';
+import { type RequestSteps, sameText, takenUpElsewhere } from './request-steps.ts';
 
 const resultsMissing = '结果正在同步';
 
@@ -22,6 +22,7 @@ export function applyReply(steps: RequestSteps, request: PendingImageRequest, re
   const task = steps.terminalReplies.get(record.id) ?? received;
   steps.latestReplies.set(record.id, task);
   const { state, ...shown } = meaningOf(task);
+  if (state === 'terminal_failed') shown.message = steps.failureText?.(task) || shown.message;
   let updated: PendingImageRequest = {
     ...record,
     ...shown,
@@ -45,7 +46,8 @@ export function applyReply(steps: RequestSteps, request: PendingImageRequest, re
   if (isIncomplete) updated = { ...updated, status: '等待恢复', message: resultsMissing };
 
   try {
-    updated = steps.storeOne(updated);
+    // Most answers about a running task say nothing new, and its ledger may be long.
+    if (!sameText(updated, record)) updated = steps.storeOne(updated);
   } catch (error) {
     const advice = `请保留完整任务号 ${task.task_id}，不要重新生成。`;
     const message = `任务已受理，但本地记录保存失败。${advice}${errorMessageOf(error)}`;

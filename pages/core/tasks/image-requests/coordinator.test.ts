@@ -192,17 +192,21 @@ test('nothing leaves unless the ledger could say so first', async () => {
   expect(states()).toEqual([['unconfirmed', '准备失败']]);
 });
 
-test('a change of the form stops what has not left yet', async () => {
+test('a change of the form stops nothing that is being sent, but giving up does', async () => {
   const work = coordinator();
   const { reviewKey } = await work.quote(requests(6), draft);
+  draft = 1;
+  await expect(work.confirm(reviewKey)).rejects.toThrow('生成参数已变化');
+  draft = 0;
   service.answers.submit = (id) => {
     draft = 1;
+    if (service.sent.length === 5) work.holdBack();
     return taskReply(id, 'running');
   };
-  await expect(work.confirm(reviewKey)).rejects.toThrow('生成参数已变化');
-  expect(service.sent).toHaveLength(1);
-  expect(pending().filter(({ taskId }) => taskId)).toHaveLength(1);
-  expect(pending().filter(({ generationSubmissionState: state }) => state === 'unconfirmed')).toHaveLength(5);
+  await expect(work.confirm(reviewKey)).rejects.toThrow('已停止后续提交');
+  expect(service.sent).toHaveLength(5);
+  expect(pending().filter(({ taskId }) => taskId)).toHaveLength(5);
+  expect(pending().filter(({ generationSubmissionState: state }) => state === 'unconfirmed')).toHaveLength(1);
 });
 
 test('a request that was given up while others were sent doesn’t come back', async () => {

@@ -27,6 +27,7 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
   const steps = createRequestSteps(options);
   let review: (ImageWorkflowReview & { draftRevision: number }) | undefined;
   let isBusy = false;
+  let isHeldBack = false;
 
   async function exclusively<Result>(work: () => Promise<Result>): Promise<Result> {
     steps.assertLifecycle();
@@ -127,7 +128,7 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     }
   }
 
-  /** Sends the requests of the review, once each. */
+  /** Sends the requests of the review, once each. Once the first may leave, the form can change without harm. */
   async function confirm(reviewKey: string): Promise<ImageRequestEvent[]> {
     if (review?.reviewKey !== reviewKey) throw new Error('生成准备已失效，请重新点击生成或继续原请求');
     const { tasks, draftRevision } = review;
@@ -138,8 +139,15 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     refuseUnless(isUnchanged, '原请求记录已变化或已受理，不能重复提交；系统会继续查询');
     await checkBeforeSending(records, draftRevision);
     review = undefined;
-    return runWithConcurrency(records, (record) => submitRequest(steps, record, draftRevision), {
-      assertCurrent: () => steps.assertDraft(draftRevision),
+    isHeldBack = false;
+    const assertCurrent = () => {
+      steps.assertLifecycle();
+      refuseUnless(!isHeldBack, '已停止后续提交，未提交的请求没有发出');
+    };
+    const { concurrency } = options;
+    return runWithConcurrency(records, (record) => submitRequest(steps, record, assertCurrent), {
+      ...(concurrency && { concurrency }),
+      assertCurrent,
     });
   }
 
@@ -156,6 +164,11 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
           assertCurrent: steps.assertLifecycle,
         }),
       ),
+
+    /** What is being sent stops before the next request leaves. */
+    holdBack(): void {
+      isHeldBack = true;
+    },
 
     cancelUnconfirmed(ids: readonly string[]): void {
       steps.assertLifecycle();

@@ -10,7 +10,7 @@ import {
 import { applyReply } from './apply-reply.ts';
 import { isToBeFollowed, type PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent } from './request-events.ts';
-import { errorStatusOf, queryFailureMessage } from './request-messages.ts';
+import { errorStatusOf, queryFailureMessage, refusalReason } from './request-messages.ts';
 import { eventOf, type RequestSteps, sameText, takenUpElsewhere } from './request-steps.ts';
 import { isOnTheWay } from './submit-request.ts';
 
@@ -99,7 +99,7 @@ async function lookUpRequest(steps: RequestSteps, request: PendingImageRequest):
   if (record.taskId || record.generationSubmissionState !== request.generationSubmissionState) {
     return followRequest(steps, record);
   }
-  const stillUnknown = (reason: string) => steps.emit(record, 'unknown', { message: reason });
+  const stillUnknown = (message: string) => steps.emit(record, 'unknown', { message });
 
   const { recovery_state: state, task_id: taskId, query_path: path } = answer;
   if (state === 'accepted') {
@@ -109,11 +109,13 @@ async function lookUpRequest(steps: RequestSteps, request: PendingImageRequest):
     const found = { taskId, generationQueryPath: path, status: '正在恢复连接' };
     return queryRequest(steps, steps.storeOne({ ...record, ...found, message: '已找到原任务，正在继续查询结果' }));
   }
-  if (state === 'rejected') {
+  // What the service doesn't know may still arrive, unless it has refused the request in so many words.
+  const reason = record.details?.[refusalReason];
+  if (state === 'rejected' || (state === 'not_found' && reason)) {
     if (taskId || path) return stillUnknown('原请求查询状态不一致；记录已保留，不会重新提交');
     // After a change of price the same request is sent again, and the refusal may be about the first time.
     if (isOnTheWay(record.id) || !sameText(record, request)) return stillUnknown(stillAccepting);
-    const message = '服务端确认请求未受理、未扣点；可重新发起任务';
+    const message = reason || '服务端确认请求未受理、未扣点；可重新发起任务';
     const refused = { generationSubmissionState: 'rejected', status: '生成失败', progress: 0 } as const;
     const event = steps.emit(steps.storeOne({ ...record, ...refused, message }), 'rejected', { message });
     steps.remove([record.id], 'server-rejected');

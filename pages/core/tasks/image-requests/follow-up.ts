@@ -3,7 +3,7 @@ import { acquireBatchPollTask, releaseBatchPollTask, waitForBatchPollTask } from
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import { isToBeFollowed } from './pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState, ImageWorkflowReview } from './request-events.ts';
-import { errorMessageOf } from './request-messages.ts';
+import { errorMessageOf, refusalReason } from './request-messages.ts';
 import type { ResultSaver } from './save-terminal-result.ts';
 import type { WorkflowRun } from './workflow-run.ts';
 
@@ -69,6 +69,15 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
     for (const id of idsOf('result_ready', 'terminal_failed', 'rejected')) {
       if (idsOf('result_ready').includes(id) && isPending(id)) scheduleRequery(id, true);
       else forget(id);
+    }
+
+    // The service has refused these: a look-up tells at once whether that is their end.
+    const refused = followUp
+      ? events.filter(({ state, task }) => state === 'unknown' && task.details?.[refusalReason])
+      : [];
+    if (refused.length > 0) {
+      const answers = await coordinator.recover(refused.map(({ task }) => task.id));
+      await handleImageRequestEvents(answers, { coordinator, followUp: false });
     }
 
     const accepted = idsOf('accepted').filter(isPending);

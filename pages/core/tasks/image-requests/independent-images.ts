@@ -35,7 +35,7 @@ export function createIndependentImages(run: WorkflowRun, { sendQuoted, followLe
       await sendQuoted(quoted, coordinator);
     } catch (error) {
       if (run.isCurrent()) {
-        run.show({ message: errorMessageOf(error) });
+        run.show({ message: errorMessageOf(error), hasFailed: true });
         followLeftRequests();
       }
     } finally {

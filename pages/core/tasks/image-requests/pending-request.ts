@@ -40,3 +40,19 @@ export function mayHaveLeft({ taskId, generationSubmissionState: state }: Submis
 export function isToBeFollowed(request: Submission): boolean {
   return mayHaveLeft(request) || request.generationSubmissionState === 'rejected';
 }
+
+/** Never left, or refused for its price: it may still be sent, and can be given up without a trace. */
+export const isUnsent = (request: Submission): boolean => !isToBeFollowed(request);
+
+/**
+ * What the main button of a page sends before it makes anything new: the unsent requests of the form that is shown.
+ * Where requests don't carry the key of their form, all of them.
+ */
+export function unsentOfDraft(pending: readonly PendingImageRequest[], draftKey?: string): PendingImageRequest[] {
+  return pending.filter(
+    ({ details, ...request }) =>
+      isUnsent(request) &&
+      !details?.ecommerceRegenerationKey &&
+      (!draftKey || details?.generationDraftKey === draftKey),
+  );
+}

@@ -20,7 +20,7 @@ export function posterWorkflow(
 }
 
 /** New requests for one picture each, as the poster page makes them. */
-export function posterRequests(count: number, outputDir: string): PendingImageRequest[] {
+export function posterRequests(count: number, outputDir: string, draftKey = 'draft'): PendingImageRequest[] {
   const generationBatchId = makeClientRequestId('batch');
   return Array.from({ length: count }, () => {
     const id = makeClientRequestId('poster');
@@ -43,7 +43,7 @@ export function posterRequests(count: number, outputDir: string): PendingImageRe
       resultIndex: 0,
       outputDir,
       targetOutputSize: '1024x1024',
-      details: { generationDraftKey: 'draft', 模型: 'Ombrix3.5', 比例: '1:1', 分辨率: '1K' },
+      details: { generationDraftKey: draftKey, 模型: 'Ombrix3.5', 比例: '1:1', 分辨率: '1K' },
       regenerateRequest: {
         submitMethod: 'generation-v2',
         payload: buildGenerationV2Body(

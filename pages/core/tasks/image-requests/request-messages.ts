@@ -29,6 +29,16 @@ export function submitFailureMessage(error: unknown): string {
   return '提交连接中断，正在查询原请求；不会重复生成';
 }
 
+/** The detail that says why the service has refused a request. A look-up has the last word on it. */
+export const refusalReason = '未受理原因';
+
+/** '' unless the service has answered that it won't take the request. */
+export function reasonOfRefusal(error: unknown): string {
+  const status = errorStatusOf(error);
+  const isRefusal = status >= 400 && status < 500 && status !== 408;
+  return isRefusal ? errorMessage(error, '生成请求未受理') : '';
+}
+
 export function queryFailureMessage(error: unknown): string {
   const status = errorStatusOf(error);
   return status >= 400 ? `原任务查询暂时失败（${status}），稍后自动恢复` : '原任务查询连接中断，稍后自动恢复';

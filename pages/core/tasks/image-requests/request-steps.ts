@@ -31,6 +31,12 @@ export interface CoordinatorOptions {
   ensureOutputDirectory: (folder: string) => Promise<boolean>;
   /** Gets every step of every request; steps that many requests take at once come together. */
   onTasksChanged: (events: readonly ImageRequestEvent[]) => void;
+  /** Called once the ledger says so, in the instant before the request leaves. */
+  onLeaving?: (request: PendingImageRequest) => void;
+  /** How many requests leave at once. */
+  concurrency?: number | undefined;
+  /** Why a task has failed, in the words of its page. */
+  failureText?: ((reply: GenerationV2TaskReply) => string) | undefined;
   clock: Clock;
 }
 

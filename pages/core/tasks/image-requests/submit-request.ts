@@ -6,7 +6,7 @@ import { applyReply } from './apply-reply.ts';
 import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
 import { assertReferenceUrlsFresh, PoseGenerationImageExpiredError } from './reference-addresses.ts';
 import type { ImageRequestEvent } from './request-events.ts';
-import { submitFailureMessage } from './request-messages.ts';
+import { reasonOfRefusal, refusalReason, submitFailureMessage } from './request-messages.ts';
 import { type RequestSteps, sameText, takenUpElsewhere } from './request-steps.ts';
 
 /** How long a reply may take. Its request is looked up then, like one whose connection broke. */
@@ -29,14 +29,14 @@ function noteOnTheWay(id: string, sending: Promise<unknown>): void {
 export async function submitRequest(
   steps: RequestSteps,
   request: PendingImageRequest,
-  draftRevision: number,
+  assertWanted: () => void,
 ): Promise<ImageRequestEvent> {
   let hasLeft = false;
   try {
     const body = steps.bodyOf(request, 'submit');
     checkReferences(steps, body);
     const sending = steps.api.submitGenerationV2(body, (sentBody) => {
-      steps.assertDraft(draftRevision);
+      assertWanted();
       const [record] = steps.recordsById([request.id]);
       const isUnsent =
         record !== undefined &&
@@ -47,8 +47,9 @@ export async function submitRequest(
       refuseUnless(isUnsent, '原请求已受理或参数不一致，本次未提交');
       checkReferences(steps, sentBody);
       const leaving = { generationSubmissionState: 'unknown', status: '提交中', message: '正在提交原请求' } as const;
-      steps.storeOne({ ...record, ...leaving });
+      const stored = steps.storeOne({ ...record, ...leaving });
       hasLeft = true;
+      steps.onLeaving?.(stored);
     });
     return applyReply(steps, request, await replyInTime(steps, request.id, sending));
   } catch (error) {
@@ -97,11 +98,13 @@ function outcomeUnknown(steps: RequestSteps, request: PendingImageRequest, error
     return steps.emit(steps.storeOne({ ...record, ...refused }), 'quote_changed', { message });
   }
   const isUnverified = code === 'TASK_PROTOCOL_UNVERIFIED';
+  const reason = isUnverified ? '' : reasonOfRefusal(error);
   const waiting = steps.storeOne({
     ...record,
     status: '等待恢复',
     message,
     ...(isUnverified && { details: { ...record.details, generationProtocolError: code } }),
+    ...(reason && { details: { ...record.details, [refusalReason]: reason } }),
   });
   return steps.emit(waiting, isUnverified ? 'query_paused' : 'unknown', { message });
 }

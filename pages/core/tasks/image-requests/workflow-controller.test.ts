@@ -6,8 +6,9 @@ import type { ResultsToSave, SaveOutcome } from '../saving/save-results.ts';
 import { memoryStorage } from '../store/memory-storage.fixture.ts';
 import { createTaskStore } from '../store/task-store.ts';
 import { requeryDelayMs } from './follow-up.ts';
-import { imageService, taskReply } from './image-service.fixture.ts';
+import { imageService, lookupAnswer, taskReply } from './image-service.fixture.ts';
 import { createImageRecoveryLedger } from './ledger.ts';
+import { unsentOfDraft } from './pending-request.ts';
 import { posterRequests, posterWorkflow } from './poster-requests.fixture.ts';
 import { createImageWorkflow } from './workflow-controller.ts';
 
@@ -233,12 +234,79 @@ test('after a change of price the same request is sent, not a new one', async ()
   expect([page.service.sent.length, second]).toEqual([2, first]);
 });
 
-test('a draft whose picture is being made starts nothing new', async () => {
+test.each([402, 429])(
+  'a request refused with %i that the service does not know ends with the reason',
+  async (status) => {
+    page.service.answers.submit = () => Promise.reject(new ApiRequestError(status, {}, '点数不足，请充值后再试'));
+    page.service.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+    await page.press();
+    const refused = { status: '生成失败', message: '点数不足，请充值后再试' };
+    expect(page.tasks.loadGenerationTasks()).toMatchObject([refused]);
+    expect(page.view()).toMatchObject({ pending: [], message: refused.message });
+    await page.press();
+    expect(new Set(page.service.sent).size).toBe(2);
+  },
+);
+
+test('the view says while requests leave, and a change of the form then stops none of them', async () => {
+  const replies: (() => void)[] = [];
+  page.service.answers.submit = (id) => new Promise((resolve) => replies.push(() => resolve(taskReply(id, 'running'))));
+  const pressed = page.press(5);
+  await expect.poll(() => replies.length).toBe(4);
+  page.invalidateQuote();
+  await page.pass(0);
+  expect(page.view().isSending).toBe(true);
+  expect(page.tasks.loadGenerationTasks().filter(({ status }) => status === '提交中')).toHaveLength(4);
+  replies[0]?.();
+  await expect.poll(() => replies.length).toBe(5);
+  await page.pass(0);
+  expect(page.view()).toMatchObject({ busy: true, isSending: false });
+  for (const reply of replies) reply();
+  await pressed;
+  expect(page.service.sent).toHaveLength(5);
+});
+
+test('what was never sent can be given up from any form, beside a request that may have left', async () => {
+  page.service.answers.submit = () => Promise.reject(new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''));
+  await page.press(2);
+  page.service.answers.submit = () => Promise.reject(transportError('network_error'));
+  page.service.answers.lookup = (id) => lookupAnswer(id, 'accepting');
+  await page.beginQuote(async () => posterRequests(1, '/out', 'another draft'), { draftKey: 'another draft' });
+  expect(unsentOfDraft(page.view().pending, 'another draft')).toEqual([]);
+  expect(unsentOfDraft(page.view().pending)).toHaveLength(2);
+  await page.cancelPending();
+  expect(page.view()).toMatchObject({ pending: [{ generationSubmissionState: 'unknown' }] });
+});
+
+test('answers that say nothing new are not written, and those of one turn are written together', async () => {
+  page.service.answers.query = (id) => taskReply(id, 'running');
+  await page.press(12);
+  await page.pass(0);
+  let writes = 0;
+  const { setItem } = page.storage;
+  page.storage.setItem = (key, text) => {
+    writes += 1;
+    setItem.call(page.storage, key, text);
+  };
+  await page.pass(3_000);
+  expect(writes).toBe(0);
+  page.service.answers.query = (id) => taskReply(id, 'needs_review');
+  await page.pass(3_000);
+  const isOfTasks = ({ status }: { status?: string }) => status === '等待恢复';
+  await page.pass(0);
+  expect(page.tasks.loadGenerationTasks().filter(isOfTasks)).toHaveLength(12);
+  // One for each request in its ledger, and one for the list of tasks.
+  expect(writes).toBe(13);
+});
+
+test('a draft whose picture is being made starts nothing new, unless its page lets it', async () => {
   page.service.answers.query = (id) => taskReply(id, 'running');
   await page.press();
   await page.press();
-  expect(page.view().message).toBe('这份任务正在处理，结果会自动更新');
+  expect(page.view()).toMatchObject({ message: '这份任务正在处理，结果会自动更新', hasFailed: true });
   expect(page.service.sent).toHaveLength(1);
+  await page.beginQuote(async () => posterRequests(1, '/out'), { draftKey: 'draft', mayRepeat: true });
+  expect(page.service.sent).toHaveLength(2);
 });
 
 test('giving up stops what has not left; what has left is followed and saved', async () => {

@@ -2,7 +2,7 @@ import type { StoredGenerationTask } from '../../base/stored-generation-task.ts'
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { createFollowUp } from './follow-up.ts';
 import { type BuildRequests, createIndependentImages } from './independent-images.ts';
-import { isToBeFollowed, mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
+import { isToBeFollowed, isUnsent, mayHaveLeft, type PendingImageRequest, unsentOfDraft } from './pending-request.ts';
 import type { ImageWorkflowReview } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import { createSelectedTaskSaver } from './save-selected-task.ts';
@@ -13,6 +13,8 @@ import { createWorkflowRun, type WorkflowSetup } from './workflow-run.ts';
 interface BeginOptions {
   /** The draft that the requests are made from: its unsent ones are sent in place of new ones. */
   draftKey?: string;
+  /** The same draft may be sent anew as soon as the service has taken it. */
+  mayRepeat?: boolean;
   /** Makes one image of a set anew, beside all other work. */
   independentKey?: string;
   /** Stops before sending; `confirmQuote` goes on. */
@@ -56,7 +58,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       return await work();
     } catch (error) {
       if (run.isCurrent()) {
-        run.show({ message: errorMessageOf(error) });
+        run.show({ message: errorMessageOf(error), hasFailed: true });
         followUp.followLeftRequests();
       }
       return null;
@@ -100,7 +102,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
 
   async function beginQuote(
     build: BuildRequests,
-    { draftKey, independentKey, quoteOnly = false }: BeginOptions = {},
+    { draftKey, mayRepeat = false, independentKey, quoteOnly = false }: BeginOptions = {},
   ): Promise<ImageWorkflowReview | null> {
     if (independentKey) {
       await independentImages.begin(build, independentKey);
@@ -110,15 +112,10 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     return operate(async () => {
       const isOfDraft = ({ details }: PendingImageRequest) => !draftKey || details?.generationDraftKey === draftKey;
       const ledger = run.readLedger();
-      const isRunning = Boolean(draftKey) && ledger.some((request) => isOfDraft(request) && mayHaveLeft(request));
-      refuseUnless(!isRunning, '这份任务正在处理，结果会自动更新');
-      const unsent = ledger.filter(
-        (request) =>
-          !isToBeFollowed(request) &&
-          !independentImages.covers(request) &&
-          !request.details?.ecommerceRegenerationKey &&
-          isOfDraft(request),
-      );
+      const isUnderWay = (request: PendingImageRequest) =>
+        isOfDraft(request) && mayHaveLeft(request) && !(mayRepeat && request.taskId);
+      refuseUnless(!draftKey || !ledger.some(isUnderWay), '这份任务正在处理，结果会自动更新');
+      const unsent = unsentOfDraft(ledger, draftKey);
       isPreparing = true;
       const { draftRevisionRef } = run.options();
       const draftRevision = draftRevisionRef.current;
@@ -149,16 +146,19 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       return review;
     }
     run.show({ message: '正在提交生成，最终消耗以服务端回执为准' });
-    await followUp.sendQuoted(quoted, coordinator());
+    await send(quoted);
     return null;
   }
+
+  const send = (quoted: ImageWorkflowReview) =>
+    run.whileSending(quoted.tasks, () => followUp.sendQuoted(quoted, coordinator()));
 
   async function confirmQuote(): Promise<void> {
     await operate(async () => {
       const quoted = review;
       if (!quoted) throw new Error('本次准备已失效，请重新点击生成');
       dropReview();
-      await followUp.sendQuoted(quoted, coordinator());
+      await send(quoted);
     });
   }
 
@@ -203,13 +203,14 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   async function cancelPending(ids?: readonly string[]): Promise<void> {
     if (!run.isCurrent()) return;
     const requests = matchingRequests(ids);
-    const hasUnsent = requests.some((request) => !mayHaveLeft(request));
+    const hasUnsent = requests.some(isUnsent);
     const isOpen = requests.some((request) => !request.taskId && request.generationSubmissionState === 'unknown');
     if (!hasUnsent && (!isPreparing || isOpen)) {
       run.show({ message: '已发出的任务不能放弃，系统会继续查询结果' });
       return;
     }
     invalidateQuote();
+    coordinator().holdBack();
     if (isOperating) {
       deferredCancel = { ids };
       run.show({ message: '已停止后续提交，正在结束当前准备操作' });
@@ -219,7 +220,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   }
 
   async function cancelUnsent(ids: readonly string[] | undefined): Promise<void> {
-    const unsent = matchingRequests(ids).filter((request) => !mayHaveLeft(request));
+    const unsent = matchingRequests(ids).filter(isUnsent);
     coordinator().cancelUnconfirmed(unsent.map(({ id }) => id));
     const cancelled = { status: '已取消生成', message: '未提交生成，已取消此请求' };
     run.tasks.upsertGenerationTasks(unsent.map((request) => ({ ...request, ...cancelled })));

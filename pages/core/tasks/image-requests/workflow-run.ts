@@ -3,6 +3,7 @@ import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from
 import type { BusinessMode } from '../../base/business-mode.ts';
 import type { LoginSession } from '../../base/login-session.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import type { GenerationV2TaskReply } from '../../contracts/generation-v2/task-reply.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import type { Clock } from '../clock.ts';
 import type { saveResultsForPreview } from '../saving/save-results.ts';
@@ -10,9 +11,10 @@ import type { ResultImages } from '../slicing/result-images.ts';
 import type { cacheResultImages } from '../store/preview-cache.ts';
 import type { TaskStore } from '../store/task-store.ts';
 import { createImageRequestCoordinator } from './coordinator.ts';
+import { createEventDelivery } from './event-delivery.ts';
 import type { ImageRecoveryLedger } from './ledger.ts';
 import type { PendingWorkflow } from './ledger-pairs.ts';
-import type { PendingImageRequest } from './pending-request.ts';
+import { isUnsent, type PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent, ImageWorkflowReview } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import { capabilityBeingRead, type ImageWorkflowCapability } from './workflow-capability.ts';
@@ -28,11 +30,15 @@ export interface ImageWorkflowOptions {
   /** A counter that the page raises whenever its form changes. */
   draftRevisionRef: { current: number };
   enabled?: boolean;
+  /** How many requests leave at once: four, where the page doesn't say. */
+  concurrency?: number;
   /** Hands on every picture, not only those of the selected task. */
   allTaskPreviews?: boolean;
   /** False: the first query of an accepted request belongs to the operation that sent it. */
   backgroundPolling?: boolean;
   onEvent?: (event: ImageRequestEvent) => void;
+  /** Why a task has failed, in the page's own words. */
+  failureText?: (reply: GenerationV2TaskReply) => string;
   onPreview?: (task: StoredGenerationTask, images: readonly string[]) => void;
   /** Makes the images to save of a completed reply, such as the tiles of a collage. */
   prepareResult?: (task: PendingImageRequest, reply: unknown) => Promise<ResultImages> | ResultImages;
@@ -44,7 +50,11 @@ export interface ImageWorkflowView {
   /** Quoted requests that wait for `confirmQuote`. */
   review: ImageWorkflowReview | null;
   busy: boolean;
+  /** Requests are leaving. The form may change meanwhile without harm, but a page does better to lock it. */
+  isSending: boolean;
   message: string;
+  /** The message tells why an operation has failed. */
+  hasFailed: boolean;
 }
 
 const initialWorkflowView: ImageWorkflowView = {
@@ -52,7 +62,9 @@ const initialWorkflowView: ImageWorkflowView = {
   pending: [],
   review: null,
   busy: false,
+  isSending: false,
   message: '',
+  hasFailed: false,
 };
 
 /** What the work stands on. Tests hand in their own. */
@@ -87,10 +99,18 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   let isAlive = false;
   let view = initialWorkflowView;
   let selected: StoredGenerationTask | undefined;
+  /** What the running operation sends. */
+  let leavingIds: readonly string[] = [];
+  const delivery = createEventDelivery({ tasks: parts.tasks, clock: parts.clock, tell });
+  const tasks = {
+    loadGenerationTasks: () => parts.tasks.loadGenerationTasks(),
+    upsertGenerationTasks: delivery.upsertGenerationTasks,
+  };
 
   function show(changes: Partial<ImageWorkflowView>): void {
+    delivery.deliver();
     if (!isAlive) return;
-    view = { ...view, ...changes };
+    view = { ...view, ...(changes.message !== undefined && { hasFailed: false }), ...changes };
     for (const notify of listeners) notify();
   }
 
@@ -114,19 +134,32 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
 
   /** Shows and gives the ledger as it is now; where it can't be read, the reason is shown. */
   function publish(): PendingImageRequest[] {
+    delivery.deliver();
     try {
       const pending = readLedger();
-      show({ pending });
+      const isSending = pending.some((request) => isUnsent(request) && leavingIds.includes(request.id));
+      const isKnown = pending.length === view.pending.length && pending.every((one, at) => one === view.pending[at]);
+      if (!isKnown || isSending !== view.isSending) show({ pending, isSending });
       return pending;
     } catch (error) {
-      show({ message: errorMessageOf(error) });
+      show({ message: errorMessageOf(error), hasFailed: true });
       return [];
+    }
+  }
+
+  function tell(events: readonly ImageRequestEvent[]): void {
+    if (!isCurrent()) return;
+    publish();
+    for (const event of events) {
+      if (event.message) show({ message: event.message });
+      options().onEvent?.(event);
     }
   }
 
   return {
     ...parts,
     ...settings,
+    tasks,
     account,
     options,
     show,
@@ -144,18 +177,29 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
       show(initialWorkflowView);
     },
     end(): void {
+      delivery.deliver();
       isAlive = false;
+    },
+
+    /** Says which requests leave now, until the work is over. */
+    async whileSending(requests: readonly PendingImageRequest[], work: () => Promise<void>): Promise<void> {
+      leavingIds = requests.map(({ id }) => id);
+      publish();
+      await work().finally(() => {
+        leavingIds = [];
+      });
     },
 
     /** Writes a request into its ledger, and then where the seller sees it. */
     record(task: PendingImageRequest): void {
       parts.ledger.mergeImageRecoveryRecords(businessMode, [task], account, pendingWorkflow);
-      parts.tasks.upsertGenerationTasks([task]);
+      tasks.upsertGenerationTasks([task]);
       publish();
     },
 
     selected: () => selected,
     select(task: StoredGenerationTask, images: readonly string[]): void {
+      delivery.deliver();
       selected = { ...task, resultImages: [...images] };
       options().onPreview?.(selected, images);
     },
@@ -171,19 +215,20 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
         pendingWorkflow,
         capabilityWorkflowId,
         independentTaskKey,
+        concurrency: options().concurrency,
+        failureText: (reply) => options().failureText?.(reply) ?? '',
         isLifecycleCurrent: isCurrent,
         isDraftCurrent: (revision) =>
           isCurrent() && (independentTaskKey !== undefined || options().draftRevisionRef.current === revision),
         ensureOutputDirectory: async (folder) => folder.trim() !== '' && parts.canSave(),
         onTasksChanged(events) {
           assertCurrent();
-          parts.tasks.upsertGenerationTasks(events.map(({ task }) => task));
-          publish();
-          for (const event of events) {
-            if (event.message) show({ message: event.message });
-            options().onEvent?.(event);
-          }
+          const records = events.map(({ task }) => task);
+          delivery.add(records, events);
+          // The ledger won't hold these: one leaves it next, the other found no room.
+          if (events.some(({ state }) => state === 'rejected' || state === 'storage_blocked')) delivery.deliver();
         },
+        onLeaving: (request) => delivery.add([request]),
       });
     },
   };

@@ -1,0 +1,58 @@
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import type { Clock } from '../clock.ts';
+import type { TaskStore } from '../store/task-store.ts';
+import type { ImageRequestEvent } from './request-events.ts';
+
+interface DeliveryParts {
+  tasks: Pick<TaskStore, 'upsertGenerationTasks'>;
+  clock: Clock;
+  /** Gets the events once the list of tasks says the same. */
+  tell: (events: readonly ImageRequestEvent[]) => void;
+}
+
+/**
+ * Brings the steps of requests into the list of tasks, and then to their page. The list is written as a whole, and many
+ * requests may run: so the steps of one turn go together, and what the list was told already isn't written again.
+ */
+export function createEventDelivery({ tasks, clock, tell }: DeliveryParts) {
+  let records: StoredGenerationTask[] = [];
+  let events: ImageRequestEvent[] = [];
+  /** By request: its record as it was written last. */
+  const written = new Map<string, string>();
+
+  function write(changed: readonly StoredGenerationTask[]): boolean {
+    const isWritten = tasks.upsertGenerationTasks(changed);
+    for (const record of changed) {
+      if (isWritten) written.set(record.id, JSON.stringify(record));
+      else written.delete(record.id);
+    }
+    return isWritten;
+  }
+
+  function deliver(): void {
+    if (records.length === 0) return;
+    const latest = new Map(records.map((record) => [record.id, record]));
+    const told = events;
+    records = [];
+    events = [];
+    const changed = [...latest.values()].filter((record) => written.get(record.id) !== JSON.stringify(record));
+    if (changed.length > 0) write(changed);
+    tell(told);
+  }
+
+  return {
+    deliver,
+
+    add(given: readonly StoredGenerationTask[], givenEvents: readonly ImageRequestEvent[] = []): void {
+      if (records.length === 0) void clock.pause(0).then(deliver);
+      records.push(...given);
+      events.push(...givenEvents);
+    },
+
+    /** Writes at once, after everything that came before. */
+    upsertGenerationTasks(given: readonly StoredGenerationTask[]): boolean {
+      deliver();
+      return write(given);
+    },
+  };
+}
