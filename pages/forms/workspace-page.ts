@@ -1,8 +1,9 @@
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import type { BusinessMode } from '../core/base/business-mode.ts';
 import type { LoginSession } from '../core/base/login-session.ts';
+import type { PageId } from '../core/base/page-id.ts';
 
-export type NavigateToPage = (page: string, businessMode?: BusinessMode) => void;
+export type NavigateToPage = (page: PageId, businessMode?: BusinessMode) => void;
 
 export type WalletType = 'image' | 'video';
 

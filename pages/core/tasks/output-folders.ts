@@ -2,33 +2,10 @@ import type { BusinessMode } from '../base/business-mode.ts';
 import { readStoredJson } from '../base/page-storage.ts';
 import { recordOrEmpty } from '../base/reply-readers.ts';
 import { defaultOutputRootChangeEvent, installationKeys } from '../base/storage-keys.ts';
+import { pageFacts } from './page-facts.ts';
 
 /** There is no built-in folder: the seller confirms one. */
 export const fallbackOutputRoot = '';
-
-const pagesWithFolder = new Set([
-  'product',
-  'detail',
-  'white',
-  'poster',
-  'buyer_show',
-  'buyer_show_batch',
-  'outfit_batch',
-  'pose_generation',
-  'xiaohongshu_note',
-  'douyin_post',
-  'hot_clone',
-  'multi_image',
-  'product_package',
-  'sku_image',
-  'video',
-  'batch',
-]);
-
-function outputFolderForPage(page: string): string {
-  if (page === 'videoBatch') return 'video_batch';
-  return pagesWithFolder.has(page) ? page : 'result';
-}
 
 /** Joins with backslashes, except below a root that begins with a slash: no Windows path does. */
 export function joinWindowsPath(...parts: string[]): string {
@@ -62,7 +39,7 @@ export function defaultOutputDir(
 ): string {
   if (!root) return '';
   const market = businessMode === 'crossBorder' ? 'cross_border' : 'domestic';
-  return joinWindowsPath(root, market, outputFolderForPage(page));
+  return joinWindowsPath(root, market, pageFacts(page).folder ?? 'result');
 }
 
 function outputDirKey(page: string, businessMode: BusinessMode): string {

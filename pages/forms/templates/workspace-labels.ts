@@ -1,29 +1,15 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { PageId } from '../../core/base/page-id.ts';
+import { pageFacts } from '../../core/tasks/page-facts.ts';
 import type { TemplateRecord } from './template-record.ts';
 
-/** What a workspace is called in templates, in the history and in lists of usage; the second one is cross-border. */
-const labels: Partial<Record<string, readonly [domestic: string, crossBorder: string]>> = {
-  ecommerce_set_designer: ['商品套图', '商品套图'],
-  detail: ['详情页图片', '跨境详情页'],
-  white: ['白底图', '白底图'],
-  video: ['视频生成', '跨境视频'],
-  videoBatch: ['视频生成', '跨境视频'],
-  batch: ['批量任务', '跨境批量'],
-  multi_image: ['图片生成', '图片生成'],
-  poster: ['图片生成', '跨境图片生成'],
-  buyer_show: ['买家秀生成', '买家秀生成'],
-  buyer_show_batch: ['买家秀批量', '买家秀批量'],
-  xiaohongshu_note: ['小红书笔记生成', '小红书笔记生成'],
-  douyin_post: ['抖音图文生成', '抖音图文生成'],
-  hot_clone: ['一键复刻爆款', '一键复刻爆款'],
-};
 const mainImageLabels = ['四图生成', '跨境主图'] as const;
 
 export function workspaceLabelForTemplate(page: string, businessMode: BusinessMode): string {
-  return (labels[page] ?? mainImageLabels)[businessMode === 'crossBorder' ? 1 : 0];
+  return (pageFacts(page).workspace ?? mainImageLabels)[businessMode === 'crossBorder' ? 1 : 0];
 }
 
-type PageRule = readonly [words: RegExp, page: string];
+type PageRule = readonly [words: RegExp, page: PageId];
 const firstPage = (text: string, rules: readonly PageRule[]) => rules.find(([words]) => words.test(text))?.[1];
 
 /** Workspaces come as ids of this and older clients, as names of routes and as labels. The first rule wins. */

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { PageId } from '../../core/base/page-id.ts';
 import type { NavigateToPage } from '../../forms/workspace-page.ts';
 import { Icon } from '../../ui/index.ts';
 import type { NavigationGroup } from '../navigation/navigation-tables.ts';
@@ -8,7 +9,7 @@ import s from './side-nav.module.css';
 
 interface SideNavProps {
   groups: readonly NavigationGroup[];
-  activePage: string;
+  activePage: PageId;
   activeBusinessMode: BusinessMode;
   onSelect: NavigateToPage;
 }

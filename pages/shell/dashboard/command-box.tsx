@@ -1,11 +1,12 @@
 import { Search } from 'lucide-react';
 import { useState } from 'react';
+import type { PageId } from '../../core/base/page-id.ts';
 import { Button, Icon, onEnter } from '../../ui/index.ts';
 import { dashboardCommandTarget } from './command-target.ts';
 import s from './dashboard.module.css';
 
 /** Opens the page that fits what the seller types. */
-export function CommandBox({ onOpen }: { onOpen: (page: string) => void }) {
+export function CommandBox({ onOpen }: { onOpen: (page: PageId) => void }) {
   const [text, setText] = useState('');
   const open = () => {
     const page = dashboardCommandTarget(text);

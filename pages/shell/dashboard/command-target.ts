@@ -1,5 +1,7 @@
+import type { PageId } from '../../core/base/page-id.ts';
+
 /** The first rule that a wish fits decides: 白底图片 is about pictures, 做口播视频 about a script. */
-const rules: readonly (readonly [words: RegExp, page: string])[] = [
+const rules: readonly (readonly [words: RegExp, page: PageId])[] = [
   [/主图|商品图|图片/, 'multi_image'],
   [/白底/, 'white'],
   [/sku|规格/i, 'sku_image'],
@@ -11,7 +13,7 @@ const rules: readonly (readonly [words: RegExp, page: string])[] = [
 ];
 
 /** The page for what the seller wants to do; undefined when nothing was typed. */
-export function dashboardCommandTarget(text: string): string | undefined {
+export function dashboardCommandTarget(text: string): PageId | undefined {
   const wish = text.trim();
   if (!wish) return undefined;
   return rules.find(([words]) => words.test(wish))?.[1] ?? 'task_center';

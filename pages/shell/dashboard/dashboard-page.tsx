@@ -1,6 +1,7 @@
-import { FolderOpen, GalleryVerticalEnd, ListChecks, NotebookPen, Package, Video } from 'lucide-react';
+import { FolderOpen, GalleryVerticalEnd, ListChecks, type LucideIcon, NotebookPen, Package, Video } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { imageRemainingBalance, videoRemainingBalance } from '../../core/base/login-session.ts';
+import type { PageId } from '../../core/base/page-id.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
 import { defaultOutputRootChangeEvent } from '../../core/base/storage-keys.ts';
@@ -13,7 +14,13 @@ import s from './dashboard.module.css';
 import { dashboardStoredTasks, isDashboardFailedStatus, isDashboardRunningStatus } from './dashboard-tasks.ts';
 import { RecentTasks } from './recent-tasks.tsx';
 
-const entries = [
+interface Entry {
+  page: PageId;
+  title: string;
+  note: string;
+}
+
+const entries: (Entry & { icon: LucideIcon })[] = [
   { page: 'ecommerce_set_designer', title: '商品套图', note: '自定义主图与详情页套图', icon: GalleryVerticalEnd },
   { page: 'product_package', title: '商品素材包', note: '多商品素材批量输出', icon: Package },
   { page: 'video', title: '视频工作区', note: '视频生成、动作迁移、去水印', icon: Video },
@@ -22,7 +29,7 @@ const entries = [
   { page: 'task_center', title: '统一任务队列', note: '执行中、历史和失败任务', icon: ListChecks },
 ];
 
-const smallEntries = [
+const smallEntries: Entry[] = [
   { page: 'multi_image', title: '图片生成', note: '参考图或提示词生成' },
   { page: 'white', title: '白底图', note: '上架平台白底图' },
   { page: 'sku_image', title: 'SKU图片', note: '规格组合图' },

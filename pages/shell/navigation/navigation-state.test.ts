@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { PageId } from '../../core/base/page-id.ts';
 import { changeBusinessMode, firstPage, leaveGuide, openPage } from './navigation-state.ts';
 import { knownPages } from './navigation-tables.ts';
 
-type Place = [mode: BusinessMode, page: string];
+type Place = [mode: BusinessMode, page: PageId];
 const placeAt = ({ businessMode, page }: typeof firstPage) => [businessMode, page];
 const at = ([mode, page]: Place) => openPage(firstPage, page, mode);
 
-const moves: [what: string, from: Place, page: string, to: Place][] = [
+const moves: [what: string, from: Place, page: PageId, to: Place][] = [
   ['a page keeps the mode', ['crossBorder', 'multi_image'], 'history', ['crossBorder', 'history']],
   ['a page of one side only leads there', ['crossBorder', 'multi_image'], 'task_center', ['domestic', 'task_center']],
   ['but not the other way round', ['domestic', 'history'], 'videoBatch', ['domestic', 'videoBatch']],

@@ -1,11 +1,12 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { PageId } from '../../core/base/page-id.ts';
 import { crossNavPages, defaultPageForMode, domesticNavPages, knownPages } from './navigation-tables.ts';
 
 /** A page that was opened once. It stays mounted behind the visible one until the sign-in ends. */
 export interface RouteTab {
   key: string;
   businessMode: BusinessMode;
-  page: string;
+  page: PageId;
 }
 
 type Place = Pick<RouteTab, 'businessMode' | 'page'>;
@@ -17,7 +18,7 @@ interface Navigation extends Place {
 }
 
 /** Subtitle erasing is one of the video tools and shares their tab. */
-export function routeTabKey(businessMode: BusinessMode, page: string): string {
+export function routeTabKey(businessMode: BusinessMode, page: PageId): string {
   return `${businessMode}:${page === 'video_subtitle_erase' ? 'video_tools' : page}`;
 }
 
@@ -33,7 +34,7 @@ const dashboard: Place = { businessMode: 'domestic', page: 'dashboard' };
 export const firstPage: Navigation = show({ ...dashboard, tabs: [], guideReturn: null }, dashboard);
 
 /** Opens a page, in the present mode unless another is named or the page exists only on the domestic side. */
-export function openPage(navigation: Navigation, page: string, businessMode?: BusinessMode): Navigation {
+export function openPage(navigation: Navigation, page: PageId, businessMode?: BusinessMode): Navigation {
   if (!knownPages.has(page)) return navigation;
   const isDomesticOnly = domesticNavPages.has(page) && !crossNavPages.has(page);
   const opened = show(navigation, {

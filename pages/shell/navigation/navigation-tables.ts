@@ -1,7 +1,8 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { isPageId, type PageId } from '../../core/base/page-id.ts';
 
 interface NavigationItem {
-  key: string;
+  key: PageId;
   label: string;
   /** Opens the page in this mode, and marks the entry only there. */
   businessMode?: BusinessMode;
@@ -163,11 +164,11 @@ function inMode(businessMode: BusinessMode, groups: readonly NavigationGroup[]):
 
 const pagesOf = (groups: readonly NavigationGroup[]) => groups.flatMap(({ items }) => items.map(({ key }) => key));
 
-export const domesticNavPages: ReadonlySet<string> = new Set(pagesOf(domesticNav));
-export const crossNavPages: ReadonlySet<string> = new Set(pagesOf(crossNav));
+export const domesticNavPages: ReadonlySet<PageId> = new Set(pagesOf(domesticNav));
+export const crossNavPages: ReadonlySet<PageId> = new Set(pagesOf(crossNav));
 
 /** Nothing else can be opened, whoever names it. */
-export const knownPages: ReadonlySet<string> = new Set([
+export const knownPages: ReadonlySet<PageId> = new Set([
   ...domesticNavPages,
   ...crossNavPages,
   'guide',
@@ -177,10 +178,10 @@ export const knownPages: ReadonlySet<string> = new Set([
 ]);
 
 /** For names that come from outside: '' when there is no such page. */
-export function navigablePage(id: string): string {
-  return knownPages.has(id) ? id : '';
+export function navigablePage(id: string): PageId | '' {
+  return isPageId(id) && knownPages.has(id) ? id : '';
 }
 
-export function defaultPageForMode(mode: BusinessMode): string {
+export function defaultPageForMode(mode: BusinessMode): PageId {
   return mode === 'domestic' ? 'dashboard' : 'multi_image';
 }

@@ -41,6 +41,7 @@ import {
 } from 'lucide-react';
 import { type ComponentType, lazy } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { PageId } from '../../core/base/page-id.ts';
 import type { FixedInputs, PageInputs } from './page-inputs.ts';
 
 type PageComponent = ComponentType<PageInputs & FixedInputs>;
@@ -64,7 +65,7 @@ const loadUsageLog = async () => (await import('../account/usage-log-page.tsx'))
  * All pages of the workspace. Once a page is built, its line gets a `load`. Import the page's own file, so that nothing
  * else is loaded with it: `load: async () => (await import('../../image/white-page.tsx')).WhitePage`
  */
-const pages: Record<string, PageEntry> = {
+const pages: Record<PageId, PageEntry> = {
   dashboard: {
     title: '工作台',
     icon: LayoutDashboard,
@@ -162,11 +163,11 @@ const pages: Record<string, PageEntry> = {
   settings: { title: '设置' },
 };
 
-const loaded = new Map<string, PageComponent>();
+const loaded = new Map<PageId, PageComponent>();
 
 /** Undefined: the page can't be used yet. */
-export function pageComponent(page: string): PageComponent | undefined {
-  const load = pages[page]?.load;
+export function pageComponent(page: PageId): PageComponent | undefined {
+  const load = pages[page].load;
   const known = loaded.get(page);
   if (known || !load) return known;
   const component = lazy(async () => ({ default: await load() }));
@@ -174,22 +175,22 @@ export function pageComponent(page: string): PageComponent | undefined {
   return component;
 }
 
-export function fixedInputs(page: string): FixedInputs {
-  return { mode: 'general', entry: 'general', kind: 'xiaohongshu', fixedTaskType: undefined, ...pages[page]?.inputs };
+export function fixedInputs(page: PageId): FixedInputs {
+  return { mode: 'general', entry: 'general', kind: 'xiaohongshu', fixedTaskType: undefined, ...pages[page].inputs };
 }
 
 /** What the page is called to the user. */
-export function pageName(page: string, mode: BusinessMode): string {
-  const { title = page, crossTitle = title } = pages[page] ?? {};
+export function pageName(page: PageId, mode: BusinessMode): string {
+  const { title = page, crossTitle = title } = pages[page];
   return mode === 'crossBorder' ? crossTitle : title;
 }
 
 /** The title that a page is given; pages with a heading of their own get their id. */
-export function getPageTitle(page: string, mode: BusinessMode): string {
-  return pages[page]?.hasOwnHeading ? page : pageName(page, mode);
+export function getPageTitle(page: PageId, mode: BusinessMode): string {
+  return pages[page].hasOwnHeading ? page : pageName(page, mode);
 }
 
-export function pageIcon(page: string, mode: BusinessMode): LucideIcon {
-  const { icon = Square, crossIcon = icon } = pages[page] ?? {};
+export function pageIcon(page: PageId, mode: BusinessMode): LucideIcon {
+  const { icon = Square, crossIcon = icon } = pages[page];
   return mode === 'crossBorder' ? crossIcon : icon;
 }

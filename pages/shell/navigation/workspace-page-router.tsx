@@ -1,11 +1,12 @@
 import { Hourglass } from 'lucide-react';
 import { Suspense } from 'react';
+import type { PageId } from '../../core/base/page-id.ts';
 import { Empty, Message, OverviewPage } from '../../ui/index.ts';
 import type { PageInputs } from './page-inputs.ts';
 import { fixedInputs, pageComponent, pageName } from './pages.ts';
 
 /** The page of that id. Its code is loaded when it is first opened. */
-export function WorkspacePageRouter({ page, ...inputs }: PageInputs & { page: string }) {
+export function WorkspacePageRouter({ page, ...inputs }: PageInputs & { page: PageId }) {
   const Page = pageComponent(page);
   const name = pageName(page, inputs.businessMode);
   if (!Page) return <UnavailablePage title={name} />;

@@ -1,4 +1,5 @@
 import { noticeFlag } from '../../core/base/flags.ts';
+import type { PageId } from '../../core/base/page-id.ts';
 import { notificationItemsFromReply } from '../../core/base/reply-lists.ts';
 import { noticeField, recordOrEmpty, responseRecord, scalarText } from '../../core/base/reply-readers.ts';
 import { navigablePage } from '../navigation/navigation-tables.ts';
@@ -14,7 +15,7 @@ export interface NotificationItem {
   createdAt: string;
   read: boolean;
   /** A page that can be opened, else ''. */
-  actionPage: string;
+  actionPage: PageId | '';
   actionUrl: string;
   priority: string;
 }

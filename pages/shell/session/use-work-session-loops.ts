@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { quotaChangedEventName } from '../../core/api/transport/quota-event.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
+import { isPageId } from '../../core/base/page-id.ts';
 import { useLegacyTaskRecovery } from '../../core/tasks/restore/legacy-recovery.ts';
 import { syncTemplatesFromCloud } from '../../forms/templates/template-sync.ts';
 import type { WorkSession } from './work-session.ts';
@@ -24,7 +25,10 @@ export function useWorkSessionLoops(work: WorkSession): void {
     return () => window.removeEventListener(quotaChangedEventName, balance.refreshAccountQuota);
   }, [balance]);
 
-  useEffect(() => desktopBridge()?.onNavigatePage?.(({ page }) => navigateToPage(page)), [navigateToPage]);
+  useEffect(
+    () => desktopBridge()?.onNavigatePage?.(({ page }) => isPageId(page) && navigateToPage(page)),
+    [navigateToPage],
+  );
 
   useEffect(() => {
     if (work.isCurrent()) syncTemplatesFromCloud(work.api).catch(() => {});

@@ -1,8 +1,9 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { PageId } from '../../core/base/page-id.ts';
 
 /** A kind of work page, whose templates stand together in the library. */
 export interface TemplateGroup {
-  page: string;
+  page: PageId;
   title: string;
   summary: string;
 }

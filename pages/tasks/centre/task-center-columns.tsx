@@ -1,5 +1,6 @@
 import { localTimeText } from '../../core/base/local-time.ts';
 import { formatExactPoints, formatVideoEstimatedPoints, isZeroPointValue } from '../../core/tasks/points.ts';
+import type { NavigateToPage } from '../../forms/workspace-page.ts';
 import { Badge, type BadgeState, Button, ButtonRow, type Column } from '../../ui/index.ts';
 import { openResult } from './open-result.ts';
 import { type TaskCenterRow, videoType } from './task-rows.ts';
@@ -22,7 +23,7 @@ function chargeText({ status, chargedPoints }: TaskCenterRow): string {
   return status === 'failed' && isZeroPointValue(chargedPoints) ? '未扣点' : formatExactPoints(chargedPoints);
 }
 
-export const taskCenterColumns = (onNavigate: (page: string) => void): Column<TaskCenterRow>[] => [
+export const taskCenterColumns = (onNavigate: NavigateToPage): Column<TaskCenterRow>[] => [
   {
     head: '任务 ID',
     cell: ({ taskId }) => (

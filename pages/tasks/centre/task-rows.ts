@@ -1,4 +1,5 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { isPageId, type PageId } from '../../core/base/page-id.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
@@ -36,7 +37,7 @@ export interface TaskCenterRow {
   failureReason: string;
   resultUrl: string;
   /** Where the task was made; only tasks of this computer have one. */
-  page?: string | undefined;
+  page?: PageId | undefined;
   source: 'local' | 'server';
 }
 
@@ -63,7 +64,7 @@ export function taskCenterRowFromLocal(task: StoredGenerationTask): TaskCenterRo
     upstream: '-',
     failureReason: isTaskFailed(status) ? failure(reason) : '',
     resultUrl: task.resultImages?.[0] ?? '',
-    page,
+    page: page && isPageId(page) ? page : undefined,
     source: 'local',
   };
 }

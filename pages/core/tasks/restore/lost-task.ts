@@ -1,9 +1,7 @@
 import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { pageFacts } from '../page-facts.ts';
 import { isTaskRunning } from '../store/task-records.ts';
-
-/** These look after their lost tasks themselves. */
-const ownRecoveryPages = ['outfit_batch', 'pose_generation', 'pose_studio', 'video', 'hidden_watermark_remove'];
 
 const foundStatus = '待保存结果';
 
@@ -15,9 +13,9 @@ const quietMs = 45_000;
 const isWrittenBefore = ({ updatedAt = '' }: StoredGenerationTask, time: number) => Date.parse(updatedAt) < time;
 
 /** Of the older route, and of a page that leaves its lost tasks to others. */
-function isUnattended({ page = '', details, generationRoute, regenerateRequest }: StoredGenerationTask): boolean {
+function isUnattended({ page, details, generationRoute, regenerateRequest }: StoredGenerationTask): boolean {
   const isNewerRoute = generationRoute === 'v2' || regenerateRequest?.submitMethod === 'generation-v2';
-  return !ownRecoveryPages.includes(page) && !details?.agentRunId && !isNewerRoute;
+  return !pageFacts(page).recoversOwnTasks && !details?.agentRunId && !isNewerRoute;
 }
 
 /** Its fate is known to the service alone, and nobody has written to it for a while. */
