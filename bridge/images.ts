@@ -47,10 +47,12 @@ export interface SaveImagesRequest {
   imageNumbers?: number[];
   imageBaseNames?: string[];
   /**
-   * The save may be the repetition of one that was cut short: names carry no stamp, and a file that lies under its name
-   * with the same content counts as saved.
+   * The save may be the repetition of one that was cut short: names carry no new stamp, and a file that lies under its
+   * name with the same content counts as saved.
    */
   onlyOnce?: boolean;
+  /** With `onlyOnce`: follows the base name where otherwise a new stamp does. */
+  stamp?: string;
 }
 
 export type SaveStage = 'directory' | 'read' | 'download' | 'write';

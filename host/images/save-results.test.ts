@@ -140,14 +140,14 @@ test.each<[string, object, (string | RegExp)[]]>([
 
 test('a save that repeats one cut short finds its files again, and only those', async () => {
   const other = Buffer.concat([png, Buffer.from('other')]);
-  const request = { baseName: 'task', onlyOnce: true };
+  const request = { baseName: 'task', onlyOnce: true, stamp: '20261225' };
   const first = await save({ ...request, images: [dataUrl(png)] });
   const again = await save({ ...request, images: [dataUrl(png), dataUrl(png)] });
   const different = await save({ ...request, images: [dataUrl(other)] });
   expect([first, again, different].map(savedNames)).toEqual([
-    ['task_01.png'],
-    ['task_01.png', 'task_02.png'],
-    ['task_01_1.png'],
+    ['task_20261225_01.png'],
+    ['task_20261225_01.png', 'task_20261225_02.png'],
+    ['task_20261225_01_1.png'],
   ]);
   expect(await readdir(outputDir)).toHaveLength(3);
 });

@@ -81,7 +81,7 @@ async function saveAll(
 
 /** File names without extension. Names or numbers that don't fit the results one by one are ignored whole. */
 function resultNames(fields: Record<string, unknown>, count: number): string[] {
-  const { imageBaseNames, imageNumbers, baseName, onlyOnce } = fields;
+  const { imageBaseNames, imageNumbers, baseName, onlyOnce, stamp } = fields;
   const baseNames = listOf(imageBaseNames).map(trimmedText);
   if (baseNames.length === count && baseNames.every(Boolean)) return baseNames.map(safeFilePart);
   const numbers = listOf(imageNumbers);
@@ -90,6 +90,7 @@ function resultNames(fields: Record<string, unknown>, count: number): string[] {
     new Set(numbers).size === count &&
     numbers.every((number) => Number.isSafeInteger(number) && Number(number) > 0);
   if (isNumbering) return numbers.map(String);
-  const start = safeFilePart(baseName) + (onlyOnce === true ? '' : `_${uniqueStamp()}`);
+  const ownStamp = onlyOnce === true ? trimmedText(stamp) : uniqueStamp();
+  const start = safeFilePart(baseName) + (ownStamp && `_${safeFilePart(ownStamp)}`);
   return Array.from({ length: count }, (_, index) => `${start}_${String(index + 1).padStart(2, '0')}`);
 }

@@ -19,6 +19,29 @@ export interface RegenerateRequest {
   payload: Record<string, unknown>;
 }
 
+/** How many images the service returns for a request, and how they become the ones that are kept. */
+export interface SliceSpec {
+  serverOutputCount: number;
+  displayOutputCount: number;
+  /** The grid of the mother image, 1 to 6 each way. */
+  rows: number;
+  cols: number;
+  /** "w:h" of every tile. */
+  tileRatio: string;
+  /** Names the cached files; some names also stand for rules of their own. */
+  sourceBaseName: string;
+  /** The results are used as they come. */
+  singleOutput: boolean;
+}
+
+/** How the results of a task become files below its `outputDir`. What is left out follows from page and market. */
+export interface SaveAs {
+  /** Begins the names of the files. */
+  baseName?: string;
+  subDirs?: readonly string[];
+  slice?: SliceSpec;
+}
+
 /** One piece of generation work in the store of the account that started it. */
 export interface StoredGenerationTask {
   /** The client request id; members of a set append a hyphen and their number. */
@@ -36,6 +59,8 @@ export interface StoredGenerationTask {
   message?: string;
   operator?: string;
   outputDir?: string;
+  /** Whoever saves the results goes by this: the page, a later start of the program, or the seller once more. */
+  saveAs?: SaveAs;
   createdAt?: string;
   updatedAt?: string;
   /** The service's id, once it accepted the work. */

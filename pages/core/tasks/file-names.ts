@@ -3,17 +3,17 @@ export function fileBaseName(fileName: string): string {
 }
 
 /**
- * The name and stamp of the files that a task's automatic save makes. They look like the host's own, but are the same in
- * every try: a save that was cut short is completed, not repeated. Undefined when the id says nothing about its time.
+ * Stands in the names of the files that a task's automatic save makes. It looks like the host's own, but is the same in
+ * every try: a save that was cut short is completed, not repeated. '' when the id says nothing about its time.
  */
-export function ownFileName(baseName: string, id: string): string | undefined {
+export function ownFileStamp(id: string): string {
   const [, time, random = '', place = '0'] = /-(\d{13})-([0-9a-f]{8})(?:-(\d+))?$/.exec(id) ?? [];
-  if (!time) return undefined;
+  if (!time) return '';
   const utcOffsetMs = new Date(Number(time)).getTimezoneOffset() * 60_000;
   const localTime = new Date(Number(time) - utcOffsetMs).toISOString().replace(/\D/g, '');
   // The images of one submission differ in their place alone.
   const digits = (Number.parseInt(random, 16) + Number(place)) % 2 ** 24;
-  return `${baseName}_${localTime}_${digits.toString(16).padStart(6, '0')}`;
+  return `${localTime}_${digits.toString(16).padStart(6, '0')}`;
 }
 
 /** Replaces what Windows refuses in the name of a file or folder. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { beginAccountScope, registeredTaskScope } from '../base/account-scope.ts';
-import { fileBaseName, ownFileName, safeFolderName } from './file-names.ts';
+import { fileBaseName, ownFileStamp, safeFolderName } from './file-names.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from './poll-claims.ts';
 import { makeClientRequestId } from './request-ids.ts';
 
@@ -32,9 +32,9 @@ test('a request id belongs to the account that pays', () => {
 
 test('the images of one submission have names of their own, which stay', () => {
   const id = `multi-image-${new Date(2026, 11, 25, 4, 5, 6, 7).getTime()}-ffffffff`;
-  const names = [id, `${id}-1`, `${id}-2`, 'r'].map((name) => ownFileName('cup', name));
-  const time = 'cup_20261225040506007';
-  expect(names).toEqual([`${time}_ffffff`, `${time}_000000`, `${time}_000001`, undefined]);
+  const names = [id, `${id}-1`, `${id}-2`, 'r'].map(ownFileStamp);
+  const time = '20261225040506007';
+  expect(names).toEqual([`${time}_ffffff`, `${time}_000000`, `${time}_000001`, '']);
 });
 
 test('only one loop follows a task', () => {

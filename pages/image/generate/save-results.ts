@@ -1,12 +1,12 @@
 import { errorMessage } from '../../core/base/error-message.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
-import { ownFileName } from '../../core/tasks/file-names.ts';
 import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
-import type { ImageWorkBase } from './image-work-base.ts';
+import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { type ImageWorkBase, pageId } from './image-work-base.ts';
 import type { LedgerRecords } from './ledger-records.ts';
 import { modelIdForComposerFamily } from './model-choices.ts';
 import { type ImageSource, keptFailure, perImagePoints, tasksOfImages } from './split-into-tasks.ts';
@@ -58,10 +58,7 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
     const outputDir = task.outputDir || work.outputDir();
     const partialText = partialTextOf(task, images.length);
     const keptStatus = partialText ? '' : keptFailure(task.status);
-    const keepShown = (shown: readonly string[]) =>
-      work.keepPreviews(cacheKeyOf(task, taskId), shown, work.account.accountScope);
-
-    keepShown(images);
+    work.keepPreviews(id, images, work.account.accountScope);
     const savingText = `已显示 ${images.length} 张图片，正在并行保存`;
     tasks.patchGenerationTask(id, {
       taskId,
@@ -73,40 +70,34 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
     });
     work.showFor(id, savingText);
 
-    const baseName = `${work.businessMode}_multi_image`;
-    // Without a reply the seller has asked, and gets a new copy.
-    const names = reply === undefined ? { baseName } : ownNames(baseName, id, images.length);
-    const outcome = await work.save({ images: [...images], outputDir, ...names });
-    if (!work.isWanted()) return;
-    keepShown(outcome.previewImages);
-
     const charged = pointsOfReply(reply).chargedPoints || chargedPoints;
-    const saved = { sources, outputDir, partialText, charged };
+    const [source] = sources;
+    const outcome = await saveTaskResults({ ...task, taskId, outputDir }, reply, {
+      images: [...images],
+      // Without a reply the seller has asked, and gets a new copy.
+      copy: reply === undefined ? { baseName: `${work.businessMode}_${pageId}` } : undefined,
+      describe: (saved) => ({
+        status: keptStatus || stateOf(saved, partialText),
+        ...(source && { resultIndex: source.resultIndex }),
+        ...(charged && { chargedPoints: charged }),
+        message: saved.complete && partialText ? `${partialText}，已自动保存` : saveOutcomeMessage(saved, '张图片'),
+      }),
+      note(fields) {
+        tasks.patchGenerationTask(id, fields);
+        if (task.generationRoute === 'v2') ledger.takeOver(id, fields);
+      },
+      isWanted: work.isWanted,
+      save: work.save,
+      keepPreviews: work.keepPreviews,
+    });
+    if (!outcome) return;
     const isOneCard = outcome.previewImages.length <= 1 || task.selectedClientModel === oneCardModel;
-    if (isOneCard) finishTask({ ...task, taskId }, outcome, saved);
-    else splitIntoImageTasks({ ...task, taskId }, outcome, saved);
-  }
-
-  function finishTask(
-    { id, taskId, status, generationRoute }: StoredGenerationTask,
-    outcome: SaveOutcome,
-    { sources: [source], outputDir, partialText, charged }: SavedResults,
-  ): void {
-    const savedStatus = partialText ? '部分完成' : '已完成';
-    const keptStatus = partialText ? '' : keptFailure(status);
-    const changes = {
-      status: keptStatus || (outcome.complete ? savedStatus : '保存部分失败'),
-      progress: 100,
-      ...(source && { resultIndex: source.resultIndex }),
-      ...(charged && { chargedPoints: charged }),
-      resultImages: outcome.previewImages,
-      outputDir,
-      message: outcome.complete && partialText ? `${partialText}，已自动保存` : saveOutcomeMessage(outcome, '张图片'),
-    };
-    tasks.patchGenerationTask(id, { ...changes, taskId });
+    if (!isOneCard) {
+      splitIntoImageTasks({ ...task, taskId }, outcome, { sources, outputDir, partialText, charged });
+      return;
+    }
     const text = outcome.complete ? '本地处理完成，已自动保存到输出目录' : outcome.failureMessage || '本地保存部分失败';
     work.showFor(id, text, !outcome.complete);
-    if (generationRoute === 'v2') ledger.takeOver(id, changes);
   }
 
   function splitIntoImageTasks(
@@ -174,17 +165,7 @@ function partialTextOf(
   return isPartial ? `部分成功：成功 ${images}/${outputCount} 张` : '';
 }
 
-/** By its own name the host finds a file that an interrupted save has left. */
-function ownNames(baseName: string, id: string, count: number) {
-  const ownName = ownFileName(baseName, id);
-  if (!ownName) return { baseName };
-  const imageBaseNames = Array.from(
-    { length: count },
-    (_, index) => `${ownName}_${String(index + 1).padStart(2, '0')}`,
-  );
-  return { baseName, imageBaseNames, onlyOnce: true };
-}
-
-function cacheKeyOf({ id, resultIndex }: StoredGenerationTask, taskId: string | undefined): string {
-  return resultIndex === undefined ? taskId || id : id;
+function stateOf({ complete }: SaveOutcome, partialText: string): string {
+  const savedStatus = partialText ? '部分完成' : '已完成';
+  return complete ? savedStatus : '保存部分失败';
 }

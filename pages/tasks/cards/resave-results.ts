@@ -3,9 +3,8 @@ import { desktopBridge } from '../../core/base/desktop.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
-import { saveOutcomeMessage, saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
-import { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
-import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 
 export type OnResave = (task: StoredGenerationTask, folder: string) => unknown;
 
@@ -30,17 +29,14 @@ export async function resaveResults(
     return undefined;
   }
 
-  const baseName = `resave_${id.replace(/[^\w-]/g, '_')}`;
-  const outcome = await saveResultsForPreview({ images: [...images], outputDir: folder, baseName });
-  if (!isAccountScopeCurrent(account)) return undefined;
-  const message = saveOutcomeMessage(outcome);
-  const saved = { status: outcome.complete ? '已完成' : '保存失败' };
-  cacheResultImages(id, outcome.previewImages, account.accountScope);
-  patchGenerationTask(id, {
-    outputDir: folder,
-    resultImages: outcome.previewImages,
-    ...((isTaskDone(status) || isAboutSaving) && saved),
-    message,
+  const isSettled = isTaskDone(status) || isAboutSaving;
+  const outcome = await saveTaskResults({ ...task, outputDir: folder }, undefined, {
+    images: [...images],
+    copy: { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
+    describe: (saved) => ({
+      ...(isSettled ? { status: saved.complete ? '已完成' : '保存失败' } : { progress: task.progress }),
+      message: saveOutcomeMessage(saved),
+    }),
   });
-  return message;
+  return outcome && saveOutcomeMessage(outcome);
 }

@@ -2,7 +2,6 @@ import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
-import { ownFileName } from '../../core/tasks/file-names.ts';
 import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
 import { statusProgress } from '../../core/tasks/progress-texts.ts';
 import { publicTaskFailureMessage, publicTaskStatus } from '../../core/tasks/public-texts.ts';
@@ -23,7 +22,7 @@ export function isOpenTask({ taskId, status = '' }: StoredGenerationTask): boole
 
 /** Asks the service how far a task is, and saves its results once they are there. */
 export async function followOpenTask(work: HistoryWork, task: StoredGenerationTask): Promise<void> {
-  const { id, page = '', progress, generationRoute, generationTerminalReceipt: receipt } = task;
+  const { id, progress, generationRoute, generationTerminalReceipt: receipt } = task;
   if (isV2ImageRequest(task) || (generationRoute === 'v2' && receipt)) {
     await resaveHistoryTask(work, task);
     return;
@@ -34,8 +33,7 @@ export async function followOpenTask(work: HistoryWork, task: StoredGenerationTa
   const hasResults =
     status === '' ? payloadHasResultUrls(reply) : isTaskFailed(status) && hasPartialResults(task, reply);
   if (isTaskDone(status) || hasResults) {
-    const ownName = ownFileName(`${work.businessMode}_${page}`, id);
-    await restoreCompletedStoredTask(task, reply, work.businessMode, '', ownName);
+    await restoreCompletedStoredTask(task, reply);
     return;
   }
   const { estimatedPoints, chargedPoints } = pointsOfReply(reply);

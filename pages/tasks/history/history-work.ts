@@ -3,6 +3,7 @@ import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { safeFolderName } from '../../core/tasks/file-names.ts';
+import type { CopyName } from '../../core/tasks/saving/result-files.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { taskModelFromRecord, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
 
@@ -30,12 +31,9 @@ export function queryStoredTask(
   return apiClient.queryTask(taskId, route, route && taskModelFromRecord(task));
 }
 
-/**
- * How the files of a task are called that is saved again. They are saved with `onlyOnce`: what is gone comes back, and what
- * an earlier press has saved isn't doubled.
- */
-export function historyBaseName(businessMode: BusinessMode, page: string, name: string): string {
-  return `${businessMode}_${page}_history_${safeFolderName(name, 'task')}`;
+/** How the files of a task are called that is saved again: what is gone comes back, and nothing is doubled. */
+export function historyCopy(businessMode: BusinessMode, page: string, name: string): CopyName {
+  return { baseName: `${businessMode}_${page}_history_${safeFolderName(name, 'task')}`, onlyOnce: true };
 }
 
 export function resavedText(isComplete: boolean): string {

@@ -4,7 +4,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
 import { saveOutcomeMessage, saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
 import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
-import { type HistoryWork, historyBaseName, resavedText } from './history-work.ts';
+import { type HistoryWork, historyCopy, resavedText } from './history-work.ts';
 import { type ListedTask, readListedTask } from './listed-task.ts';
 import { resaveV2Record } from './resave-v2-record.ts';
 
@@ -41,7 +41,7 @@ async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown
     businessMode,
     page,
     status: '已完成',
+    outputDir,
   };
-  const ownName = historyBaseName(businessMode, page, taskId);
-  return resavedText(await restoreCompletedStoredTask(task, reply, businessMode, outputDir, ownName));
+  return resavedText(await restoreCompletedStoredTask(task, reply, historyCopy(businessMode, page, taskId)));
 }

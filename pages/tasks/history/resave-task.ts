@@ -1,15 +1,14 @@
 import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { resultFiles } from '../../core/tasks/image-requests/saved-results.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { generationFailure, restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
 import { normalizeStoredTaskForRecovery } from '../../core/tasks/restore/stored-task-spec.ts';
-import { saveOutcomeMessage, saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
-import { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
+import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
-import { type HistoryWork, historyBaseName, queryStoredTask, resavedText } from './history-work.ts';
+import { type HistoryWork, historyCopy, queryStoredTask, resavedText } from './history-work.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
 import { isV2ImageRequest } from './v2-request.ts';
@@ -41,24 +40,22 @@ export async function resaveHistoryTask(work: HistoryWork, task: StoredGeneratio
 
 /** Undefined when there is nothing to save, or when some of it is gone and the service has to help. */
 async function saveKnownImages(
-  { account, businessMode, isCurrent }: HistoryWork,
+  { businessMode, isCurrent }: HistoryWork,
   task: StoredGenerationTask,
   outputDir: string,
 ): Promise<string | undefined> {
   const { id, taskId, page = '', status, resultImages = [] } = task;
   if (resultImages.length === 0) return undefined;
-  const files = resultFiles({ ...task, outputDir }, resultImages, historyBaseName(businessMode, page, taskId || id));
-  const outcome = await saveResultsForPreview({ ...files, onlyOnce: true });
-  if (!isCurrent()) return savedForOther;
-  const message = saveOutcomeMessage(outcome);
-  cacheResultImages(id, outcome.previewImages, account.accountScope);
-  patchGenerationTask(id, {
-    outputDir,
-    resultImages: outcome.previewImages,
-    status: generationFailure(status) || (outcome.complete ? '已完成' : '保存失败'),
-    message,
+  const outcome = await saveTaskResults({ ...task, outputDir }, undefined, {
+    images: resultImages,
+    copy: historyCopy(businessMode, page, taskId || id),
+    describe: (saved) => ({
+      status: generationFailure(status) || (saved.complete ? '已完成' : '保存失败'),
+      message: saveOutcomeMessage(saved),
+    }),
   });
-  return outcome.complete || !taskId ? message : undefined;
+  if (!outcome || !isCurrent()) return savedForOther;
+  return outcome.complete || !taskId ? saveOutcomeMessage(outcome) : undefined;
 }
 
 async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, outputDir: string): Promise<string> {
@@ -69,8 +66,8 @@ async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, 
   if (!work.isCurrent()) return '账号已切换，请返回原账号重新保存';
   refuseUnless(payloadHasResultUrls(reply), '暂时无法获取生成结果，请稍后刷新记录再保存');
   // The same names as before: the images that were still there aren't saved a second time.
-  const ownName = historyBaseName(work.businessMode, task.page ?? '', stored.taskId ?? id);
-  const isComplete = await restoreCompletedStoredTask(task, reply, work.businessMode, outputDir, ownName);
+  const copy = historyCopy(work.businessMode, task.page ?? '', stored.taskId ?? id);
+  const isComplete = await restoreCompletedStoredTask({ ...task, outputDir }, reply, copy);
   if (!work.isCurrent()) return savedForOther;
   patchGenerationTask(id, { taskId, resultIndex });
   return resavedText(isComplete);

@@ -7,13 +7,13 @@ import {
 } from '../../core/contracts/generation-v2/terminal-receipt.ts';
 import { isPresent } from '../../core/contracts/record.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { resultFiles, savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
+import { savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
 import { haveSameFields } from '../../core/tasks/image-requests/task-store-match.ts';
 import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
-import { saveOutcomeMessage, saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
-import { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
+import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
-import { type HistoryWork, historyBaseName, storedTask } from './history-work.ts';
+import { type HistoryWork, historyCopy, storedTask } from './history-work.ts';
 import type { ListedTask } from './listed-task.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
 import { serverItemMode } from './server-items.ts';
@@ -57,18 +57,18 @@ export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Pro
   }
   write({});
   const images = receipt.data.result_urls;
-  const files = resultFiles(record, images, historyBaseName(work.businessMode, record.page ?? '', taskId));
-  const outcome = await saveResultsForPreview({ ...files, onlyOnce: true });
-  if (!work.isCurrent()) return '账号或页面已切换，请返回原页面查看保存结果';
-  const message = saveOutcomeMessage(outcome);
-  const saved = savedResultFields(
-    { ...record, generationPreparedResultImages: images },
-    outcome,
-    receipt.partial_success,
-  );
-  write({ ...saved, message });
-  cacheResultImages(record.id, outcome.previewImages, work.account.accountScope);
-  return message;
+  const prepared = { ...record, generationPreparedResultImages: images };
+  const outcome = await saveTaskResults(record, receipt, {
+    images,
+    copy: historyCopy(work.businessMode, record.page ?? '', taskId),
+    describe: (saved) => ({
+      ...savedResultFields(prepared, saved, receipt.partial_success),
+      message: saveOutcomeMessage(saved),
+    }),
+    note: write,
+    isWanted: work.isCurrent,
+  });
+  return outcome ? saveOutcomeMessage(outcome) : '账号或页面已切换，请返回原页面查看保存结果';
 }
 
 function recordOf(

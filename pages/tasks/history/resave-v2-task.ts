@@ -2,14 +2,14 @@ import { customerMessage } from '../../core/api/error-texts/customer-message.ts'
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { generationV2TerminalReceiptHasResults } from '../../core/contracts/generation-v2/terminal-receipt.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { resultFiles, savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
+import { savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { isLocalPreviewAsset, isSavableImageList } from '../../core/tasks/saving/savable-images.ts';
-import { type SaveOutcome, saveOutcomeMessage, saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
+import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import type { ResultImages } from '../../core/tasks/slicing/result-images.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
-import { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
-import { type HistoryWork, historyBaseName } from './history-work.ts';
+import { type HistoryWork, historyCopy } from './history-work.ts';
 import { recordWriter } from './record-writer.ts';
 import { collageSpec, outputFields, receiptOf, requestOf } from './v2-request.ts';
 
@@ -59,54 +59,38 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
     ...outputFields(receipt),
   });
 
-  try {
-    const outcome = await saveImages(work, writer, expectedCount, () =>
-      collage ? slicedImagesFromResult(receipt, collage) : Promise.resolve(results),
-    );
+  /** What is to be saved stands in the record first. */
+  const prepare = (images: ResultImages): ResultImages => {
     writer.assertWanted();
-    const message = saveOutcomeMessage(outcome);
-    writer.write({ ...savedResultFields(writer.task(), outcome, receipt.partial_success), message });
-    cacheResultImages(stored.id, writer.task().resultImages ?? [], work.account.accountScope);
-    if (outcome.complete) writer.closeRequest();
-    return message;
+    const isWhole = images.length === expectedCount;
+    refuseUnless(isWhole, `原母图应保存 ${expectedCount} 张，当前切片不完整；不会标记全部完成`);
+    const storable = isSavableImageList(images) ? [...images] : undefined;
+    writer.write({ generationPreparedResultImages: storable ?? [], resultImages: storable ?? results });
+    return images;
+  };
+  const fromService = async () => prepare(collage ? await slicedImagesFromResult(receipt, collage) : results);
+
+  try {
+    const known = writer.task().generationPreparedResultImages ?? [];
+    const isKnown = known.length === expectedCount;
+    const outcome = await saveTaskResults(writer.task(), receipt, {
+      images: isKnown ? prepare(known) : await fromService(),
+      ...(isKnown && known.some(isLocalPreviewAsset) && { imagesAgain: fromService }),
+      // The page of an open request may have saved some of it already.
+      copy: writer.isOpen() ? undefined : historyCopy(work.businessMode, stored.page ?? '', taskId),
+      describe: (saved) => ({
+        ...savedResultFields(writer.task(), saved, receipt.partial_success),
+        message: saveOutcomeMessage(saved),
+      }),
+      note: writer.write,
+      isWanted: work.isCurrent,
+    });
+    writer.assertWanted();
+    if (outcome?.complete) writer.closeRequest();
+    return writer.task().message ?? '';
   } catch (error) {
     const message = `${customerMessage(error)}；原任务已保留，请重试保存，不必重新生成`;
     writer.write({ status: '保存失败', message });
     throw error;
   }
-}
-
-type Writer = ReturnType<typeof recordWriter>;
-
-/** Saves the images as they were prepared, else as the service has them. */
-async function saveImages(
-  { businessMode }: HistoryWork,
-  writer: Writer,
-  expectedCount: number,
-  fromService: () => Promise<ResultImages>,
-): Promise<SaveOutcome> {
-  const { page = '', taskId = '', generationPreparedResultImages: prepared = [] } = writer.task();
-
-  async function save(images: ResultImages): Promise<SaveOutcome> {
-    writer.assertWanted();
-    const isWhole = images.length === expectedCount;
-    refuseUnless(isWhole, `原母图应保存 ${expectedCount} 张，当前切片不完整；不会标记全部完成`);
-    const isStorable = isSavableImageList(images);
-    const { generationOriginalResultImages: results } = writer.task();
-    writer.write({
-      generationPreparedResultImages: isStorable ? [...images] : [],
-      resultImages: isStorable ? [...images] : results,
-    });
-    // What an earlier try has left in the folder isn't saved a second time. The page of an open request may have tried too.
-    const baseName = writer.isOpen() ? writer.task().id : historyBaseName(businessMode, page, taskId);
-    const files = resultFiles(writer.task(), images, baseName);
-    return saveResultsForPreview({ ...files, onlyOnce: true });
-  }
-
-  if (prepared.length !== expectedCount) return save(await fromService());
-  const outcome = await save(prepared);
-  // After a first save the prepared images are the saved files, and those may have been deleted.
-  if (outcome.complete || !prepared.some(isLocalPreviewAsset)) return outcome;
-  const again = await save(await fromService());
-  return again.savedCount < outcome.savedCount ? outcome : again;
 }

@@ -1,5 +1,5 @@
 import { serverBusinessMode } from '../../core/base/business-mode.ts';
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { SliceSpec, StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import {
   buildGenerationV2Body,
   type GenerationV2Body,
@@ -13,7 +13,7 @@ import {
 import { record } from '../../core/contracts/record.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { orderedTileRatio } from '../../core/tasks/restore/stored-task-spec.ts';
-import { legacySliceSpec, type SliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
+import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
 import type { HistoryWork } from './history-work.ts';
 

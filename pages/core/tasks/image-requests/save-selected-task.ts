@@ -2,13 +2,13 @@ import type { StoredGenerationTask } from '../../base/stored-generation-task.ts'
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { saveOutcomeMessage } from '../saving/save-results.ts';
+import { saveTaskResults } from '../saving/save-task-results.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import { type FollowUp, whileClaimed } from './follow-up.ts';
 import type { PendingImageRequest } from './pending-request.ts';
 import { sameText } from './request-steps.ts';
 import type { ResultSaver } from './save-terminal-result.ts';
-import { resultFiles } from './saved-results.ts';
 import type { WorkflowRun } from './workflow-run.ts';
 
 /** Saves the pictures of the task that the seller has selected, whether its request is still in the ledger or not. */
@@ -51,21 +51,25 @@ export function createSelectedTaskSaver(
     refuseUnless(isWhole, '母图结果数量不完整，系统会继续查询原结果');
     if (details?.裁切提示) images.processingNotice = details.裁切提示;
 
-    let outcome = await run.save(resultFiles(task, images));
-    run.assertCurrent();
     const { generationOriginalResultImages: originals = [] } = task;
     const areOthers = originals.length === images.length && !sameText(originals, images);
-    if (outcome.savedCount === 0 && areOthers) {
+    await saveTaskResults(task, undefined, {
+      images,
       // After the first save the images are the saved files, and those may have been deleted.
-      outcome = await run.save(resultFiles(task, originals));
-      run.assertCurrent();
-    }
-    const previews = outcome.previewImages.length > 0 ? outcome.previewImages : images;
-    const message = saveOutcomeMessage(outcome, '张图片');
-    const saved = { ...task, resultImages: [...previews], message };
-    run.tasks.upsertGenerationTasks([saved]);
-    saver.showTaskPreview(saved, previews);
-    run.show({ message });
+      ...(areOthers && { imagesAgain: async () => originals }),
+      copy: { baseName: task.id },
+      describe: (saved) => ({ progress: task.progress, message: saveOutcomeMessage(saved, '张图片') }),
+      note(fields) {
+        const saved = { ...task, ...fields };
+        run.tasks.upsertGenerationTasks([saved]);
+        saver.showTaskPreview(saved, saved.resultImages ?? []);
+        run.show({ message: saved.message ?? '' });
+      },
+      isWanted: run.isCurrent,
+      save: run.save,
+      keepPreviews: run.keepPreviews,
+    });
+    run.assertCurrent();
   }
 
   return saveSelectedTask;

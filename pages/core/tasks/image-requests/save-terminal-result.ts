@@ -1,14 +1,17 @@
+import type { Fields } from '../../base/read-first.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { imagesOfReply } from '../saving/reply-images.ts';
 import { isSavableImageList } from '../saving/savable-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
+import { saveTaskResults } from '../saving/save-task-results.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
-import { earlierOutcome, resultFiles, savedResultFields } from './saved-results.ts';
+import { earlierOutcome, savedResultFields } from './saved-results.ts';
 import { assertTaskStoreMatches } from './task-store-match.ts';
 import { type TerminalOutputs, terminalOutputsOfReply } from './terminal-outputs.ts';
 import type { WorkflowRun } from './workflow-run.ts';
@@ -55,10 +58,11 @@ export function createResultSaver(run: WorkflowRun) {
       const shownCount = record(request.regenerateRequest.payload.params)?.display_output_count;
       const expectedCount = typeof shownCount === 'number' ? shownCount : results.images.length;
       // When all of it lies in the folder already, only the end of the last try had failed.
-      const outcome =
-        (savesAgain ? undefined : earlierOutcome(request, expectedCount)) ??
-        (await savePictures(work, response, results, expectedCount, savesAgain));
-      noteOutcome(work, outcome, response.partial_success === true);
+      const earlier = savesAgain ? undefined : earlierOutcome(request, expectedCount);
+      if (earlier) work.note(savedFields(work.task, earlier, response));
+      const outcome = earlier ?? (await savePictures(work, response, results, expectedCount, savesAgain));
+      showTaskPreview(work.task, work.task.resultImages ?? []);
+      run.show({ message: work.task.message ?? '' });
       if (outcome.complete) close(work.task, coordinator);
     } catch (error) {
       run.assertCurrent();
@@ -71,7 +75,7 @@ export function createResultSaver(run: WorkflowRun) {
 
   async function savePictures(
     work: SavingWork,
-    reply: unknown,
+    reply: Fields,
     results: TerminalOutputs,
     expectedCount: number,
     savesAgain: boolean,
@@ -90,7 +94,7 @@ export function createResultSaver(run: WorkflowRun) {
       (images) => images?.length === expectedCount,
     );
     let prepared = earlier ?? results.images;
-    const { prepareResult } = run.options();
+    const prepareResult = run.options().prepareResult ?? (work.task.saveAs?.slice && imagesOfReply);
     if (!earlier && prepareResult) {
       work.note({});
       showTaskPreview(work.task, results.images);
@@ -106,22 +110,23 @@ export function createResultSaver(run: WorkflowRun) {
       ...(storable && { resultImages: storable }),
     });
     showTaskPreview(work.task, images);
-    const outcome = await run.save({ ...resultFiles(work.task, images), onlyOnce: !savesAgain });
+    const outcome = await saveTaskResults(work.task, reply, {
+      images,
+      ...(savesAgain && { copy: { baseName: work.task.id } }),
+      describe(saved) {
+        if (saved.complete || !earlier) return savedFields(work.task, saved, reply);
+        // Its files may have been deleted since: the next try prepares them anew.
+        preparedImages.delete(work.task.id);
+        return savedFields({ ...work.task, generationPreparedResultImages: undefined }, saved, reply);
+      },
+      note: work.note,
+      isWanted: run.isCurrent,
+      save: run.save,
+      keepPreviews: run.keepPreviews,
+    });
     run.assertCurrent();
-    if (earlier && !outcome.complete) {
-      // Its files may have been deleted since: the next try prepares them anew.
-      preparedImages.delete(work.task.id);
-      work.task = { ...work.task, generationPreparedResultImages: undefined };
-    }
+    if (!outcome) throw new Error('账号或页面已切换，原操作已停止');
     return outcome;
-  }
-
-  function noteOutcome(work: SavingWork, outcome: SaveOutcome, isPartial: boolean): void {
-    const prefix = isPartial ? '服务端部分图片失败，已保留原始索引；' : '';
-    const message = prefix + saveOutcomeMessage(outcome, '张图片');
-    work.note({ ...savedResultFields(work.task, outcome, isPartial), message });
-    showTaskPreview(work.task, work.task.resultImages ?? []);
-    run.show({ message });
   }
 
   function close(task: PendingImageRequest, coordinator: ImageRequestCoordinator): void {
@@ -141,6 +146,12 @@ export function createResultSaver(run: WorkflowRun) {
   }
 
   return { saveTerminalResult, showTaskPreview };
+}
+
+function savedFields(task: PendingImageRequest, outcome: SaveOutcome, { partial_success: isPartial }: Fields) {
+  const prefix = isPartial === true ? '服务端部分图片失败，已保留原始索引；' : '';
+  const message = prefix + saveOutcomeMessage(outcome, '张图片');
+  return { ...savedResultFields(task, outcome, isPartial === true), message };
 }
 
 /** The prepared images, when they are all there, with what was noticed while cutting them now or earlier. */

@@ -1,20 +1,6 @@
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { isSavableImageList } from '../saving/savable-images.ts';
-import { ecommerceSetSaveLayout, poseGarmentImageBaseNames } from '../saving/save-layouts.ts';
-import type { ResultsToSave, SaveOutcome } from '../saving/save-results.ts';
-import type { ResultImages } from '../slicing/result-images.ts';
-
-/** The files of a task: their folder, and names by the rules of its page. */
-export function resultFiles(task: StoredGenerationTask, images: ResultImages, baseName = task.id): ResultsToSave {
-  const imageBaseNames = poseGarmentImageBaseNames(task, images.length);
-  return {
-    images,
-    outputDir: task.outputDir ?? '',
-    baseName,
-    ...ecommerceSetSaveLayout(task, images.length),
-    ...(imageBaseNames && { imageBaseNames }),
-  };
-}
+import type { SaveOutcome } from '../saving/save-results.ts';
 
 /** What a task's record says once its images were saved, or as many of them as could be. */
 export function savedResultFields(

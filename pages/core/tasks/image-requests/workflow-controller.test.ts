@@ -359,7 +359,7 @@ test('the seller may save the selected pictures again, and into another folder',
   expect(page.view().message).toBe('已自动保存 1 张图片');
   expect(page.saved.map(({ outputDir, onlyOnce }) => [outputDir, onlyOnce])).toEqual([
     ['/out', true],
-    ['/elsewhere', false],
+    ['/elsewhere', undefined],
     ['/elsewhere', undefined],
     ['/elsewhere', undefined],
     ['/elsewhere', undefined],

@@ -6,7 +6,6 @@ import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
 import { runWithConcurrency } from '../concurrency.ts';
-import { ownFileName } from '../file-names.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../store/task-store.ts';
@@ -80,9 +79,7 @@ export function createLegacySweep(
     try {
       const reply = await client.queryTask(taskId);
       if (isWanted() && noteReply(task, reply)) {
-        const { businessMode, page = '' } = task;
-        const ownName = ownFileName(`${businessMode}_${page}`, id);
-        await restoreCompletedStoredTask({ ...task, taskId }, reply, businessMode, '', ownName);
+        await restoreCompletedStoredTask({ ...task, taskId }, reply);
       }
     } finally {
       if (isOtherName) releaseBatchPollTask(taskId);

@@ -63,9 +63,9 @@ test.each<[what: string, changes: Partial<StoredGenerationTask>, reply: object, 
   const save = stubHost();
   const record = task(changes);
   writeGenerationTasks([record]);
-  expect(await restoreCompletedStoredTask(record, reply, 'domestic')).toBe(true);
+  expect(await restoreCompletedStoredTask(record, reply)).toBe(true);
   expect(save).toHaveBeenCalledWith(
-    expect.objectContaining({ images: saved, outputDir: 'D:\\out', baseName: 'domestic_multi_image_recovered' }),
+    expect.objectContaining({ images: saved, outputDir: 'D:\\out', baseName: 'r', onlyOnce: true }),
   );
   expect(stored()).toMatchObject({ progress: 100, ...after });
 });
@@ -74,7 +74,7 @@ test('a save that breaks off keeps all results in the record', async () => {
   stubHost(1);
   const record = task({ outputCount: '3' });
   writeGenerationTasks([record]);
-  expect(await restoreCompletedStoredTask(record, { status: 2, result_urls: results }, 'domestic')).toBe(false);
+  expect(await restoreCompletedStoredTask(record, { status: 2, result_urls: results })).toBe(false);
   expect(stored()).toMatchObject({ status: '保存部分失败', resultImages: results });
 });
 
@@ -82,12 +82,12 @@ test('nothing is saved while the service works, without results, or for another 
   const save = stubHost();
   const record = task({});
   writeGenerationTasks([record]);
-  const restore = (reply: object) => restoreCompletedStoredTask(record, reply, 'domestic');
+  const restore = (reply: object) => restoreCompletedStoredTask(record, reply);
   await expect(restore({ status: 'processing' })).rejects.toThrow('服务端任务尚未结束');
   await expect(restore({})).rejects.toThrow('服务端任务尚未结束');
   expect(await restore({ status: 2 })).toBe(false);
   expect(stored()).toMatchObject({ status: '生成失败', message: '服务端已完成，但未返回结果链接' });
   const foreign = { ...record, storageAccountScope: 'actor-8' };
-  expect(await restoreCompletedStoredTask(foreign, { status: 2, result_urls: results }, 'domestic')).toBe(false);
+  expect(await restoreCompletedStoredTask(foreign, { status: 2, result_urls: results })).toBe(false);
   expect(save).not.toHaveBeenCalled();
 });

@@ -1,6 +1,6 @@
 import { recordText } from '../../base/reply-readers.ts';
-import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
-import { legacySliceSpec, type SliceSpec } from '../slicing/slice-spec.ts';
+import type { SliceSpec, StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { legacySliceSpec } from '../slicing/slice-spec.ts';
 import { isStoredProductGptFastTask, nestedRecord } from './fast-product.ts';
 
 /** Results that are used as they come. */

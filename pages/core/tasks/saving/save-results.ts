@@ -14,6 +14,8 @@ export interface ResultsToSave {
   imageBaseNames?: readonly string[];
   /** For a save that may have been cut short before: what lies in the folder already isn't saved a second time. */
   onlyOnce?: boolean;
+  /** Follows the base name of such a save, and is the same in every try. */
+  stamp?: string;
 }
 
 /** Lists by position: '' stands where an image was not saved. */
@@ -60,7 +62,7 @@ const partialSaveText = (saved: number, expected: number) => `本地保存部分
 
 /** Saves the results into the seller's folder. Fails only when none was saved. */
 export async function saveResultImages(
-  { images, outputDir, baseName, subDirs = [], imageNumbers, imageBaseNames, onlyOnce }: ResultsToSave,
+  { images, outputDir, baseName, subDirs = [], imageNumbers, imageBaseNames, onlyOnce, stamp }: ResultsToSave,
   bridge: SaveBridge | undefined = desktopBridge(),
 ): Promise<SavedResults> {
   if (images.length === 0) {
@@ -75,6 +77,7 @@ export async function saveResultImages(
     ...(imageNumbers && { imageNumbers: [...imageNumbers] }),
     ...(imageBaseNames && { imageBaseNames: [...imageBaseNames] }),
     ...(onlyOnce && { onlyOnce }),
+    ...(stamp && { stamp }),
   });
   const saved = normalizeSaveGeneratedImagesResponse(reply, images.length);
   if (saved.savedCount === 0) throw new Error(saved.failureMessage || '本地保存失败，请检查输出目录后重新保存');

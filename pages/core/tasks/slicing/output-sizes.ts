@@ -1,3 +1,4 @@
+import type { SliceSpec } from '../../base/stored-generation-task.ts';
 import {
   enlargedGrid,
   fixedProductGridSize,
@@ -6,7 +7,7 @@ import {
   gridUnit,
   legacySizeForRatio,
 } from '../../contracts/request-rules/image-sizes.ts';
-import { legacySliceSpec, type SliceSpec } from './slice-spec.ts';
+import { legacySliceSpec } from './slice-spec.ts';
 
 /** Which pixel size to ask of an image model, so that every tile comes out with the chosen ratio. */
 

@@ -2,11 +2,11 @@ import { adjustedSliceGrid, cropRectToRatio, exactGridCells, gridCells } from '.
 import type { DesktopBridge } from '../../../../bridge/desktop-bridge.ts';
 import { desktopBridge } from '../../base/desktop.ts';
 import { resultUrlsFromResponse } from '../../base/result-addresses.ts';
+import type { SliceSpec } from '../../base/stored-generation-task.ts';
 import { withDecodedImage } from '../decode-image.ts';
 import { canvasDataUrlFromRect, canvasDataUrlWithTrimmedBorder } from './paint-tiles.ts';
 import type { ResultImages } from './result-images.ts';
 import { withSliceNotice } from './slice-notice.ts';
-import type { SliceSpec } from './slice-spec.ts';
 
 type SliceBridge = Partial<Pick<DesktopBridge, 'sliceGeneratedImage' | 'downloadBinary'>>;
 

@@ -1,19 +1,5 @@
 import { type FormParams, paramValue } from '../../base/form-values.ts';
-
-/** How many images the service returns for a request, and how they become the ones that are kept. */
-export interface SliceSpec {
-  serverOutputCount: number;
-  displayOutputCount: number;
-  /** The grid of the mother image, 1 to 6 each way. */
-  rows: number;
-  cols: number;
-  /** "w:h" of every tile. */
-  tileRatio: string;
-  /** Names the cached files; some names also stand for rules of their own. */
-  sourceBaseName: string;
-  /** The results are used as they come. */
-  singleOutput: boolean;
-}
+import type { SliceSpec } from '../../base/stored-generation-task.ts';
 
 const grids = new Map([
   ['product', { rows: 2, cols: 2, ratio: '1:1' }],

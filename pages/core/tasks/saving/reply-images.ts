@@ -1,0 +1,35 @@
+import { addressesExcept, httpUrlList } from '../../base/http-url.ts';
+import { batchVideoResultUrls, resultUrlsFromResponse } from '../../base/result-addresses.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isStoredProductGptFastTask } from '../restore/fast-product.ts';
+import { sliceSpecForStoredTask } from '../restore/stored-task-spec.ts';
+import type { ResultImages } from '../slicing/result-images.ts';
+import { slicedImagesFromResult } from '../slicing/slice-result.ts';
+
+/** The results of a finished reply as the seller gets them: cut as the task's record says, else as its page cuts them. */
+export async function imagesOfReply(task: StoredGenerationTask, reply: unknown): Promise<ResultImages> {
+  const results = ownResults(task, reply);
+  const index = ownIndex(task);
+  if (index !== undefined) return results.slice(index, index + 1);
+  if (task.page === 'video') return results;
+  const ordered = task.saveAs?.slice;
+  const spec = ordered ?? sliceSpecForStoredTask(task);
+  const isDirect = !ordered && isStoredProductGptFastTask(task, reply);
+  return isDirect ? results.slice(0, spec.displayOutputCount) : slicedImagesFromResult({ result_urls: results }, spec);
+}
+
+/** The place of the record's image in a task of several; undefined when the record is about all of them. */
+export function ownIndex({ page, resultIndex = -1 }: StoredGenerationTask): number | undefined {
+  return page === 'multi_image' && Number.isInteger(resultIndex) && resultIndex >= 0 ? resultIndex : undefined;
+}
+
+/** Without the references of the request, which the service may repeat among the results. */
+export function ownResults(task: StoredGenerationTask, reply: unknown): string[] {
+  const { urls, image_urls: pictures } = task.regenerateRequest?.payload ?? {};
+  const films = isFilm(task) ? batchVideoResultUrls(reply) : [];
+  const results = films.length > 0 ? films : resultUrlsFromResponse(reply);
+  return addressesExcept(results, [...httpUrlList(urls), ...httpUrlList(pictures)]);
+}
+
+const isFilm = ({ page, workspace }: StoredGenerationTask) =>
+  page === 'video' || (page === 'batch' && workspace.includes('视频'));

@@ -1,0 +1,35 @@
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { ownFileStamp } from '../file-names.ts';
+import type { ResultImages } from '../slicing/result-images.ts';
+import { ecommerceSetSaveLayout, poseGarmentImageBaseNames } from './save-layouts.ts';
+import type { ResultsToSave } from './save-results.ts';
+
+/** How files are called that the seller asks for once more. Their folders stay those of the task. */
+export interface CopyName {
+  baseName: string;
+  /** What an earlier press has saved isn't saved a second time. */
+  onlyOnce?: boolean;
+  /** Names and numbers that the task's page gives to single images don't count. */
+  isPlain?: boolean;
+}
+
+/** The files of a task. Without `copy` they have the same names in every try, whoever makes it. */
+export function resultFiles(task: StoredGenerationTask, images: ResultImages, copy?: CopyName): ResultsToSave {
+  const { subDirs, imageNumbers } = ecommerceSetSaveLayout(task, images.length);
+  const imageBaseNames = poseGarmentImageBaseNames(task, images.length);
+  const { baseName, onlyOnce, isPlain } = copy ?? { baseName: '', onlyOnce: true };
+  return {
+    images,
+    outputDir: task.outputDir ?? '',
+    subDirs: task.saveAs?.subDirs ?? subDirs,
+    ...(copy ? { baseName } : ownName(task)),
+    ...(onlyOnce && { onlyOnce }),
+    ...(!isPlain && { ...(imageNumbers && { imageNumbers }), ...(imageBaseNames && { imageBaseNames }) }),
+  };
+}
+
+function ownName({ id, businessMode, page, saveAs, generationRoute }: StoredGenerationTask) {
+  const stamp = ownFileStamp(id);
+  const baseName = saveAs?.baseName ?? (generationRoute === 'v2' ? '' : `${businessMode}_${page}`);
+  return baseName && stamp ? { baseName, stamp } : { baseName: id };
+}

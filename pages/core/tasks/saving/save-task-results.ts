@@ -1,0 +1,89 @@
+import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '../../base/account-scope.ts';
+import { TaskQueryRecoveryError } from '../../base/request-errors.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { initialOutputDir } from '../output-folders.ts';
+import type { ResultImages } from '../slicing/result-images.ts';
+import { cacheResultImages } from '../store/preview-cache.ts';
+import { patchGenerationTask } from '../store/task-store.ts';
+import { imagesOfReply } from './reply-images.ts';
+import { type CopyName, resultFiles } from './result-files.ts';
+import { type SaveOutcome, saveOutcomeMessage, saveResultsForPreview } from './save-results.ts';
+
+/** What is noted about a task once its results were saved, or as many of them as could be. */
+type SavedFields = Partial<
+  Pick<
+    StoredGenerationTask,
+    | 'status'
+    | 'progress'
+    | 'message'
+    | 'outputDir'
+    | 'chargedPoints'
+    | 'resultIndex'
+    | 'resultImages'
+    | 'details'
+    | 'generationPreparedResultImages'
+  >
+>;
+
+interface SavingOptions {
+  /** In place of those that the task's record makes of the reply. */
+  images?: ResultImages;
+  /** `images` are files that may have been deleted since: this makes them anew. */
+  imagesAgain?: () => Promise<ResultImages>;
+  /** The seller asks for the files once more. */
+  copy?: CopyName | undefined;
+  /** What the record says of the outcome, in the words of its page. */
+  describe?: (outcome: SaveOutcome) => SavedFields;
+  /** Writes that into the record. */
+  note?: (fields: SavedFields) => void;
+  /** Besides: whether anybody still waits for it. */
+  isWanted?: () => boolean;
+  save?: typeof saveResultsForPreview;
+  keepPreviews?: typeof cacheResultImages;
+}
+
+/**
+ * The one way from a finished reply to the seller's files: for every page, for what comes back after a crash, and for what
+ * is saved again. Cuts the results, saves them below the task's folder, and notes in its record how it went. All that
+ * decides about the files lies in the record, so a save that was cut short is completed and not repeated. Gives nothing
+ * when nobody waits for it any longer, such as after a change of account.
+ */
+export async function saveTaskResults(
+  task: StoredGenerationTask,
+  reply: unknown,
+  options: SavingOptions = {},
+): Promise<SaveOutcome | undefined> {
+  const { id, page = '', businessMode, taskId = '', resultIndex } = task;
+  const { imagesAgain, copy, describe = savedState, isWanted = () => true } = options;
+  const { save = saveResultsForPreview, keepPreviews = cacheResultImages } = options;
+  const { note = (fields: SavedFields) => void patchGenerationTask(id, fields) } = options;
+  const account = currentAccountScope();
+  const isCurrent = () => isAccountScopeCurrent(account) && isWanted();
+  if (taskAccountScope(task) !== account.accountScope) return undefined;
+
+  const images = options.images ?? (await imagesOfReply(task, reply));
+  if (!isCurrent()) return undefined;
+  if (images.length === 0) throw new TaskQueryRecoveryError(taskId, '结果同步中');
+
+  const outputDir = task.outputDir || initialOutputDir(page, businessMode);
+  const saveFiles = (files: ResultImages) => save(resultFiles({ ...task, outputDir }, files, copy));
+  let outcome = await saveFiles(images);
+  if (!outcome.complete && imagesAgain && isCurrent()) {
+    const again = await saveFiles(await imagesAgain());
+    if (again.savedCount >= outcome.savedCount) outcome = again;
+  }
+  if (!isCurrent()) return undefined;
+
+  note({ progress: 100, resultImages: outcome.previewImages, outputDir, ...describe(outcome) });
+  keepPreviews(id, outcome.previewImages, account.accountScope);
+  if (taskId && resultIndex === undefined) keepPreviews(taskId, outcome.previewImages, account.accountScope);
+  return outcome;
+}
+
+export function savedState(outcome: SaveOutcome) {
+  const { savedCount, complete, failureMessage, previewImages } = outcome;
+  if (savedCount === 0) {
+    return { status: '保存失败', message: failureMessage || `已恢复 ${previewImages.length} 个结果，本地保存失败` };
+  }
+  return { status: complete ? '已完成' : '保存部分失败', message: saveOutcomeMessage(outcome, '张图片') };
+}
