@@ -54,7 +54,9 @@ export default defineConfig({
           name: 'program',
           include: ['tests/**/*.test.ts'],
           environment: 'node',
-          fileParallelism: false,
+          globalSetup: 'tests/set-up.ts',
+          // Each program brings a browser of its own.
+          maxWorkers: 4,
         },
       },
     ],

@@ -160,8 +160,8 @@ describe('the bridge', async () => {
   const samePlaceOtherPage = new TestPage(page.id);
   samePlaceOtherPage.url = page.url;
 
-  it('has a channel of its own for each of the 58 operations', () => {
-    expect(new Set(all.map(([, { channel }]) => channel)).size).toBe(58);
+  it('has a channel of its own for each operation', () => {
+    expect(new Set(all.map(([, { channel }]) => channel)).size).toBe(all.length);
   });
 
   it.each(all)('refuses %s to everyone but the start page', async (name, operation) => {

@@ -3,16 +3,19 @@ import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'n
 import path from 'node:path';
 import { projectFolder, runTool } from './tools.mjs';
 
+/** Whoever builds may be a test runner, which has a mode of its own. */
+const env = { ...process.env, NODE_ENV: 'production' };
+
 const parts = [
   {
     name: 'pages',
     sources: ['bridge', 'pages', 'resources/pages', 'vite.config.ts', 'package-lock.json'],
-    build: () => runTool('vite', ['build', '--logLevel', 'warn']),
+    build: () => runTool('vite', ['build', '--logLevel', 'warn'], { env }),
   },
   {
     name: 'host',
     sources: ['bridge', 'host', 'service', 'rolldown.config.mjs', 'package-lock.json'],
-    build: () => runTool('rolldown', ['--config', 'rolldown.config.mjs'], 'ignore'),
+    build: () => runTool('rolldown', ['--config', 'rolldown.config.mjs'], { output: 'ignore' }),
   },
 ];
 

@@ -1,6 +1,5 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { build } from './build.mjs';
 import { projectFolder, runNode, runTool } from './tools.mjs';
 
 /** Each folder with settings of its own, and the bridge with those of the project. */
@@ -30,10 +29,7 @@ export const lint = {
 
 export const unitTests = { name: 'unit tests', run: () => runTests('node') };
 export const pageTests = { name: 'page tests', run: () => runTests('page') };
-export const programTests = {
-  name: 'program tests',
-  run: async () => ((await build()) ? runTests('program') : { ok: false }),
-};
+export const programTests = { name: 'program tests', run: () => runTests('program') };
 
 async function runTests(project) {
   const report = path.join(projectFolder, 'test-results', `${project}.json`);

@@ -13,10 +13,10 @@ const tools = {
 };
 
 /** Runs the command of an installed package and gives its exit code. The same on every system: no shell is involved. */
-export const runTool = (name, args, output) => runNode([path.join('node_modules', tools[name]), ...args], output);
+export const runTool = (name, args, options) => runNode([path.join('node_modules', tools[name]), ...args], options);
 
-export function runNode(args, output = 'inherit') {
-  return exitCode(spawn(process.execPath, args, { cwd: projectFolder, stdio: ['inherit', output, 'inherit'] }));
+export function runNode(args, { output = 'inherit', env = process.env } = {}) {
+  return exitCode(spawn(process.execPath, args, { cwd: projectFolder, env, stdio: ['inherit', output, 'inherit'] }));
 }
 
 export function exitCode(child) {

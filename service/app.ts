@@ -30,8 +30,8 @@ export interface ServiceContext {
 /** The reply frame of most routes. */
 export const data = (c: Ctx, value: unknown) => c.json({ code: 0, data: value });
 
-export function refuse(status: number, detail: string, errorCode?: string): never {
-  const body = JSON.stringify({ detail, ...(errorCode && { error_code: errorCode }) });
+export function refuse(status: number, detail: string, errorCode?: string, more: Record<string, unknown> = {}): never {
+  const body = JSON.stringify({ detail, ...(errorCode && { error_code: errorCode }), ...more });
   throw new HTTPException(status as 400, {
     res: new Response(body, { status, headers: { 'content-type': 'application/json' } }),
   });

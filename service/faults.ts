@@ -4,6 +4,8 @@ import type { Outcome } from './records.ts';
 export type Fault = {
   /** Part of the path, such as "generation-v2/submit". */
   path?: string;
+  /** Only requests that cost points, on whatever route. */
+  paid?: true;
   /** HTTP method; any when absent. */
   method?: string;
   /** Only the request with this client request id (found in body or path). */
@@ -23,6 +25,23 @@ export type Fault = {
   | { kind: 'error-after'; status: number }
   /** What becomes of the generation task that the request starts; a look-up says "accepting" for `decideMs`. */
   | { kind: 'outcome'; outcome: Outcome; delayMs?: number; decideMs?: number }
+);
+
+/** Whoever adds a route that costs points names it here. */
+const paidPath = new RegExp(
+  `/(?:${[
+    'client/generation-v2/submit',
+    'client/generation/(?:[^/]+/)?submit',
+    'client/video/(?:[^/]+/)?submit',
+    'client/video-script/generate',
+    'client/content/generate',
+    'client/ecommerce-set/(?:analyze|generate)',
+    'client/digital-human/(?:(?:tts/)?tasks|scripts/(?:generate|rewrite))',
+    'client/canvas/.+/run',
+    'client/pose/(?:generate|(?:mannequin|depth)/confirm)',
+    'client/agent/conversations/[^/]+/messages',
+    'api/watermark/hidden/query',
+  ].join('|')})$`,
 );
 
 interface Order {
@@ -65,6 +84,7 @@ export class Faults {
     for (const order of this.orders) {
       const { fault } = order;
       if (fault.path && !request.path.includes(fault.path)) continue;
+      if (fault.paid && !(request.method === 'POST' && paidPath.test(request.path))) continue;
       if (fault.method && fault.method !== request.method) continue;
       if (fault.clientRequestId && !`${request.path}\n${request.text}`.includes(fault.clientRequestId)) continue;
       if (order.toSkip > 0) {

@@ -4,8 +4,11 @@ import { resultName } from './routes/media.ts';
 
 type TaskOrder = Pick<
   GenerationTask,
-  'route' | 'clientRequestId' | 'model' | 'workspace' | 'businessMode' | 'body' | 'outputs'
+  'route' | 'clientRequestId' | 'model' | 'workspace' | 'businessMode' | 'body' | 'outputs' | 'film'
 > & { points: Hundredths; wallet: 'image' | 'video' };
+
+/** What every refusal of a paid request says beside its reason. */
+export const notCharged = { allowed: false, charged: false };
 
 /**
  * Accepts a paid request: takes the points and starts the task. Every accepted request is charged, also one whose id is
@@ -19,7 +22,7 @@ export function startTask(context: ServiceContext, c: Ctx, { wallet, ...order }:
   const reject = (status: number, detail: string): never => {
     state.records.rejected.push({ clientRequestId: order.clientRequestId, model: order.model });
     state.save();
-    return refuse(status, detail);
+    return refuse(status, detail, undefined, notCharged);
   };
   if (order.points > payer[wallet]) reject(402, '点数不足，请充值后再试');
   if (account.singleTaskLimit !== null && order.points > account.singleTaskLimit) reject(403, '超过单次任务点数上限');

@@ -64,6 +64,8 @@ export interface GenerationTask {
   body: Record<string, unknown>;
   /** Pictures to deliver, with the pixel size and the grid of each. */
   outputs: { width: number; height: number; rows: number; cols: number }[];
+  /** It delivers films in place of pictures. */
+  film?: true;
   points: Hundredths;
   createdAt: number;
   /** Until then the service can't say whether it takes the request. */

@@ -17,7 +17,7 @@ test('a fault ordered by hand waits for its request, and other pages can’t ord
   const shown = await (await order(new URL(page.address).origin)).text();
   expect(shown).toContain('demo-staff');
   expect(service.faults.list()).toEqual([
-    { left: 2, fault: { path: '/submit', kind: 'drop-reply', clientRequestId: 'r1', times: 2 } },
+    { left: 2, fault: { paid: true, kind: 'drop-reply', clientRequestId: 'r1', times: 2 } },
   ]);
   page.stop();
   await service.stop();

@@ -31,7 +31,7 @@ export function renderPage(service: Service) {
       </style>
       <h1>Stand-in of the cloud service</h1>
 
-      <h2>The next generation request</h2>
+      <h2>The next request that costs points</h2>
       ${faultForm()} ${orderedFaults(service)}
 
       <h2>Time</h2>

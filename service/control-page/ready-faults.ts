@@ -1,33 +1,36 @@
 import type { Fault } from '../faults.ts';
+import { notCharged } from '../generation-tasks.ts';
 import type { Outcome } from '../records.ts';
 
-/** What may happen to a request that starts a generation, for a click. */
+/** What may happen to a request that costs points, for a click. */
 interface ReadyFault {
   label: string;
   faults: Fault[];
 }
 
-const path = '/submit';
+const paid = true;
 const minute = 60_000;
 
 const outcome = (label: string, kind: Outcome, more: { delayMs?: number } = {}): ReadyFault => ({
   label,
-  faults: [{ path, kind: 'outcome', outcome: kind, ...more }],
+  faults: [{ paid, kind: 'outcome', outcome: kind, ...more }],
 });
-const refusal = (status: number, body: Record<string, unknown>): Fault[] => [{ path, kind: 'refuse', status, body }];
+const refusal = (status: number, body: Record<string, unknown>): Fault[] => [
+  { paid, kind: 'refuse', status, body: { ...body, ...notCharged } },
+];
 
 export const readyFaults: ReadyFault[] = [
-  { label: 'Reply lost, request accepted', faults: [{ path, kind: 'drop-reply' }] },
+  { label: 'Reply lost, request accepted', faults: [{ paid, kind: 'drop-reply' }] },
   {
     label: 'Reply lost, undecided for a minute',
     faults: [
-      { path, kind: 'outcome', outcome: 'complete', decideMs: minute, delayMs: minute },
-      { path, kind: 'drop-reply' },
+      { paid, kind: 'outcome', outcome: 'complete', decideMs: minute, delayMs: minute },
+      { paid, kind: 'drop-reply' },
     ],
   },
-  { label: 'Request lost on its way', faults: [{ path, kind: 'drop-request' }] },
-  { label: 'Reply after 20 seconds', faults: [{ path, kind: 'late', ms: 20_000 }] },
-  { label: '502 though accepted', faults: [{ path, kind: 'error-after', status: 502 }] },
+  { label: 'Request lost on its way', faults: [{ paid, kind: 'drop-request' }] },
+  { label: 'Reply after 20 seconds', faults: [{ paid, kind: 'late', ms: 20_000 }] },
+  { label: '502 though accepted', faults: [{ paid, kind: 'error-after', status: 502 }] },
   { label: '402 not enough points', faults: refusal(402, { detail: '点数不足，请充值后再试' }) },
   { label: 'Price changed', faults: refusal(409, { detail: '报价已变化', error_code: 'QUOTE_CHANGED' }) },
   outcome('Fails, points come back', 'failed'),

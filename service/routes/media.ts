@@ -17,7 +17,7 @@ const types: Record<string, string> = {
   '.mp3': 'audio/mpeg',
 };
 
-export const resultName = (task: GenerationTask, index: number) => `${task.id}-${index}.png`;
+export const resultName = (task: GenerationTask, index: number) => `${task.id}-${index}.${task.film ? 'mp4' : 'png'}`;
 
 /** The media host: uploaded materials, and results that are drawn when somebody first asks for them. */
 export function mediaRoutes({ state, faults }: ServiceContext, samples: string): Routes {
@@ -52,9 +52,10 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
     }
     const name = path.basename(c.req.param('name'));
     const file = state.mediaFile(name);
-    const [, taskId, index] = /^(.+)-(\d+)\.png$/.exec(name) ?? [];
+    const [, taskId, index] = /^(.+)-(\d+)\.(?:png|mp4)$/.exec(name) ?? [];
     const task = state.records.tasks.find((one) => one.id === taskId);
     if (task?.outcome === 'expired-results') return c.text('Request has expired', 403);
+    if (task?.film) return fileReply(path.join(samples, 'film.mp4'), c.req.header('range'));
     if (!existsSync(file)) {
       if (!task) return c.text('Not Found', 404);
       const drawn = drawing.get(name) ?? draw(task, Number(index), file).finally(() => drawing.delete(name));

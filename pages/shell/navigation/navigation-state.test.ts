@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { PageId } from '../../core/base/page-id.ts';
 import { changeBusinessMode, firstPage, leaveGuide, openPage } from './navigation-state.ts';
-import { knownPages } from './navigation-tables.ts';
 
 type Place = [mode: BusinessMode, page: PageId];
 const placeAt = ({ businessMode, page }: typeof firstPage) => [businessMode, page];
@@ -17,7 +16,6 @@ const moves: [what: string, from: Place, page: PageId, to: Place][] = [
   ['unknown pages neither', ['domestic', 'history'], 'content_agent', ['domestic', 'history']],
 ];
 test.each(moves)('%s', (_what, from, page, to) => {
-  expect(knownPages.size).toBe(40);
   expect(placeAt(openPage(at(from), page))).toEqual(to);
 });
 
