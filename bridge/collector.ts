@@ -1,4 +1,4 @@
-import { operation } from './operation.ts';
+import { operation, untrustedSender } from './operation.ts';
 
 export interface CollectorBridgeState {
   running: boolean;
@@ -22,25 +22,31 @@ export interface ExportReply {
   path: string;
 }
 
+export interface CollectorRefusal {
+  ok: false;
+  code: typeof untrustedSender;
+}
+const refused: CollectorRefusal = { ok: false, code: untrustedSender };
+
 export const collectorOperations = {
-  setHotCollectorBridgeSession: operation<[session: { accessToken: string }], { ok: true }>(
-    'set-hot-collector-bridge-session',
+  setHotCollectorBridgeSession: operation<[session: { accessToken: string }], { ok: true } | CollectorRefusal>(
+    'hot-collector-bridge-session',
+    { refused },
   ),
-  hotCollectorBridgeStatus: operation<[], CollectorBridgeState>('hot-collector-bridge-status', {
-    unavailable: { running: false, host: '127.0.0.1', port: 8792, address: '', error: '' },
+  hotCollectorBridgeStatus: operation<[], CollectorBridgeState | CollectorRefusal>('hot-collector-bridge-status', {
+    refused,
   }),
-  hotCollectorLocalRequest: operation<[request: { method: string; path: string; body?: unknown }], LocalCollectorReply>(
-    'hot-collector-local-request',
-    {
-      unavailable: { ok: false, status: 500, statusText: 'local-hot-collector-error', body: '{"detail":""}' },
-    },
-  ),
+  hotCollectorLocalRequest: operation<
+    [request: { method: string; path: string; body?: unknown }],
+    LocalCollectorReply | CollectorRefusal
+  >('hot-collector-local-request', { refused }),
+  /** No page calls it: the service prepares no exports yet. */
   hotCollectorExport: operation<
     [request: { url: string; headers?: Record<string, string>; fileName?: string }],
-    ExportReply
-  >('hot-collector-export'),
+    ExportReply | CollectorRefusal
+  >('hot-collector-export', { refused }),
   hotCollectorExportContent: operation<
     [request: { format: 'csv' | 'json'; fileName?: string; content: string }],
-    ExportReply
-  >('hot-collector-export-content'),
+    ExportReply | CollectorRefusal
+  >('hot-collector-export-content', { refused }),
 };

@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { accountSessionOperations } from '../bridge/account.ts';
+import { collectorOperations } from '../bridge/collector.ts';
 import { windowOperations } from '../bridge/desktop.ts';
 import { operations } from '../bridge/desktop-bridge.ts';
 import type { Operation } from '../bridge/operation.ts';
@@ -143,9 +144,11 @@ describe('the bridge', async () => {
   const desktop = await start();
   const page = desktop.mainPage;
   const all: [string, Operation][] = Object.entries({ ...accountSessionOperations, ...operations });
+  const untrusted = { ok: false, code: 'UNTRUSTED_SENDER' };
   const refusals = new Map<string, unknown>([
-    ['bind', { ok: false, code: 'UNTRUSTED_SENDER' }],
-    ['clear', { ok: false, code: 'UNTRUSTED_SENDER' }],
+    ['bind', untrusted],
+    ['clear', untrusted],
+    ...Object.keys(collectorOperations).map((name) => [name, untrusted] as const),
     ['agentStreamStart', { ok: false, status: 0, contentType: '', error: 'untrusted_sender' }],
     ['agentStreamCancel', { ok: false }],
     [

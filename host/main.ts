@@ -9,6 +9,7 @@ import { registerAssets } from './assets/register-assets.ts';
 import { createBridgeServer } from './bridge/serve.ts';
 import { httpFetch } from './cloud/http-client.ts';
 import { registerCloud } from './cloud/register-cloud.ts';
+import { registerCollector } from './collector/register-collector.ts';
 import { registerFoldersAndLinks } from './desktop/folders-and-links.ts';
 import type { Host } from './host.ts';
 import { registerImages } from './images/register-images.ts';
@@ -80,13 +81,18 @@ export async function startHost(platform: Platform): Promise<void> {
     isTrustedPage: client.isTrustedPlatformMainSender,
   };
   for (const register of features) await register(host);
+  const collector = await registerCollector(host);
   answerRemaining();
-  runOptionalHostIntegrations(isolatedQa, settings.isolatedCanvasPreview, [() => registerProtocolClient(platform)]);
+  runOptionalHostIntegrations(isolatedQa, settings.isolatedCanvasPreview, [
+    collector.startHotCollectorBridge,
+    () => registerProtocolClient(platform),
+  ]);
 
   const openWindow = () =>
     createWindow(platform, settings, (window) => {
       client.registerPlatformMainWindow(window, (page) => invalidatePlatformMainSender(accounts, page));
       window.page.on('loaded', deepLinks.sendPending);
+      collector.followWindow(window);
     });
   await openWindow();
   deepLinks.handleProtocolUrl(protocolUrlFromArgv(process.argv));

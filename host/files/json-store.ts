@@ -1,6 +1,7 @@
 import { readFile, rename, stat } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { replaceJson } from './replace-json.ts';
+import { jsonPieces } from './json-pieces.ts';
+import { replaceJson, replaceText } from './replace-json.ts';
 import { takeTurns } from './take-turns.ts';
 
 export interface JsonStore<Value> {
@@ -14,6 +15,14 @@ export interface JsonStore<Value> {
    * wants to. A file that can't be read is never replaced: the change fails before its work begins.
    */
   change<Result>(work: (value: Value, save: () => Promise<void>) => Promise<Result>): Promise<Result>;
+  /**
+   * The same for a large record, which is kept for as long as nobody else changes its file. So the work leaves the value
+   * as it is and saves another one in its place. `check` is asked once the new file is written: when it throws, the old
+   * one stays.
+   */
+  replace<Result>(
+    work: (value: Value, save: (next: Value & object, check?: () => void) => Promise<void>) => Promise<Result>,
+  ): Promise<Result>;
 }
 
 /** One JSON file that is read and replaced as a whole. `accept` answers undefined for a value that isn't of this store. */
@@ -24,7 +33,12 @@ export function jsonStore<Value>(
 ): JsonStore<Value> {
   const inTurn = takeTurns();
 
-  async function load(): Promise<{ value: Value; damaged: boolean }> {
+  interface Stored {
+    value: Value;
+    damaged: boolean;
+  }
+
+  async function load(): Promise<Stored> {
     let text: string;
     try {
       text = await readFile(file, 'utf8');
@@ -39,24 +53,44 @@ export function jsonStore<Value>(
     return value === undefined ? { value: empty(), damaged: true } : { value, damaged: false };
   }
 
-  let latest: { version: string; value: Value } | undefined;
+  let latest: { version: string; stored: Promise<Stored> } | undefined;
 
-  async function read(): Promise<Value> {
+  /** Those who ask while the file is being read wait for the same reading. */
+  async function current(): Promise<Stored> {
     // Taken first: when the file is replaced meanwhile, the next look reads it again.
     const version = await versionOf(file);
-    if (!version || latest?.version !== version) latest = { version, value: (await load()).value };
-    return latest.value;
+    if (!version || latest?.version !== version) {
+      const stored = load();
+      latest = { version, stored };
+      stored.catch(() => {
+        if (latest?.stored === stored) latest = undefined;
+      });
+    }
+    return latest.stored;
+  }
+
+  async function setAsideDamaged(stored: Stored): Promise<void> {
+    if (stored.damaged) await rename(file, `${file}.damaged-${Date.now()}`);
+    stored.damaged = false;
   }
 
   return {
-    read,
+    read: async () => (await current()).value,
     change: (work) =>
       inTurn(async () => {
         const stored = await load();
         return work(stored.value, async () => {
-          if (stored.damaged) await rename(file, `${file}.damaged-${Date.now()}`);
-          stored.damaged = false;
+          await setAsideDamaged(stored);
           await replaceJson(file, stored.value);
+        });
+      }),
+    replace: (work) =>
+      inTurn(async () => {
+        const stored = await current();
+        return work(stored.value, async (next, check) => {
+          await setAsideDamaged(stored);
+          await replaceText(file, jsonPieces(next), check);
+          latest = { version: await versionOf(file), stored: Promise.resolve({ value: next, damaged: false }) };
         });
       }),
   };

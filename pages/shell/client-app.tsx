@@ -18,17 +18,19 @@ export function ClientApp({ client }: { client: ClientSession }) {
   const { version, close, skip } = useAppUpdate();
   const mode = view ? 'auth' : 'workspace';
   const accessToken = account?.record.access_token ?? '';
+  const epoch = account?.scope.generation;
 
   useEffect(() => {
     desktopBridge()
       ?.setWindowMode?.(mode)
       .catch(() => {});
   }, [mode]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new epoch ends what was begun before it, also with the same token
   useEffect(() => {
     desktopBridge()
       ?.setHotCollectorBridgeSession?.({ accessToken })
       .catch(() => {});
-  }, [accessToken]);
+  }, [accessToken, epoch]);
   // It arrives while the user still types.
   useEffect(() => void loadWorkspace(), []);
 

@@ -1,4 +1,4 @@
-import { BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
+import { app, BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
 import type { PickOptions, Platform } from '../platform.ts';
 import { existingFolder } from './existing-folder.ts';
 
@@ -20,9 +20,10 @@ export const dialogs: Pick<Platform, 'pickOpen' | 'pickSave' | 'ask'> = {
     return chosen.canceled ? '' : chosen.filePath;
   },
 
-  async ask({ kind, cancel, ...texts }) {
+  async ask({ kind, cancel, standsAlone, ...texts }) {
     const options = { ...texts, type: kind, defaultId: cancel, cancelId: cancel, noLink: true };
-    const window = owner();
+    if (standsAlone) app.focus({ steal: true });
+    const window = standsAlone ? undefined : owner();
     const chosen = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
     return chosen.response;
   },

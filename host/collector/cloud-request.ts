@@ -1,0 +1,63 @@
+import { fieldsOf } from '../bridge/read-arguments.ts';
+import type { HttpFetch } from '../cloud/http-client.ts';
+import { localNumber, localValue } from './product-fields.ts';
+
+interface CloudReply {
+  ok: boolean;
+  status: number;
+  payload: unknown;
+}
+
+/** Sends one request to the service. Only a reply that never came fails it. */
+export type RequestCloudJson = (
+  path: string,
+  token: string,
+  request?: { method: string; body: unknown },
+) => Promise<CloudReply>;
+
+const mostPatience = 120_000;
+
+export function cloudRequests(cloudApiBaseUrl: string, httpFetch: HttpFetch): RequestCloudJson {
+  return async (path, token, request) => {
+    try {
+      const response = await httpFetch(cloudApiBaseUrl + path, {
+        method: request?.method ?? 'GET',
+        headers: { Authorization: `Bearer ${token}`, ...(request && { 'Content-Type': 'application/json' }) },
+        body: request ? JSON.stringify(request.body) : null,
+        signal: AbortSignal.timeout(mostPatience),
+      });
+      return { ok: response.ok, status: response.status, payload: parsedReply(await response.text()) };
+    } catch (cause) {
+      throw new Error('网络连接失败，请检查网络后重试', { cause });
+    }
+  };
+}
+
+function parsedReply(text: string): unknown {
+  if (text === '') return {};
+  try {
+    return JSON.parse(text);
+  } catch {
+    return { message: text };
+  }
+}
+
+/** The reply's `data` when it holds anything, else the reply. */
+export function bridgeDataObject(reply: unknown): Record<string, unknown> {
+  const fields = fieldsOf(reply);
+  const data = fieldsOf(fields.data);
+  return Object.keys(data).length > 0 ? data : fields;
+}
+
+/** The first field that is there, as text, even when it is empty. */
+export function bridgeString(record: unknown, keys: readonly string[]): string {
+  const fields = fieldsOf(record);
+  return String(keys.map((key) => fields[key]).find((value) => (value ?? null) !== null) ?? '').trim();
+}
+
+export const cloudResultCount = (record: unknown, keys: readonly string[]): number =>
+  localNumber(localValue(record, keys));
+
+/** Why the service refused. */
+export const refusalText = (payload: unknown, otherwise: string): string =>
+  bridgeString(bridgeDataObject(payload), ['message', 'detail', 'reason']) || otherwise;

@@ -1,0 +1,228 @@
+import { fieldsOf } from '../bridge/read-arguments.ts';
+import { maskedSellerMessage } from '../text/error-text.ts';
+import { uniqueStamp } from '../text/file-stamp.ts';
+import { maskText } from '../text/mask-text.ts';
+import { bridgeDataObject, bridgeString, cloudResultCount, refusalText } from './cloud-request.ts';
+import type { Collector } from './collector.ts';
+import {
+  hotProductPayloadItems,
+  localFieldString,
+  localNumber,
+  localSafeUrl,
+  localString,
+  productLink,
+  sanitizeLocalPayload,
+} from './product-fields.ts';
+import type { CloudSyncStatus } from './product-store.ts';
+import { defaultPlatform, defaultSourcePage, saveLocalHotProductBatch, senderBatchId } from './save-batch.ts';
+import { type HotCollectorSessionSnapshot, hotCollectorCloudChunkSize, withBridgeLocalFields } from './session.ts';
+
+interface ChunkResult {
+  index: number;
+  item_count: number;
+  status: 'success';
+  cloud_batch_id: string;
+  inserted_count: number;
+  duplicate_count: number;
+  skipped_count: number;
+}
+
+/** What became of an upload; one that had nothing to send has no status. */
+export interface CloudSyncResult {
+  ok: boolean;
+  cloud_sync_status?: CloudSyncStatus;
+  detail?: string;
+  message?: string;
+  cloud_batch_ids: string[];
+  chunks?: { count: number; size: number; results: ChunkResult[] };
+  inserted_count: number;
+  duplicate_count: number;
+  skipped_count: number;
+  [field: string]: unknown;
+}
+
+interface UploadOptions {
+  snapshot?: HotCollectorSessionSnapshot;
+  /** The stored batch; without one the payload is stored first. */
+  localBatchId?: string;
+}
+
+/** The service has answered and taken nothing. */
+export class CloudRefusal extends Error {
+  readonly status: number;
+  constructor(status: number, text: string) {
+    super(text);
+    this.status = status;
+  }
+}
+
+export const notLoggedIn = 'not_logged_in';
+export const noChunks = { count: 0, size: hotCollectorCloudChunkSize, results: [] };
+
+/**
+ * Sends the products of a batch to the account's library in the cloud, part by part. A refused part ends the upload; the
+ * next one sends all parts again, and the service leaves out what it has.
+ */
+export async function syncHotProductBatchToCloud(
+  collector: Collector,
+  payload: unknown,
+  { snapshot = collector.session.captureHotCollectorSession(), localBatchId }: UploadOptions = {},
+): Promise<CloudSyncResult> {
+  const check = () => collector.session.assertHotCollectorSessionCurrent(snapshot);
+  check();
+  if (!snapshot.token) throw new Error(notLoggedIn);
+  const items = hotProductPayloadItems(payload);
+  const linked = items.filter(productLink);
+  const withoutLink = items.length - linked.length;
+  if (linked.length === 0) return noLinkedProducts(withoutLink);
+
+  let source = fieldsOf(payload);
+  let storedId = localBatchId ?? '';
+  if (localBatchId === undefined) {
+    const saved = await saveLocalHotProductBatch(collector, { ...source, products: linked, items: linked }, snapshot);
+    storedId = saved.batch_id;
+    if (!senderBatchId(source)) {
+      source = { ...source, client_batch_id: saved.client_batch_id, batch_id: saved.client_batch_id };
+    }
+  }
+
+  const parts = chunkHotCollectorItems(linked);
+  const results: ChunkResult[] = [];
+  for (const [position, products] of parts.entries()) {
+    check();
+    const body = buildCloudHotProductPayload(source, products, { index: position + 1, count: parts.length });
+    const reply = await collector.requestCloudJson('/client/hot-products/batches', snapshot.token, {
+      method: 'POST',
+      body,
+    });
+    check();
+    if (!reply.ok) {
+      throw new CloudRefusal(reply.status, refusalText(reply.payload, `云端接口返回 HTTP ${reply.status}`));
+    }
+    results.push(readChunkResult(reply.payload, position + 1, products.length));
+  }
+
+  const sum = (key: 'inserted_count' | 'duplicate_count' | 'skipped_count') =>
+    results.reduce((total, result) => total + result[key], 0);
+  const inserted = sum('inserted_count');
+  const duplicates = sum('duplicate_count');
+  const skipped = sum('skipped_count') + withoutLink;
+  const cloudBatchIds = [...new Set(results.map((result) => result.cloud_batch_id).filter(Boolean))];
+  return withBridgeLocalFields({
+    ok: true,
+    sync_mode: 'cloud',
+    cloud_sync_status: 'success' as const,
+    local_batch_id: localString(storedId, 120),
+    batch_id: cloudBatchIds[0] ?? localString(storedId, 120),
+    cloud_batch_ids: cloudBatchIds,
+    chunks: { count: parts.length, size: hotCollectorCloudChunkSize, results },
+    chunk_count: parts.length,
+    cloud_inserted_count: inserted,
+    cloud_duplicate_count: duplicates,
+    cloud_skipped_count: skipped,
+    inserted_count: inserted,
+    duplicate_count: duplicates,
+    skipped_count: skipped,
+    item_count: linked.length,
+  });
+}
+
+/** The same, but a failure comes back as a result: the products lie on this computer and can be sent later. */
+export async function trySyncHotProductBatchToCloud(
+  collector: Collector,
+  payload: unknown,
+  options: UploadOptions,
+): Promise<CloudSyncResult> {
+  try {
+    return await syncHotProductBatchToCloud(collector, payload, options);
+  } catch (error) {
+    const isSignedOut = (error as Error).message === notLoggedIn;
+    return withBridgeLocalFields({
+      ok: false,
+      sync_mode: 'cloud',
+      detail: 'cloud_sync_failed',
+      cloud_sync_status: isSignedOut ? ('pending' as const) : ('failed' as const),
+      message: isSignedOut
+        ? '请先登录Pelorin软件，本地数据已保留，登录后可手动重试云端同步'
+        : `${cloudSyncFailureMessage(error)}，本地数据已保留，可手动重试云端同步`,
+      chunks: noChunks,
+      chunk_count: 0,
+      cloud_inserted_count: 0,
+      cloud_duplicate_count: 0,
+      cloud_skipped_count: 0,
+      inserted_count: 0,
+      duplicate_count: 0,
+      skipped_count: 0,
+      item_count: hotProductPayloadItems(payload).filter(productLink).length,
+      cloud_batch_ids: [],
+    });
+  }
+}
+
+export function cloudSyncFailureMessage(error: unknown): string {
+  const text =
+    error instanceof CloudRefusal
+      ? maskText(error.message) || '服务器接口异常'
+      : maskedSellerMessage(error, '未知错误');
+  return `云端同步失败：${text}`;
+}
+
+const noLinkedProducts = (skipped: number): CloudSyncResult =>
+  withBridgeLocalFields({
+    ok: false,
+    detail: 'no_linked_products',
+    message: '没有包含商品链接的数据，不会同步到云端',
+    inserted_count: 0,
+    duplicate_count: 0,
+    skipped_count: skipped,
+    item_count: 0,
+    cloud_batch_ids: [],
+  });
+
+function chunkHotCollectorItems<Item>(items: readonly Item[]): Item[][] {
+  const count = Math.ceil(items.length / hotCollectorCloudChunkSize);
+  return Array.from({ length: count }, (_, index) =>
+    items.slice(index * hotCollectorCloudChunkSize, (index + 1) * hotCollectorCloudChunkSize),
+  );
+}
+
+function buildCloudHotProductPayload(
+  source: Record<string, unknown>,
+  products: unknown[],
+  chunk: { index: number; count: number },
+) {
+  const id = senderBatchId(source) || `batch_${uniqueStamp()}`;
+  const text = (keys: string[], maximum: number) => localFieldString(source, keys, maximum);
+  return {
+    batch_id: id,
+    client_batch_id: id,
+    batch_time: text(['batch_time'], 60) || new Date().toISOString(),
+    platform: text(['platform'], 40) || defaultPlatform,
+    rank_type: text(['rank_type'], 80),
+    category: text(['category', 'category_path'], 300),
+    product_count: products.length,
+    chunk_index: chunk.index,
+    chunk_count: chunk.count,
+    inserted_count: localNumber(source.inserted_count),
+    duplicate_count: localNumber(source.duplicate_count),
+    skipped_count: localNumber(source.skipped_count),
+    source_page: text(['source_page'], 120) || defaultSourcePage,
+    page_url: localSafeUrl(source.page_url),
+    filter_snapshot: sanitizeLocalPayload(fieldsOf(source.filter_snapshot)),
+    products,
+    items: products,
+  };
+}
+
+function readChunkResult(payload: unknown, index: number, itemCount: number): ChunkResult {
+  const data = bridgeDataObject(payload);
+  return {
+    index,
+    item_count: itemCount,
+    status: 'success',
+    cloud_batch_id: bridgeString(data, ['batch_id', 'id', 'client_batch_id']),
+    inserted_count: cloudResultCount(data, ['inserted_count', 'inserted', 'created_count', 'cloud_inserted_count']),
+    duplicate_count: cloudResultCount(data, ['duplicate_count', 'duplicates', 'cloud_duplicate_count']),
+    skipped_count: cloudResultCount(data, ['skipped_count', 'skipped', 'cloud_skipped_count']),
+  };
+}
