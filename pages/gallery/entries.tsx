@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import {
   Check,
   DropTarget,
+  Fold,
   NumberField,
   Options,
   PasswordField,
@@ -32,6 +33,7 @@ export function Entries() {
   const [chosen, setChosen] = useState([1]);
   const [on, setOn] = useState(true);
   const [strength, setStrength] = useState(62);
+  const [seed, setSeed] = useState<number | null>(null);
   const nothing = () => undefined;
   useEffect(() => {
     document.querySelector('[aria-label="拖入"]')?.dispatchEvent(new DragEvent('dragenter', { bubbles: true }));
@@ -50,6 +52,7 @@ export function Entries() {
           <Select label="选择" value={model} onChange={setModel} options={['Ombrix2.0', 'Ombrix2.5', 'Ombrix3.0']} />
           <Select label="选择停用" value="" onChange={nothing} options={[]} placeholder="暂无可用图片模型" disabled />
           <NumberField label="时长" unit="秒" min={1} max={60} value={strength} onChange={setStrength} />
+          <NumberField label="种子" optional placeholder="随机" value={seed} onChange={setSeed} />
           <SearchField placeholder="搜索名称、任务 ID、标签" value={text} onChange={setText} className={s.wide} />
           <TextArea
             className={s.wide}
@@ -110,6 +113,11 @@ export function Entries() {
           <Tag>1 件装</Tag>
           <Tag onRemove={nothing}>复古红</Tag>
         </Line>
+      </Row>
+      <Row title="更多设置" rule="少用的设置先折起来，旁边写明现在的值。">
+        <Fold title="高级设置" summary="种子随机 · 强度适中">
+          <NumberField label="种子" optional placeholder="随机" value={seed} onChange={setSeed} />
+        </Fold>
       </Row>
       <Row title="上传与缩略图" rule="拖入时蓝框；满了就停用并说明。">
         <Line>

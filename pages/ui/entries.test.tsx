@@ -98,3 +98,10 @@ test('a number stays within its limits, and an emptied field returns to it', asy
   await userEvent.keyboard('{Tab}');
   await expect.element(field).toHaveValue('15');
 });
+
+test('an optional number may be left empty', async () => {
+  const change = vi.fn();
+  render(<NumberField label="种子" optional value={7} onChange={change} />);
+  await page.getByRole('textbox', { name: '种子' }).fill('');
+  expect(change.mock.lastCall?.[0]).toBeNull();
+});

@@ -13,6 +13,7 @@ export * from './dialog.tsx';
 export * from './drop-target.tsx';
 export * from './facts.tsx';
 export { Field, FieldGrid, type FieldProps } from './field.tsx';
+export * from './fold.tsx';
 export * from './icon.tsx';
 export * from './layer.tsx';
 export * from './menu.tsx';

@@ -13,9 +13,16 @@ export type NumberProps = FieldProps & {
   'aria-label'?: string;
 };
 
-/** Arrow keys step. An emptied field returns to its last number when it is left. */
-export function NumberField(props: NumberProps & { unit?: string }) {
-  const { label, note, hint, error, className, unit, value, onChange, 'aria-label': name, ...limits } = props;
+type NumberFieldProps = Omit<NumberProps, 'value' | 'onChange'> & { unit?: string; placeholder?: string } & (
+    | { optional?: false; value: number; onChange: (value: number) => void }
+    | { optional: true; value: number | null; onChange: (value: number | null) => void }
+  );
+
+/** Arrow keys step. An emptied field returns to its last number when it is left, unless it is `optional`. */
+export function NumberField(props: NumberFieldProps) {
+  const { label, note, hint, error, className, unit, placeholder, 'aria-label': name, ...rest } = props;
+  const { optional, value, onChange, ...limits } = rest;
+  const change = onChange as (value: number | null) => void;
   return (
     <Field {...{ label, note, hint, error, className }}>
       {({ id, ...ids }) => (
@@ -25,9 +32,9 @@ export function NumberField(props: NumberProps & { unit?: string }) {
           className={s.inside}
           value={value}
           format={{ useGrouping: false, maximumFractionDigits: 10 }}
-          onValueChange={(next) => next !== null && onChange(next)}
+          onValueChange={(next) => (optional || next !== null) && change(next)}
         >
-          <Base.Input {...ids} aria-label={name} className={s.control} />
+          <Base.Input {...ids} aria-label={name} placeholder={placeholder} className={s.control} />
           {unit && <span className={s.unit}>{unit}</span>}
         </Base.Root>
       )}

@@ -1,14 +1,12 @@
 import { type ReactNode, useState } from 'react';
-import { Check } from '../../ui/index.ts';
-import s from './template-asset-save-options.module.css';
+import { Check, Fold } from '../../ui/index.ts';
 
 const assetKinds = ['商品图', '场景图', '模特图'];
 
 /** Which materials a template keeps. Saving a template reads the boxes by name, folded or not. */
 export function TemplateAssetSaveOptions() {
   return (
-    <details className={s.box}>
-      <summary>模板保存范围</summary>
+    <Fold title="模板保存范围">
       {assetKinds.map((kind, index) => (
         <FormCheck key={kind} name={`template_asset_${index}`} value={kind} ticked={index > 0}>
           {kind}
@@ -17,7 +15,7 @@ export function TemplateAssetSaveOptions() {
       <FormCheck name="template_protected" ticked>
         保存为受保护模板，子账号按权限查看
       </FormCheck>
-    </details>
+    </Fold>
   );
 }
 

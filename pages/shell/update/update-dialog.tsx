@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { clientVersion } from '../../core/base/client-constants.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { normalizeExternalUrl, openExternalLink } from '../../core/base/external-links.ts';
-import { Button, Dialog, Layer, LinkButton, Message, Steps, type Tone } from '../../ui/index.ts';
+import { Button, Dialog, Fold, Layer, LinkButton, Message, Steps, type Tone } from '../../ui/index.ts';
 import {
   type AppVersion,
   changeNotes,
@@ -116,14 +116,13 @@ export function AppUpdateDialog({
         <div ref={text} tabIndex={-1} className={s.text}>
           <Steps steps={steps} />
         </div>
-        <details className={s.notes}>
-          <summary>更新内容</summary>
-          <div>
+        <Fold title="更新内容">
+          <div className={s.notes}>
             {changeNotes(version).map((note) => (
               <p key={note}>{note}</p>
             ))}
           </div>
-        </details>
+        </Fold>
         {size && <p className="hint">{size}</p>}
         {status && <Message tone={status.tone}>{status.text}</Message>}
         {!address && <p className="hint">请联系管理员获取安装包。</p>}
