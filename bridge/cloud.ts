@@ -26,6 +26,15 @@ export interface BridgeApiReply {
   body: string;
 }
 
+export interface BinaryDownloadRequest {
+  url: string;
+  headers?: Record<string, string>;
+  /** Absent: 30 s for the whole download. */
+  timeoutMs?: number;
+  /** Absent: 100 MiB. */
+  maxBytes?: number;
+}
+
 export interface BinaryDownloadReply {
   ok: boolean;
   status: number;
@@ -62,9 +71,7 @@ export interface OutfitDiagnosticEvent {
 
 export const cloudOperations = {
   apiRequest: operation<[request: BridgeApiRequest], BridgeApiReply>('api-request'),
-  downloadBinary: operation<[request: { url: string; headers?: Record<string, string> }], BinaryDownloadReply>(
-    'download-binary',
-  ),
+  downloadBinary: operation<[request: BinaryDownloadRequest], BinaryDownloadReply>('download-binary'),
   downloadUpdatePackage: operation<[request: UpdatePackageRequest], UpdatePackageReply>('download-update-package', {
     unavailable: {
       ok: false,

@@ -10,6 +10,14 @@ type TaskOrder = Pick<
 /** What every refusal of a paid request says beside its reason. */
 export const notCharged = { allowed: false, charged: false };
 
+const idPrefixes: Record<GenerationTask['route'], string> = {
+  v2: 'v2_',
+  legacy: 'task_',
+  'presenter-script': 'dhs_',
+  'presenter-audio': 'dhtts_',
+  'presenter-video': 'dhv_',
+};
+
 /**
  * Accepts a paid request: takes the points and starts the task. Every accepted request is charged, also one whose id is
  * known already: a client that sends twice must show in the ledger.
@@ -35,7 +43,7 @@ export function startTask(context: ServiceContext, c: Ctx, { wallet, ...order }:
   const { outcome = 'complete', delayMs = state.taskMs, decideMs = 0 } = c.get('outcome') ?? {};
   const now = state.clock.now();
   const task: GenerationTask = {
-    id: state.id(order.route === 'v2' ? 'v2_' : 'task_'),
+    id: state.id(idPrefixes[order.route]),
     accountId: account.id,
     createdAt: now,
     decidedAt: now + decideMs,

@@ -55,7 +55,7 @@ export type Outcome = 'complete' | 'partial' | 'failed' | 'review' | 'stuck' | '
 
 export interface GenerationTask {
   id: string;
-  route: 'v2' | 'legacy';
+  route: 'v2' | 'legacy' | 'presenter-script' | 'presenter-audio' | 'presenter-video';
   clientRequestId: string;
   accountId: number;
   model: string;

@@ -10,6 +10,7 @@ import { connectionTo, type ServiceConnection } from './connection.ts';
 import { Faults } from './faults.ts';
 import { accountRoutes } from './routes/account.ts';
 import { type AnnouncedVersion, applicationRoutes } from './routes/application.ts';
+import { digitalHumanRoutes } from './routes/digital-human.ts';
 import { generationV2Routes } from './routes/generation-v2.ts';
 import { legacyGenerationRoutes } from './routes/legacy-generation.ts';
 import { mediaRoutes } from './routes/media.ts';
@@ -58,10 +59,9 @@ export async function startService(
   templateRoutes(app, context);
   generationV2Routes(app, context);
   legacyGenerationRoutes(app, context);
-  const media = mediaRoutes(
-    context,
-    options.samples ?? path.join(fileURLToPath(new URL('.', import.meta.url)), 'samples'),
-  );
+  const samples = options.samples ?? path.join(fileURLToPath(new URL('.', import.meta.url)), 'samples');
+  digitalHumanRoutes(app, context, samples);
+  const media = mediaRoutes(context, samples);
 
   const server = serve({
     fetch: (request, env) => (new URL(request.url).hostname === mediaHost ? media : app).fetch(request, env),

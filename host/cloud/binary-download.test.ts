@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
 import { startPublicServer } from '../download/public-server.fixture.ts';
 import { downloadBinary } from './binary-download.ts';
@@ -46,4 +46,16 @@ test('public files arrive as bytes, everything else as one kind of failure', asy
   ]);
   server.close();
   await rm(userData, { recursive: true });
+});
+
+test('a caller that expects films names its own limits', async () => {
+  const download = vi.fn<typeof fetchPublicHttpAsset>(() => Promise.reject(new Error('not now')));
+  const ask = (limits: object) =>
+    downloadBinary({ url: 'https://a.example/film', ...limits }, { folder: () => '/nowhere' }, download);
+  await ask({ timeoutMs: 600_000, maxBytes: 512 });
+  await ask({ timeoutMs: '600', maxBytes: -1 });
+  expect(download.mock.calls.map(([, options]) => options)).toEqual([
+    { headers: undefined, timeoutMs: 600_000, maxBytes: 512 },
+    { headers: undefined },
+  ]);
 });

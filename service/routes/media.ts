@@ -15,6 +15,7 @@ const types: Record<string, string> = {
   '.webp': 'image/webp',
   '.mp4': 'video/mp4',
   '.mp3': 'audio/mpeg',
+  '.srt': 'application/x-subrip',
 };
 
 export const resultName = (task: GenerationTask, index: number) => `${task.id}-${index}.${task.film ? 'mp4' : 'png'}`;
@@ -24,6 +25,10 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
   const media = new Hono<Env>();
   const drawing = new Map<string, Promise<void>>();
   media.use('*', cors({ origin: '*' }));
+  // Its addresses are signed, and a storage takes only one proof of who asks.
+  media.use('*', async (c, next) =>
+    c.req.header('authorization') ? c.text('Only one auth mechanism allowed', 400) : next(),
+  );
 
   const draw = async (task: GenerationTask, index: number, file: string) => {
     const output = task.outputs[index];
@@ -68,7 +73,7 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
 }
 
 /** The file, or the part of it that the request's range names: players ask for videos piece by piece. */
-function fileReply(file: string, wanted = ''): Response {
+export function fileReply(file: string, wanted = ''): Response {
   const { size } = statSync(file);
   const range = /^bytes=(\d+)-(\d*)$/.exec(wanted);
   const start = range ? Number(range[1]) : 0;

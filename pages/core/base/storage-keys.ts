@@ -33,7 +33,11 @@ export const installationKeys = {
   skippedUpdateVersion: 'plrn.update.skipped_version.v1',
   /** Blanks that keep room for the results of paid requests. */
   imageRequestReserve: 'plrn.image.reserve.v1',
+  hiddenPresenterTasks: 'plrn.digitalHuman.hiddenTaskIds',
 };
+
+/** Followed by the id of the account, which it so names itself. */
+export const presenterJournalKey = 'plrn.digitalHuman.pending.account-';
 
 export const defaultOutputRootChangeEvent = 'plrn.default.output.root.change';
 export const formDraftFieldUpdateEvent = 'plrn.form.draft.field.update';

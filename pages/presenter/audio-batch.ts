@@ -1,0 +1,91 @@
+import { noVoiceText } from './availability.ts';
+import { chosenEmotion, chosenVoice } from './choices.ts';
+import { presenterErrorText } from './error-text.ts';
+import { batchNotice, createBatchMemory, type PaidRequests, UncertainOutcome } from './paid-requests.ts';
+import type { PresenterBase } from './presenter-base.ts';
+import { type PresenterForm, scriptsToVoice, sentNumbers } from './presenter-form.ts';
+import { digitalHumanRequestSignature, LocalRequestNotSent, makeDigitalHumanRequestId } from './request-journal.ts';
+import type { TaskQueries } from './tasks/query-tasks.ts';
+import { mergeTaskRecord, upsertAudioRecord } from './tasks/task-lists.ts';
+import { type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+
+/** The order of the fields belongs to the signature of the request and must stay. */
+function audioRequest(text: string, voiceId: string, form: PresenterForm, emotionId: string | undefined) {
+  const { speed, volume } = sentNumbers(form);
+  return {
+    client_request_id: makeDigitalHumanRequestId('dh-tts'),
+    script_text: text,
+    voice_id: voiceId,
+    speed,
+    volume,
+    ...(emotionId && { emotion_id: emotionId }),
+  };
+}
+
+/** One paid audio for each text. */
+export function createAudioBatch(work: PresenterBase, requests: PaidRequests, queries: TaskQueries) {
+  const { apiClient, view, show, isWanted } = work;
+  const memory = createBatchMemory(requests, () => view.getState().audios);
+
+  function showFailure(error: unknown): void {
+    if (error instanceof UncertainOutcome) {
+      show('音频任务正在后台确认，其他文案仍可继续提交。', 'busy');
+    } else if (error instanceof LocalRequestNotSent) {
+      show('本地任务记录需修复，已保留原记录，本次未提交。', 'danger');
+    } else {
+      show(presenterErrorText(error, 'TTS 音频生成通道暂未开通，请联系管理员处理。'), 'danger');
+    }
+  }
+
+  return async function submitAudioBatch(): Promise<void> {
+    const form = view.getState();
+    const voice = chosenVoice(form);
+    const scripts = scriptsToVoice(form);
+    const refused = work.availability().refusals.audio() || (voice ? '' : noVoiceText);
+    if (refused || !voice) return show(refused, 'danger');
+    if (scripts.length === 0) return show('请先填写或生成口播文案。', 'danger');
+
+    await work.during('tts', async () => {
+      const batch = memory.begin();
+      let [ordered, open, known] = [0, 0, 0];
+      try {
+        for (const { text } of scripts) {
+          const body = audioRequest(text, voice.id, form, chosenEmotion(form)?.id);
+          const signature = digitalHumanRequestSignature('tts', body);
+          if (requests.isOpen('tts', signature)) {
+            open++;
+          } else if (batch.hasGot(signature)) {
+            known++;
+          } else {
+            if (!isWanted()) return;
+            const clientRequestId = body.client_request_id;
+            batch.sent(signature, clientRequestId);
+            const request = { kind: 'tts', clientRequestId, signature, body } as const;
+            const reply = await requests.send(request, apiClient.submitDigitalHumanTtsTask);
+            if (!isWanted()) return;
+            ordered++;
+            take(mergeTaskRecord({ script: text, ...body }, reply));
+          }
+        }
+        batch.end(open === 0);
+        view.setState({
+          notice: batchNotice('音频生成任务', ordered, [
+            [open, '原任务仍在查询'],
+            [known, '上次已提交'],
+          ]),
+        });
+      } catch (error) {
+        batch.end(false);
+        showFailure(error);
+      }
+    });
+  };
+
+  function take(record: TaskRecord): void {
+    const taskId = taskIdOf(record);
+    if (!taskId) return; // the sweep finds it
+    work.changeAudios((audios) => upsertAudioRecord(audios, record));
+    work.selectAudios([...view.getState().selectedAudioIds, taskId]);
+    void queries.queryAudioTask(taskId);
+  }
+}

@@ -1,0 +1,148 @@
+import { type Fields, readFirstText } from '../core/base/read-first.ts';
+import { chosenRatio, chosenStyle } from './choices.ts';
+import { presenterErrorText } from './error-text.ts';
+import type { PaidRequests } from './paid-requests.ts';
+import type { PresenterBase } from './presenter-base.ts';
+import { builtInRatios, usualStyleId } from './presenter-form.ts';
+import { hideTask } from './tasks/hidden-tasks.ts';
+import type { TaskQueries } from './tasks/query-tasks.ts';
+import {
+  dropPlaceholder,
+  findTaskByClientRequestId,
+  listRecords,
+  mergeHistoryIntoVideos,
+  putVideoRecord,
+  upsertAudioRecord,
+  withoutHiddenTasks,
+} from './tasks/task-lists.ts';
+import { type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+
+const scriptKeys = ['script', 'script_text', 'scriptText', 'content'];
+export const ownTaskId = (record: TaskRecord): string => readFirstText(record, ['task_id', 'taskId', 'id']);
+
+/** What the service still has of the account's audios and videos. */
+export function createVideoHistory(work: PresenterBase, requests: PaidRequests, queries: TaskQueries) {
+  const { apiClient, view, show, isWanted } = work;
+
+  async function listVideos(limit: number): Promise<TaskRecord[] | undefined> {
+    const reply = await apiClient.listDigitalHumanHistory(limit, 0);
+    if (!isWanted()) return undefined;
+    const history = listRecords(withoutHiddenTasks(reply, view.getState().hiddenTaskIds));
+    view.setState({ history });
+    return history;
+  }
+
+  /** A failure empties the list without a word: nobody may have asked for it. */
+  async function refreshVideoHistory(): Promise<void> {
+    if (!work.isSignedIn()) return;
+    try {
+      const history = await listVideos(20);
+      if (history) work.changeVideos((videos) => mergeHistoryIntoVideos(videos, history));
+    } catch {
+      view.setState({ history: [] });
+    }
+  }
+
+  return {
+    refreshVideoHistory,
+    /** The same for the buttons, which wait for it. */
+    reloadVideos: () => work.during('history', refreshVideoHistory),
+
+    /** True: the request whose reply never came has become a task, which the page now follows. */
+    async recoverTimedOutVideo(requestId: string): Promise<boolean> {
+      try {
+        const record = findTaskByClientRequestId((await listVideos(50)) ?? [], requestId);
+        if (!record) return false;
+        view.setState({ currentVideo: { id: taskIdOf(record), record } });
+        work.changeVideos((videos) => putVideoRecord(dropPlaceholder(videos, requestId), record));
+        requests.settle(requestId, record);
+        void queries.queryCurrentVideoTask();
+        return true;
+      } catch {
+        return false;
+      }
+    },
+
+    async refreshAudioHistory({ quietly = false } = {}): Promise<void> {
+      if (!work.isSignedIn()) return;
+      try {
+        const reply = await apiClient.listDigitalHumanTtsTasks(50, 0);
+        if (!isWanted()) return;
+        const { hiddenTaskIds } = view.getState();
+        const records = listRecords(reply).filter((record) => {
+          const id = taskIdOf(record);
+          return id && !hiddenTaskIds.includes(id);
+        });
+        work.changeAudios((audios) => records.reduce(upsertAudioRecord, audios));
+        if (quietly) return;
+        if (records.length > 0) show(`已加载 ${records.length} 条历史音频任务。`, 'success');
+        else show('暂无历史音频任务。', 'info');
+      } catch (error) {
+        if (!quietly) show(presenterErrorText(error, '历史音频读取失败，请稍后重试。'), 'danger');
+      }
+    },
+
+    async copyHistoryScript(record: TaskRecord): Promise<void> {
+      const script = readFirstText(record, scriptKeys);
+      if (!script) return show('这条历史记录没有可复制的文案。', 'danger');
+      try {
+        await work.copyText(script);
+        show('文案已复制。', 'success');
+      } catch {
+        show(script, 'info');
+      }
+    },
+
+    /** The settings of an earlier video; a new one needs its audio first. */
+    refillFromHistory(record: TaskRecord): void {
+      const script = readFirstText(record, scriptKeys);
+      const portrait = readFirstText(record, ['avatar_image_url', 'avatarImageUrl', 'image_url', 'imageUrl']);
+      const voiceId = readFirstText(record, ['voice_id', 'voiceId']);
+      if (!script || !portrait || !voiceId) {
+        show('历史记录缺少文案、图片或音色，无法重新生成。', 'danger');
+        return;
+      }
+      view.setState((state) => ({
+        script,
+        voiceId,
+        portrait: { url: portrait, name: '历史图片' },
+        portraitCheck: undefined,
+        ratio: readFirstText(record, ['aspect_ratio', 'aspectRatio']) || chosenRatio(state) || builtInRatios[0] || '',
+        hasSubtitles: (record.subtitle_enabled ?? record.subtitleEnabled) !== false,
+        subtitleStyle: readFirstText(record, ['subtitle_style', 'subtitleStyle']) || chosenStyle(state) || usualStyleId,
+        isAuthorized: false,
+      }));
+      show('已填入历史记录，请重新确认授权后提交生成；重新生成会重新扣点。', 'info');
+    },
+
+    async hideAudioRecord(record: TaskRecord): Promise<void> {
+      const id = taskIdOf(record);
+      if (!id) return show('这条音频记录缺少任务编号，无法删除。', 'danger');
+      if (!(await work.mayRemove('确定删除这条音频记录吗？'))) return;
+      hide(id);
+      show('音频记录已从本地删除。', 'success');
+    },
+
+    async hideHistoryRecord(record: TaskRecord): Promise<void> {
+      const id = ownTaskId(record);
+      if (!id) return show('这条任务记录缺少任务编号，无法删除。', 'danger');
+      if (!(await work.mayRemove('确定删除这条任务记录吗？'))) return;
+      hide(id);
+      show('任务记录已从本地删除。', 'success');
+    },
+  };
+
+  /** Only on this computer: the service keeps the task. */
+  function hide(id: string): void {
+    const others = (records: readonly Fields[]) => records.filter((record) => taskIdOf(record) !== id);
+    view.setState(({ hiddenTaskIds, history, currentVideo }) => ({
+      hiddenTaskIds: hideTask(work.store, hiddenTaskIds, id),
+      history: others(history),
+      currentVideo: currentVideo?.id === id ? undefined : currentVideo,
+    }));
+    work.changeVideos(others);
+    work.changeAudios(others);
+  }
+}
+
+export type VideoHistory = ReturnType<typeof createVideoHistory>;

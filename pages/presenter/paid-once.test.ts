@@ -1,0 +1,226 @@
+import { expect, test } from 'vitest';
+import { beginAccountScope } from '../core/base/account-scope.ts';
+import { draftsOf, lostReply, presenterPage, refusal, settled, timeUp } from './presenter-page.fixture.ts';
+
+const never = new AbortController().signal;
+const failOnce = (text: string, error: Error) => {
+  let isLeft = true;
+  return (body: { script_text?: unknown }) => {
+    if (body.script_text !== text || !isLeft) return;
+    isLeft = false;
+    throw error;
+  };
+};
+
+test('the record of a request lies in the journal when it leaves, and its signature never changes', async () => {
+  const page = presenterPage({ emotion_list: ['happy'] });
+  const work = await page.open();
+  let written: unknown;
+  page.answers.refuse = () => {
+    written = page.journal();
+  };
+  work.change({ script: ' 你好 ', speed: 0.8 });
+  await work.submitAudioBatch();
+  expect(written).toEqual([
+    {
+      kind: 'tts',
+      clientRequestId: expect.stringMatching(/^dh-tts-\d{13}-[a-z\d]{8}$/),
+      signature:
+        '{"kind":"tts","audioTaskId":"","body":{"script_text":"你好","voice_id":"v1","speed":0.8,"volume":1,"emotion_id":"happy"}}',
+      body: page.sent[0],
+      createdAt: expect.any(Number),
+    },
+  ]);
+  expect(page.journal()).toEqual([]);
+  expect(work.view.getState().notice).toEqual({ text: '已提交 1 个音频生成任务。', tone: 'success' });
+});
+
+test('a lost reply bars the same text until its task is found, also after a restart', async () => {
+  const page = presenterPage();
+  const first = await page.open();
+  page.answers.reply = async () => Promise.reject(lostReply());
+  first.change({ script: '甲' });
+  await first.submitAudioBatch();
+  expect(first.view.getState().notice?.tone).toBe('busy');
+
+  page.answers.reply = async () => undefined;
+  const later = await page.open();
+  later.change({ drafts: draftsOf('甲', '乙') });
+  await later.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(['甲', '乙']);
+  expect(later.view.getState().notice?.text).toBe('已提交 1 个音频生成任务，1 个原任务仍在查询。');
+
+  await later.recoverDigitalHumanPending(never);
+  expect(page.journal()).toEqual([]);
+  await settled();
+  expect(
+    later.view
+      .getState()
+      .audios.map(({ script_text: text }) => text)
+      .toSorted(),
+  ).toEqual(['乙', '甲']);
+});
+
+test('the batch goes on once the sweep has found the task of a reply that doesn’t come', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  page.answers.reply = (body) => (body.script_text === '甲' ? new Promise(() => undefined) : Promise.resolve());
+  work.change({ drafts: draftsOf('甲', '乙') });
+  const batch = work.submitAudioBatch();
+  await settled();
+  await work.recoverDigitalHumanPending(never);
+  await batch;
+  expect(page.sentTexts()).toEqual(['甲', '乙']);
+  expect(work.view.getState().audios).toHaveLength(2);
+});
+
+test.each([
+  ['is refused', refusal(422), '内容未通过审核。', ['甲', '乙', '乙', '丙']],
+  [
+    'is more than the points allow',
+    refusal(402, '点数不足，请充值后再试'),
+    '点数不足，请充值后再试。',
+    ['甲', '乙', '乙', '丙'],
+  ],
+])('when the second text %s, the next press pays only for what is missing', async (_name, error, text, sent) => {
+  const page = presenterPage();
+  const work = await page.open();
+  page.answers.refuse = failOnce('乙', error);
+  work.change({ drafts: draftsOf('甲', '乙', '丙') });
+  await work.submitAudioBatch();
+  expect(work.view.getState().notice).toEqual({ text, tone: 'danger' });
+  expect(page.journal()).toEqual([]);
+
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(sent);
+  expect(work.view.getState().notice?.text).toBe('已提交 2 个音频生成任务，1 个上次已提交。');
+  // After a whole batch a press means new audios.
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual([...sent, '甲', '乙', '丙']);
+});
+
+test('signing out stops the rest, and the last reply still settles its entry', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  page.answers.reply = async ({ script_text: text }) => {
+    if (text === '乙') beginAccountScope(null);
+  };
+  work.change({ drafts: draftsOf('甲', '乙', '丙') });
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(['甲', '乙']);
+  expect(page.journal()).toEqual([]);
+});
+
+test('written texts are kept when a later one fails, and signing out stops the writing', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  work.change({ productName: '杯子', sellingPoints: '轻', scriptCount: 3 });
+  page.answers.refuse = () => {
+    if (page.sent.length === 3) throw refusal(422);
+  };
+  await work.generatePresenterScripts();
+  expect(work.view.getState()).toMatchObject({ script: '文案 1', notice: { tone: 'danger' } });
+  expect(work.view.getState().drafts.map(({ text }) => text)).toEqual(['文案 1', '文案 2']);
+
+  page.answers.refuse = () => {
+    beginAccountScope(null);
+  };
+  await work.generatePresenterScripts();
+  expect(page.sent).toHaveLength(4);
+});
+
+test.each(['{}', '[{"kind":"tts"}]', 'cut'])('a journal that holds %s is kept, and nothing leaves', async (text) => {
+  const page = presenterPage();
+  page.storage.setItem('plrn.digitalHuman.pending.account-7', text);
+  const work = await page.open();
+  work.change({ script: '甲' });
+  await work.submitAudioBatch();
+  expect(work.view.getState().notice?.text).toBe('本地任务记录需修复，已保留原记录，本次未提交。');
+  expect([page.sent, page.storage.getItem('plrn.digitalHuman.pending.account-7')]).toEqual([[], text]);
+});
+
+test('a full store lets nothing leave', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  page.storage.room = 0;
+  work.change({ script: '甲' });
+  await work.submitAudioBatch();
+  expect(page.sent).toEqual([]);
+});
+
+async function pageWithAudios(...texts: string[]) {
+  const page = presenterPage();
+  const work = await page.open();
+  work.change({ drafts: draftsOf(...texts) });
+  await work.submitAudioBatch();
+  await settled();
+  work.selectAudios(work.view.getState().audios.map(({ task_id: id }) => String(id)));
+  await work.uploadAvatarImage(new File([''], 'me.png', { type: 'image/png' }));
+  work.change({ isAuthorized: true });
+  page.sent.length = 0;
+  return { page, work };
+}
+
+test('a video is made from each ticked audio, once', async () => {
+  const { page, work } = await pageWithAudios('甲', '乙');
+  await work.submitVideoBatch();
+  expect(Object.keys(page.sent[0] ?? {})).toEqual([
+    'client_request_id',
+    'script',
+    'script_text',
+    'voice_id',
+    'speed',
+    'volume',
+    'avatar_image_url',
+    'aspect_ratio',
+    'subtitle_enabled',
+    'subtitle_style',
+    'authorization_confirmed',
+  ]);
+  expect(page.sentTexts()).toEqual(['乙', '甲']);
+  await settled();
+  const { videos, notice } = work.view.getState();
+  expect(notice).toEqual({ text: '已提交 2 个视频合成任务。', tone: 'success' });
+  expect(videos.map(({ status }) => status)).toEqual(['succeeded', 'succeeded']);
+});
+
+test('a video whose reply is late is looked up, and a refused one says why', async () => {
+  const { page, work } = await pageWithAudios('甲');
+  page.answers.reply = async () => Promise.reject(timeUp());
+  await work.submitVideoBatch();
+  expect(work.view.getState().notice?.text).toBe('视频提交响应超时，已找回 1 个任务并继续查询结果。');
+  expect([page.journal(), work.view.getState().videos.length]).toEqual([[], 1]);
+
+  page.answers.refuse = () => {
+    throw refusal(403, '人物图片不可用于合成');
+  };
+  work.change({ ratio: '1:1' });
+  await work.submitVideoBatch();
+  expect(work.view.getState().videos[0]).toMatchObject({ status: 'failed', current_step: '提交失败' });
+  expect(page.journal()).toEqual([]);
+});
+
+test('a request without an answer stays barred, and pressing again is no success', async () => {
+  const { page, work } = await pageWithAudios('甲');
+  page.answers.reply = async () => Promise.reject(lostReply());
+  await work.submitVideoBatch();
+  await work.submitVideoBatch();
+  expect(page.sent).toHaveLength(1);
+  expect(work.view.getState().notice).toEqual({ text: '没有重复提交：1 个原任务仍在查询。', tone: 'info' });
+  await work.recoverDigitalHumanPending(never);
+  expect(work.view.getState().videos.map(({ task_id: id }) => id)).toEqual(['dhv_1']);
+});
+
+test('no portrait but a picture is taken, and a blank text is not spoken', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  await work.uploadAvatarImage(new File([''], 'a.wav', { type: 'audio/wav' }));
+  expect(work.view.getState()).toMatchObject({
+    portrait: undefined,
+    notice: { text: '请上传 JPG、PNG 或 WebP 图片。' },
+  });
+  work.change({ script: '　\n' });
+  await work.submitAudioBatch();
+  expect(work.view.getState().notice?.text).toBe('请先填写或生成口播文案。');
+  expect(page.sent).toEqual([]);
+});

@@ -1,0 +1,166 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../core/api/client/create-client.ts';
+import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../core/base/account-scope.ts';
+import type { LoginSession } from '../core/base/login-session.ts';
+import type { TextStore } from '../core/base/page-storage.ts';
+import type { uploadFiles } from '../core/tasks/uploads/upload-files.ts';
+import type { useConfirm } from '../ui/index.ts';
+import { availabilityOf } from './availability.ts';
+import type { PresenterOptions } from './options.ts';
+import { firstForm, type PresenterForm } from './presenter-form.ts';
+import {
+  type DigitalHumanPendingRecord,
+  readDigitalHumanPending,
+  removeDigitalHumanPending,
+  writeDigitalHumanPending,
+} from './request-journal.ts';
+import { readHiddenTaskIds } from './tasks/hidden-tasks.ts';
+import { isReadyAudio, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+
+/** What the work stands on. Tests hand in their own. */
+export interface PresenterParts {
+  store: TextStore;
+  now: () => number;
+  upload: typeof uploadFiles;
+  copyText: (text: string) => Promise<void>;
+}
+
+export interface PresenterSetup {
+  account: AccountScopeSnapshot;
+  apiClient: ApiClient;
+  parts: PresenterParts;
+  /** As they are now: the page gives new ones with every rendering. */
+  page: () => { session: LoginSession | null; confirm: ReturnType<typeof useConfirm> };
+}
+
+/** What the page is doing, one thing at a time. */
+export type PresenterAction =
+  | 'script'
+  | 'rewrite'
+  | 'product_image'
+  | 'tts'
+  | 'avatar'
+  | 'avatar_check'
+  | 'video'
+  | 'history';
+
+/** `busy`: what it speaks of goes on by itself. */
+type NoticeTone = 'success' | 'info' | 'busy' | 'danger';
+
+export interface Notice {
+  text: string;
+  tone: NoticeTone;
+}
+
+/** All that the page shows. */
+export interface PresenterView extends PresenterForm {
+  busy: PresenterAction | undefined;
+  notice: Notice | undefined;
+  options: PresenterOptions | undefined;
+  optionsError: string;
+  isLoadingOptions: boolean;
+
+  audios: readonly TaskRecord[];
+  /** Ticked for videos; only finished audios can be. */
+  selectedAudioIds: readonly string[];
+  videos: readonly TaskRecord[];
+  /** The video that was ordered last. Its id is '' until the service has named it. */
+  currentVideo: { id: string; record: TaskRecord } | undefined;
+  /** The newest videos of the account. */
+  history: readonly TaskRecord[];
+  hiddenTaskIds: readonly string[];
+
+  /** What the service thinks of the portrait. */
+  portraitCheck: { hasPassed: boolean } | undefined;
+  estimate: unknown;
+  estimateError: string;
+  /** Rises with every change of the journal of paid requests. */
+  journalRevision: number;
+}
+
+/** What all actions of the page share: whose work it is, its journal, and what the page sees of it. */
+export function createPresenterBase({ account, apiClient, parts, page }: PresenterSetup) {
+  const { store } = parts;
+  const actorId = page().session?.actor_user_id;
+  const view = createStore<PresenterView>(() => ({
+    ...firstForm,
+    busy: undefined,
+    notice: undefined,
+    options: undefined,
+    optionsError: '',
+    isLoadingOptions: false,
+    audios: [],
+    selectedAudioIds: [],
+    videos: [],
+    currentVideo: undefined,
+    history: [],
+    hiddenTaskIds: readHiddenTaskIds(store),
+    portraitCheck: undefined,
+    estimate: undefined,
+    estimateError: '',
+    journalRevision: 0,
+  }));
+
+  const show = (text: string, tone: NoticeTone) => view.setState({ notice: { text, tone } });
+  const journalChanged = () => view.setState(({ journalRevision }) => ({ journalRevision: journalRevision + 1 }));
+  const isSignedIn = () => Boolean(page().session?.access_token);
+
+  return {
+    ...parts,
+    account,
+    apiClient,
+    view,
+    show,
+    /** Asked before anything is paid for and after every wait. */
+    isWanted: () => isAccountScopeCurrent(account) && accountScopeOf(page().session) === account.accountScope,
+    isSignedIn,
+    availability: () => availabilityOf(view.getState().options, isSignedIn()),
+    /** Asks the seller before a task is removed. */
+    mayRemove: (title: string) => page().confirm({ title, action: '确认删除', danger: true }),
+
+    /** Always that of the account whose page this is, also after it has signed out. */
+    journal: {
+      read: () => readDigitalHumanPending(store, actorId),
+      write(entry: DigitalHumanPendingRecord): void {
+        writeDigitalHumanPending(store, actorId, entry);
+        journalChanged();
+      },
+      remove(clientRequestId: string): void {
+        removeDigitalHumanPending(store, actorId, clientRequestId);
+        journalChanged();
+      },
+    },
+
+    /** Runs one action of the seller; what is pressed meanwhile does nothing. */
+    async during(action: PresenterAction, run: () => Promise<void>): Promise<void> {
+      if (view.getState().busy) return;
+      view.setState({ busy: action, notice: undefined });
+      try {
+        await run();
+      } finally {
+        view.setState({ busy: undefined });
+      }
+    },
+
+    changeAudios(change: (audios: readonly TaskRecord[]) => readonly TaskRecord[]): void {
+      const audios = change(view.getState().audios);
+      const readyIds = audios.filter(isReadyAudio).map(taskIdOf);
+      view.setState(({ selectedAudioIds }) => ({
+        audios,
+        selectedAudioIds: selectedAudioIds.filter((id) => readyIds.includes(id)),
+      }));
+    },
+
+    /** The ticked audios from now on. */
+    selectAudios(ids: readonly string[]): void {
+      const readyIds = view.getState().audios.filter(isReadyAudio).map(taskIdOf);
+      view.setState({ selectedAudioIds: readyIds.filter((id) => ids.includes(id)) });
+    },
+
+    changeVideos(change: (videos: readonly TaskRecord[]) => readonly TaskRecord[]): void {
+      view.setState(({ videos }) => ({ videos: change(videos) }));
+    },
+  };
+}
+
+export type PresenterBase = ReturnType<typeof createPresenterBase>;

@@ -1,0 +1,94 @@
+import type { ApiClient } from '../core/api/client/create-client.ts';
+import { beginAccountScope } from '../core/base/account-scope.ts';
+import type { Fields } from '../core/base/read-first.ts';
+import { ApiRequestError } from '../core/base/request-errors.ts';
+import { memoryStorage } from '../core/tasks/store/memory-storage.fixture.ts';
+import { createPresenterWork } from './presenter-work.ts';
+import type { TaskRecord } from './tasks/task-record.ts';
+
+const session = { access_token: 't', actor_user_id: 7 };
+const voices = [{ voice_id: 'v1', name: '少女音色', language: 'zh-CN' }, { voice_id: 'v2' }];
+
+export const refusal = (status: number, detail = '内容未通过审核') =>
+  new ApiRequestError(status, { detail }, `${detail}。`);
+export const lostReply = () => new ApiRequestError(0, { code: 'network_error' }, '服务器连接失败，请稍后重试');
+export const timeUp = () => new ApiRequestError(0, { code: 'request_timeout' }, '请求响应超时，请稍后重试');
+
+/** The presenter page without a page, and a service that takes every request unless told otherwise. */
+export function presenterPage(options: Fields = {}) {
+  const storage = memoryStorage();
+  const tasks: TaskRecord[] = [];
+  /** Bodies of paid requests, in the order in which they left. */
+  const sent: Fields[] = [];
+  const answers = {
+    /** What becomes of the reply to a request that the service has taken; `refuse` comes before it. */
+    reply: async (_body: Fields): Promise<void> => undefined,
+    refuse: (_body: Fields): void => undefined,
+    status: 'succeeded',
+  };
+
+  const take = (kind: 'tts' | 'video') => async (body: Fields) => {
+    sent.push(body);
+    answers.refuse(body);
+    const media = { [kind === 'tts' ? 'audio_url' : 'video_url']: `/files/${sent.length}` };
+    const task = { task_id: `${kind === 'tts' ? 'dhtts_' : 'dhv_'}${sent.length}`, ...body, result: media };
+    tasks.unshift(task);
+    await answers.reply(body);
+    return { task_id: task.task_id, status: 'queued' };
+  };
+  const list = (prefix: string) => async (limit: number, offset: number) => ({
+    items: tasks.filter(({ task_id: id }) => String(id).startsWith(prefix)).slice(offset, offset + limit),
+  });
+  const query = async (id: string) => ({
+    ...tasks.find(({ task_id: known }) => known === id),
+    status: answers.status,
+  });
+  const write = async (body: Fields) => {
+    sent.push(body);
+    answers.refuse(body);
+    await answers.reply(body);
+    return { script: `文案 ${sent.length}`, charged_points: 0.2 };
+  };
+  const api = {
+    getDigitalHumanOptions: async () => ({ voice_list: voices, video_generation_enabled: true, ...options }),
+    submitDigitalHumanTtsTask: take('tts'),
+    submitDigitalHumanTask: take('video'),
+    listDigitalHumanTtsTasks: list('dhtts_'),
+    listDigitalHumanHistory: list('dhv_'),
+    getDigitalHumanTtsTask: query,
+    getDigitalHumanTask: query,
+    generateDigitalHumanScript: write,
+  };
+
+  /** The page as it is after a start of the program. */
+  const open = async () => {
+    const work = createPresenterWork({
+      account: beginAccountScope(session),
+      apiClient: api as unknown as ApiClient,
+      page: () => ({ session, confirm: async () => true }),
+      parts: {
+        store: storage,
+        now: Date.now,
+        upload: (async () => ['https://up.example/portrait.png']) as never,
+        copyText: async () => undefined,
+      },
+    });
+    await work.loadOptions();
+    return work;
+  };
+  return {
+    storage,
+    journal: () => JSON.parse(storage.getItem('plrn.digitalHuman.pending.account-7') ?? '[]') as Fields[],
+    tasks,
+    sent,
+    sentTexts: () => sent.map(({ script_text: text }) => text),
+    answers,
+    open,
+  };
+}
+
+export const draftsOf = (...texts: string[]) =>
+  texts.map((text) => ({ id: text, text, source: 'manual' as const, createdAt: '' }));
+
+/** Lets everything go on that waits for no timer. */
+export const settled = () => new Promise((done) => setTimeout(done));

@@ -1,0 +1,118 @@
+import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
+import { presenterErrorText } from '../error-text.ts';
+import type { PresenterBase } from '../presenter-base.ts';
+import { isTimeoutFailure, isTransientFailure } from './request-failures.ts';
+import { putVideoRecord, unfinishedTaskIds, upsertAudioRecord } from './task-lists.ts';
+import {
+  hasEnded,
+  hasFailed,
+  hasSucceeded,
+  isVideoTask,
+  type PresenterTaskKind,
+  type TaskRecord,
+} from './task-record.ts';
+
+const mostAtOnce = 3;
+
+/** Asks the service how its tasks are getting on. All loops of the page go through it and share its limits. */
+export function createTaskQueries(work: PresenterBase) {
+  const { apiClient, view, show, isWanted } = work;
+  const running = new Set<string>();
+  const throttle = createRecoveryPollThrottle(work.now);
+  const askedAt = new Map<string, number>();
+
+  /** Undefined: it isn't this task's turn, or the reply is no longer wanted. */
+  async function queryPresenterTask(kind: PresenterTaskKind, taskId: string): Promise<TaskRecord | undefined> {
+    const key = `${kind}:${taskId}`;
+    if (!isWanted() || running.has(key) || running.size >= mostAtOnce || !throttle.begin(key)) return undefined;
+    running.add(key);
+    askedAt.set(key, work.now());
+    let hasFailed = false;
+    try {
+      const ask = kind === 'tts' ? apiClient.getDigitalHumanTtsTask : apiClient.getDigitalHumanTask;
+      const reply = await ask(taskId);
+      return isWanted() ? recordOrEmpty(reply) : undefined;
+    } catch (error) {
+      hasFailed = true;
+      if (isWanted()) throw error;
+      return undefined;
+    } finally {
+      running.delete(key);
+      throttle.finish(key, hasFailed);
+    }
+  }
+
+  /** A passing failure is no news beside a notice that says something else. */
+  function showFailure(error: unknown, waitingText: string, fallback?: string): void {
+    const { notice } = view.getState();
+    if (!isTransientFailure(error)) show(presenterErrorText(error, fallback), 'danger');
+    else if (!notice || isTransientFailure(notice.text)) show(waitingText, 'busy');
+  }
+
+  async function queryAudioTask(taskId: string): Promise<void> {
+    try {
+      const record = await queryPresenterTask('tts', taskId);
+      if (!record) return;
+      work.changeAudios((audios) => upsertAudioRecord(audios, record));
+      const { notice } = view.getState();
+      if (hasFailed(record)) show('音频生成失败，请查看任务卡片原因后重新生成。', 'danger');
+      else if (hasSucceeded(record) && notice && (notice.tone === 'busy' || isTimeoutFailure(notice.text))) {
+        view.setState({ notice: undefined });
+      }
+    } catch (error) {
+      showFailure(error, '音频仍在生成中，页面会继续自动刷新。', '音频任务查询失败，请稍后重试。');
+    }
+  }
+
+  async function applyVideo(taskId: string): Promise<TaskRecord | undefined> {
+    const record = await queryPresenterTask('video', taskId);
+    if (!record) return undefined;
+    work.changeVideos((videos) => putVideoRecord(videos, record));
+    if (view.getState().currentVideo?.id === taskId) view.setState({ currentVideo: { id: taskId, record } });
+    return record;
+  }
+
+  async function queryVideoTask(taskId: string): Promise<void> {
+    try {
+      await applyVideo(taskId);
+    } catch (error) {
+      showFailure(error, '视频仍在生成中，页面会继续自动刷新。');
+    }
+  }
+
+  return {
+    queryAudioTask,
+    queryVideoTask,
+
+    /** True: the task that the page follows has ended. */
+    async queryCurrentVideoTask(): Promise<boolean> {
+      const { currentVideo } = view.getState();
+      if (!currentVideo?.id) return false;
+      try {
+        const record = await applyVideo(currentVideo.id);
+        return record !== undefined && hasEnded(record);
+      } catch (error) {
+        showFailure(error, '任务仍在处理中，页面会继续自动刷新。');
+        return false;
+      }
+    },
+
+    /** Asks about those that have waited longest; the others have their turn the next time. */
+    async queryUnfinished(): Promise<void> {
+      const { audios, videos } = view.getState();
+      const waiting = [
+        ...unfinishedTaskIds(audios).map((id) => ({ key: `tts:${id}`, query: () => queryAudioTask(id) })),
+        ...unfinishedTaskIds(videos.filter(isVideoTask)).map((id) => ({
+          key: `video:${id}`,
+          query: () => queryVideoTask(id),
+        })),
+      ];
+      const lastAsked = ({ key }: { key: string }) => askedAt.get(key) ?? 0;
+      const inTurn = waiting.toSorted((one, other) => lastAsked(one) - lastAsked(other));
+      await Promise.all(inTurn.map(({ query }) => query()));
+    },
+  };
+}
+
+export type TaskQueries = ReturnType<typeof createTaskQueries>;

@@ -1,0 +1,61 @@
+import { presenterErrorText } from './error-text.ts';
+import type { PresenterBase } from './presenter-base.ts';
+import { isServiceAddress, type UploadedImage } from './presenter-form.ts';
+import { replyField, replyFlag } from './reply-fields.ts';
+
+/** The seller's pictures: the product for the texts, the person for the videos. */
+export function createImageUploads(work: PresenterBase) {
+  const { apiClient, view, show } = work;
+
+  async function upload(file: File, failedText: string): Promise<UploadedImage> {
+    const [url] = await work.upload(apiClient, [file], 'reference');
+    if (!url) throw new Error(failedText);
+    return { url, name: file.name };
+  }
+
+  return {
+    async uploadProductImage(file: File): Promise<void> {
+      if (!file.type.startsWith('image/')) return show('请上传 JPG、PNG 或 WebP 商品图片。', 'danger');
+      await work.during('product_image', async () => {
+        try {
+          view.setState({ productImage: await upload(file, '商品图上传失败，请稍后重试。') });
+          show('商品图已就绪，AI 生成文案时会识别商品类型、卖点和使用场景。', 'success');
+        } catch (error) {
+          show(presenterErrorText(error), 'danger');
+        }
+      });
+    },
+
+    async uploadAvatarImage(file: File): Promise<void> {
+      if (!file.type.startsWith('image/')) return show('请上传 JPG、PNG 或 WebP 图片。', 'danger');
+      await work.during('avatar', async () => {
+        view.setState({ portraitCheck: undefined });
+        try {
+          view.setState({ portrait: await upload(file, '图片上传失败，请稍后重试。') });
+          show('数字人图片已就绪，可进行质检。', 'success');
+        } catch (error) {
+          show(presenterErrorText(error), 'danger');
+        }
+      });
+    },
+
+    /** Advice only: a picture that doesn't pass can be used all the same. */
+    async checkAvatarImage(): Promise<void> {
+      const closed = work.availability().refusals.portraitCheck();
+      if (closed) return show(closed, 'danger');
+      const { portrait } = view.getState();
+      if (!portrait || !isServiceAddress(portrait.url)) return show('请先上传图片后再质检。', 'danger');
+      await work.during('avatar_check', async () => {
+        try {
+          const reply = await apiClient.checkDigitalHumanAvatar({ image_url: portrait.url });
+          const hasPassed = replyFlag(reply, ['passed']) === true;
+          view.setState({ portraitCheck: { hasPassed } });
+          const text = replyField(reply, ['message'], hasPassed ? '图片可用。' : '图片未通过质检。');
+          show(text, hasPassed ? 'success' : 'danger');
+        } catch (error) {
+          show(presenterErrorText(error), 'danger');
+        }
+      });
+    },
+  };
+}

@@ -1,0 +1,169 @@
+import type { Fields } from '../core/base/read-first.ts';
+import { noVoiceText } from './availability.ts';
+import { chosenEmotion, chosenRatio, chosenVoice, sentStyle } from './choices.ts';
+import { presenterErrorText } from './error-text.ts';
+import type { VideoHistory } from './history.ts';
+import { batchNotice, createBatchMemory, type PaidRequests, UncertainOutcome } from './paid-requests.ts';
+import type { PresenterBase, PresenterView } from './presenter-base.ts';
+import { builtInRatios, isServiceAddress, sentNumbers } from './presenter-form.ts';
+import {
+  damagedJournalText,
+  digitalHumanRequestSignature,
+  LocalRequestNotSent,
+  makeDigitalHumanRequestId,
+} from './request-journal.ts';
+import type { TaskQueries } from './tasks/query-tasks.ts';
+import { isTimeoutFailure } from './tasks/request-failures.ts';
+import { dropPlaceholder, markSubmitFailed, putVideoRecord } from './tasks/task-lists.ts';
+import {
+  emotionIdOf,
+  speedOf,
+  spokenTextOf,
+  type TaskRecord,
+  taskIdOf,
+  voiceIdOf,
+  volumeOf,
+} from './tasks/task-record.ts';
+
+/** A number of the audio's own request; those outside the service's limits give way to the form's. */
+function ownNumber(text: string, [min, max]: readonly [number, number], otherwise: number): number {
+  const number = text === '' ? Number.NaN : Number(text);
+  return number >= min && number <= max ? number : otherwise;
+}
+
+/** The order of the fields belongs to the signature of the request and must stay. */
+function videoRequest(view: PresenterView, audio: TaskRecord) {
+  const script = spokenTextOf(audio) || view.script.trim();
+  const { speed, volume } = sentNumbers(view);
+  const emotionId = emotionIdOf(audio) || chosenEmotion(view)?.id;
+  return {
+    client_request_id: makeDigitalHumanRequestId('dh-video'),
+    script,
+    script_text: script,
+    voice_id: voiceIdOf(audio) || chosenVoice(view)?.id,
+    speed: ownNumber(speedOf(audio), [0.5, 2], speed),
+    volume: ownNumber(volumeOf(audio), [0.1, 2], volume),
+    ...(emotionId && { emotion_id: emotionId }),
+    avatar_image_url: view.portrait?.url.trim(),
+    aspect_ratio: chosenRatio(view) || builtInRatios[0],
+    subtitle_enabled: view.hasSubtitles,
+    subtitle_style: sentStyle(view),
+    authorization_confirmed: true,
+  };
+}
+
+/** Stands in the list until the service has named the task. */
+function placeholderOf({ authorization_confirmed: _, ...request }: Fields): TaskRecord {
+  return { ...request, task_type: 'video', status: 'queued', progress: 2, current_step: '等待服务端接收' };
+}
+
+export const selectedAudios = ({ audios, selectedAudioIds }: PresenterView): TaskRecord[] =>
+  audios.filter((audio) => selectedAudioIds.includes(taskIdOf(audio)));
+
+/** One paid video for each ticked audio. */
+export function createVideoBatch(
+  work: PresenterBase,
+  requests: PaidRequests,
+  queries: TaskQueries,
+  history: VideoHistory,
+) {
+  const { apiClient, view, show, isWanted } = work;
+  const memory = createBatchMemory(requests, () => view.getState().videos);
+
+  function refusal(): string {
+    const { portrait, isAuthorized, audios } = view.getState();
+    const closed = work.availability().refusals.video();
+    if (closed) return closed;
+    if (!chosenVoice(view.getState())) return noVoiceText;
+    if (!isServiceAddress(portrait?.url)) return '请先上传数字人图片。';
+    if (!isAuthorized) return '请确认该人物图片为本人或已获得合法授权后再提交生成。';
+    if (selectedAudios(view.getState()).length > 0) return '';
+    return audios.length > 0 ? '请选择一个已完成的音频后再合成数字人视频。' : '请先生成或加载一个 TTS 音频任务。';
+  }
+
+  function expect(request: Fields): void {
+    const record = placeholderOf(request);
+    view.setState(({ videos }) => ({ currentVideo: { id: '', record }, videos: [record, ...videos] }));
+  }
+
+  function take(requestId: string, record: TaskRecord): void {
+    const taskId = taskIdOf(record);
+    if (!taskId) return; // the sweep finds it
+    work.changeVideos((videos) => putVideoRecord(dropPlaceholder(videos, requestId), record));
+    void queries.queryVideoTask(taskId);
+  }
+
+  async function submitVideoBatch(): Promise<void> {
+    const refused = refusal();
+    if (refused) return show(refused, 'danger');
+    await work.during('video', async () => {
+      const form = view.getState();
+      const batch = memory.begin();
+      const accepted: TaskRecord[] = [];
+      let [open, known, requestId] = [0, 0, ''];
+      try {
+        for (const audio of selectedAudios(form)) {
+          const body = videoRequest(form, audio);
+          const signature = digitalHumanRequestSignature('video', body, taskIdOf(audio));
+          if (requests.isOpen('video', signature)) {
+            open++;
+          } else if (batch.hasGot(signature)) {
+            known++;
+          } else {
+            if (!isWanted()) return;
+            requestId = body.client_request_id;
+            batch.sent(signature, requestId);
+            expect(body);
+            const request = { kind: 'video', clientRequestId: requestId, signature, body } as const;
+            const reply = await requests.send(request, apiClient.submitDigitalHumanTask);
+            if (!isWanted()) return;
+            const record = { client_request_id: requestId, ...reply };
+            if (taskIdOf(record)) accepted.push(record);
+            take(requestId, record);
+          }
+        }
+        batch.end(open === 0);
+        const [first] = accepted;
+        if (first) view.setState({ currentVideo: { id: taskIdOf(first), record: first } });
+        const skipped = [
+          [open, '原任务仍在查询'],
+          [known, '上次已提交'],
+        ] as const;
+        view.setState({ notice: batchNotice('视频合成任务', accepted.length, accepted.length > 0 ? [] : skipped) });
+      } catch (error) {
+        batch.end(false);
+        if (isWanted()) await showFailure(error, requestId);
+      }
+    });
+  }
+
+  async function showFailure(error: unknown, requestId: string): Promise<void> {
+    if (!(error instanceof UncertainOutcome)) {
+      const text = refusalText(error);
+      view.setState((state) => markedFailed(state, requestId, text));
+      show(text, 'danger');
+    } else if (!isTimeoutFailure(error)) {
+      show('任务正在后台确认，其他内容仍可继续提交。', 'busy');
+    } else if (await history.recoverTimedOutVideo(requestId)) {
+      show('视频提交响应超时，已找回 1 个任务并继续查询结果。', 'success');
+    } else {
+      await history.refreshVideoHistory();
+      show('视频仍在处理中，请稍后刷新结果。', 'busy');
+    }
+  }
+
+  return submitVideoBatch;
+}
+
+function refusalText(error: unknown): string {
+  if (!(error instanceof LocalRequestNotSent)) {
+    return presenterErrorText(error, '数字人视频合成通道暂未开通，请联系管理员处理。');
+  }
+  return error.message === damagedJournalText ? damagedJournalText : '本地任务记录无法保存，本次未提交。';
+}
+
+function markedFailed({ videos, currentVideo }: PresenterView, requestId: string, text: string) {
+  const mark = (records: readonly TaskRecord[]) => markSubmitFailed(records, [requestId], text);
+  const [record] = currentVideo ? mark([currentVideo.record]) : [];
+  return { videos: mark(videos), currentVideo: currentVideo && record && { ...currentVideo, record } };
+}

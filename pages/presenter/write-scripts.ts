@@ -1,0 +1,124 @@
+import { formatExactPoints } from '../core/tasks/points.ts';
+import { presenterErrorText } from './error-text.ts';
+import type { PresenterBase } from './presenter-base.ts';
+import { isServiceAddress, type ScriptDraft, sentNumbers } from './presenter-form.ts';
+import { replyField } from './reply-fields.ts';
+import { makeDigitalHumanRequestId } from './request-journal.ts';
+
+const mostDrafts = 20;
+const mostSellingPoints = 12;
+
+const scriptOf = (reply: unknown) => replyField(reply, ['script', 'content', 'text', 'output']);
+const chargeOf = (reply: unknown) => replyField(reply, ['charged_points', 'chargedPoints']);
+
+export const sellingPointList = (text: string): string[] =>
+  text
+    .split(/[\r\n,，;；]/)
+    .map((point) => point.trim())
+    .filter(Boolean)
+    .slice(0, mostSellingPoints);
+
+/** New texts come first; one that is there already moves up. */
+function withDrafts(drafts: readonly ScriptDraft[], texts: readonly string[], source: ScriptDraft['source']) {
+  const createdAt = new Date().toISOString();
+  const added = texts.map((text) => ({ id: makeDigitalHumanRequestId('dh-script-draft'), text, source, createdAt }));
+  return [...added, ...drafts.filter(({ text }) => !texts.includes(text))].slice(0, mostDrafts);
+}
+
+/** Texts that the service writes. They cost points, so each is in the list as soon as it is there. */
+export function createScriptWriting(work: PresenterBase) {
+  const { apiClient, view, show, isWanted } = work;
+
+  function refusal(): string {
+    const { productName, productImage, sellingPoints } = view.getState();
+    const closed = work.availability().refusals.script();
+    if (closed) return closed;
+    if (productImage && !isServiceAddress(productImage.url)) {
+      return '商品图必须是服务端可访问的 http/https 地址，正式任务不支持本地路径或 base64。';
+    }
+    if (productImage) return '';
+    if (!productName.trim()) return '请填写商品或主题名称，或上传商品图让 AI 识别。';
+    return sellingPointList(sellingPoints).length > 0 ? '' : '请至少填写一个卖点，或上传商品图让 AI 识别卖点。';
+  }
+
+  async function generatePresenterScripts(): Promise<void> {
+    const refused = refusal();
+    if (refused) return show(refused, 'danger');
+    await work.during('script', async () => {
+      const form = view.getState();
+      const { seconds, scriptCount } = sentNumbers(form);
+      const productImageUrl = form.productImage?.url.trim();
+      const texts: string[] = [];
+      let charged = 0;
+      try {
+        for (let number = 1; number <= scriptCount && isWanted(); number++) {
+          const angle = scriptCount > 1 && `请生成第 ${number} 条不同角度的口播文案，避免和同批其他文案重复。`;
+          const reply = await apiClient.generateDigitalHumanScript({
+            script_type: form.scriptType,
+            target_platform: form.platform,
+            product_name: form.productName.trim(),
+            selling_points: sellingPointList(form.sellingPoints),
+            ...(productImageUrl && { product_image_url: productImageUrl }),
+            user_requirement: [form.requirement.trim(), angle].filter(Boolean).join('\n'),
+            target_duration_seconds: seconds,
+            client_request_id: makeDigitalHumanRequestId('dh-script'),
+          });
+          const text = scriptOf(reply);
+          if (!text) throw new Error('服务端未返回口播文案。');
+          texts.push(text);
+          charged += Number(formatExactPoints(chargeOf(reply)));
+        }
+        if (!isWanted()) return;
+        const cost = charged > 0 ? `，本次消耗 ${formatExactPoints(charged)} 点` : '';
+        show(`已生成 ${texts.length} 条文案${cost}。`, 'success');
+      } catch (error) {
+        show(presenterErrorText(error, 'AI 口播文案通道暂未开通，请联系管理员处理。'), 'danger');
+      }
+      const [first] = texts;
+      if (first) view.setState(({ drafts }) => ({ script: first, drafts: withDrafts(drafts, texts, 'ai') }));
+    });
+  }
+
+  async function rewritePresenterScript(): Promise<void> {
+    const { script, rewriteInstruction, platform } = view.getState();
+    const closed = work.availability().refusals.script();
+    if (closed) return show(closed, 'danger');
+    if (!script.trim()) return show('请先填写或生成口播文案。', 'danger');
+    if (!rewriteInstruction.trim()) return show('请填写改写要求。', 'danger');
+    await work.during('rewrite', async () => {
+      try {
+        const reply = await apiClient.rewriteDigitalHumanScript({
+          current_script: script.trim(),
+          rewrite_instruction: rewriteInstruction.trim(),
+          target_platform: platform,
+          target_duration_seconds: sentNumbers(view.getState()).seconds,
+          client_request_id: makeDigitalHumanRequestId('dh-rewrite'),
+        });
+        const text = scriptOf(reply);
+        if (!text) throw new Error('服务端未返回改写后的完整文案。');
+        view.setState(({ drafts }) => ({ script: text, drafts: withDrafts(drafts, [text], 'ai') }));
+        const charged = chargeOf(reply);
+        show(charged ? `文案已改写，本次消耗 ${formatExactPoints(charged)} 点。` : '文案已改写。', 'success');
+      } catch (error) {
+        show(presenterErrorText(error, 'AI 改写通道暂未开通，请联系管理员处理。'), 'danger');
+      }
+    });
+  }
+
+  return {
+    generatePresenterScripts,
+    rewritePresenterScript,
+
+    addCurrentScriptToDrafts(): void {
+      const { script, drafts } = view.getState();
+      const text = script.trim();
+      const isNew = text !== '' && !drafts.some((draft) => draft.text === text);
+      if (isNew) view.setState({ drafts: withDrafts(drafts, [text], 'manual') });
+      if (text) show('已加入文案列表。', 'success');
+      else show('请先填写或生成口播文案。', 'danger');
+    },
+
+    removeDraft: (id: string): void =>
+      view.setState(({ drafts }) => ({ drafts: drafts.filter((draft) => draft.id !== id) })),
+  };
+}
