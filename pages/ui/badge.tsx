@@ -29,12 +29,13 @@ export function Badge({ state, bare, children }: { state: BadgeState; bare?: boo
 }
 
 /** A plain fact about a thing, such as its kind. With `onRemove` it can be taken away. */
-export function Tag({ children, onRemove }: { children: ReactNode; onRemove?: () => void }) {
+export function Tag(props: { children: ReactNode; onRemove?: () => void; removeLabel?: string }) {
+  const { children, onRemove, removeLabel = '移除' } = props;
   return (
     <span className={s.tag}>
       {children}
       {onRemove && (
-        <button type="button" aria-label="移除" onClick={onRemove}>
+        <button type="button" aria-label={removeLabel} onClick={onRemove}>
           <Icon of={X} size={12} />
         </button>
       )}

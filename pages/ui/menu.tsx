@@ -22,11 +22,14 @@ export type MenuItems = readonly (MenuAction | 'line')[];
 /** Actions behind a button. `trigger` is the button itself. */
 export function Menu({
   trigger,
+  heading,
   items,
   align = 'start',
   eager = false,
 }: {
   trigger: ReactElement;
+  /** Says what the actions are about. */
+  heading?: string;
   items: MenuItems;
   align?: 'start' | 'end';
   /** Opens as soon as the pointer or the keyboard reaches its button. */
@@ -43,7 +46,7 @@ export function Menu({
       <Base.Trigger render={trigger} openOnHover={eager} delay={0} onFocus={eager ? openOnArrival : undefined} />
       <Base.Portal container={useGround().element}>
         <Base.Positioner className={s.positioner} sideOffset={4} align={align}>
-          <MenuList items={items} />
+          <MenuList heading={heading} items={items} />
         </Base.Positioner>
       </Base.Portal>
     </Base.Root>
@@ -64,9 +67,10 @@ export function ContextMenu({ items, children }: { items: MenuItems; children: R
   );
 }
 
-function MenuList({ items }: { items: MenuItems }) {
+function MenuList({ heading, items }: { heading?: string | undefined; items: MenuItems }) {
   return (
     <Base.Popup className={s.menu}>
+      {heading && <h2 className={s.heading}>{heading}</h2>}
       {items.map((item, index) =>
         item === 'line' ? (
           // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing else to tell it from the next

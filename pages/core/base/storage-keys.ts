@@ -31,6 +31,8 @@ export const installationKeys = {
   rememberedLogin: 'plrn.remembered.login.v1',
   deviceId: 'plrn.device.id.v1',
   skippedUpdateVersion: 'plrn.update.skipped_version.v1',
+  canvasColorMode: 'corvi.canvas.color-mode',
+  canvasMinimapOpen: 'canvas-minimap-open',
   /** Blanks that keep room for the results of paid requests. */
   imageRequestReserve: 'plrn.image.reserve.v1',
   hiddenPresenterTasks: 'plrn.digitalHuman.hiddenTaskIds',

@@ -1,0 +1,83 @@
+import { createStore } from 'zustand/vanilla';
+import type { CanvasWorkspace } from '../../workspace/workspace.ts';
+import { type Box, holds } from '../boxes.ts';
+import type { MediaFitRecord } from '../media-fit-record.ts';
+import { zoomAbout, zoomStep } from '../viewport.ts';
+import type { Gesture, Pointer } from './gesture.ts';
+import { gestureFor } from './idle.ts';
+
+/** How long the board counts as moving after the last turn of the wheel. */
+const wheelRestMs = 140;
+
+/** The rectangle that is being drawn around cards. */
+export const createMarquee = () => createStore<{ box: Box | undefined }>(() => ({ box: undefined }));
+
+export type Marquee = ReturnType<typeof createMarquee>;
+
+/** The pointer and the wheel over the board. The returned function lets go of both. */
+export function attachGestures(
+  board: HTMLElement,
+  canvas: CanvasWorkspace,
+  mediaFit: MediaFitRecord,
+  marquee: Marquee,
+): () => void {
+  let running: { gesture: Gesture; pointerId: number } | undefined;
+  let wheelRest: ReturnType<typeof setTimeout> | undefined;
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  const parts = { canvas, mediaFit, showMarquee: (box: Box | undefined) => marquee.setState({ box }) };
+
+  function end(pointer?: Pointer): void {
+    const gesture = running?.gesture;
+    running = undefined;
+    delete board.dataset.canvasViewportMoving;
+    if (pointer && isOver(pointer)) gesture?.finish(pointer);
+    else gesture?.cancel();
+  }
+
+  function isOver({ clientX, clientY }: Pointer): boolean {
+    const { left, top, width, height } = canvas.boardRect();
+    return holds({ x: left, y: top, width, height }, { x: clientX, y: clientY });
+  }
+
+  function press(event: PointerEvent): void {
+    if (running) return;
+    const gesture = gestureFor(parts, event);
+    if (!gesture) return;
+    running = { gesture, pointerId: event.pointerId };
+    if (gesture.movesView) board.dataset.canvasViewportMoving = 'true';
+    // A pointer that is gone already can't be captured. The window's own listeners end its gesture.
+    if (event.isTrusted) board.setPointerCapture(event.pointerId);
+  }
+
+  function turnWheel(event: WheelEvent): void {
+    event.preventDefault();
+    const { left, top } = canvas.boardRect();
+    const at = { x: event.clientX - left, y: event.clientY - top };
+    board.dataset.canvasViewportMoving = 'true';
+    canvas.setViewport(zoomAbout(canvas.view.getState(), event.deltaY < 0 ? zoomStep : 1 / zoomStep, at));
+    clearTimeout(wheelRest);
+    wheelRest = setTimeout(() => delete board.dataset.canvasViewportMoving, wheelRestMs);
+  }
+
+  const isRunning = (event: PointerEvent) => running?.pointerId === event.pointerId;
+
+  board.addEventListener('pointerdown', press, { signal });
+  board.addEventListener('pointermove', (event) => isRunning(event) && running?.gesture.move(event), { signal });
+  board.addEventListener('pointerup', (event) => isRunning(event) && end(event), { signal });
+  board.addEventListener('wheel', turnWheel, { signal, passive: false });
+
+  const endOutside = (event: PointerEvent) => {
+    if (isRunning(event) && !board.contains(event.target as Node)) end();
+  };
+  window.addEventListener('pointerup', endOutside, { signal, capture: true });
+  window.addEventListener('pointercancel', (event) => isRunning(event) && end(), { signal, capture: true });
+  window.addEventListener('blur', () => running && end(), { signal });
+  window.addEventListener('keydown', ({ key }) => key === 'Escape' && running && end(), { signal });
+
+  return () => {
+    listeners.abort();
+    clearTimeout(wheelRest);
+    end();
+  };
+}

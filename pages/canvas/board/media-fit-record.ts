@@ -1,0 +1,62 @@
+import type { CanvasNode } from '../document/canvas-records.ts';
+import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
+import type { CanvasWorkspace } from '../workspace/workspace.ts';
+import { fitSizeToMedia } from './media-fit.ts';
+
+const mediaFields = ['asset_id', 'assetId', 'preview_url', 'download_url', 'url', 'thumbnail_url'];
+
+/**
+ * Names what a card shows; '' without a picture or video. The card's version stays out of it: it also rises when only the
+ * length of a video was saved.
+ */
+export function mediaKeyOf(node: CanvasNode): string {
+  if (node.type === 'markdown' || isAudioNode(node)) return '';
+  const media = mediaFields.map((field) => node.current_payload?.[field]).find((value) => value);
+  return media ? JSON.stringify([node.type, media]) : '';
+}
+
+/** Gives each card the shape of its picture or video once. Later sizes are the seller's. */
+export function createMediaFitRecord({ document, moveNodes }: Pick<CanvasWorkspace, 'document' | 'moveNodes'>) {
+  const fitted = new Map<string, string>();
+  let resizedId: string | undefined;
+  let held: (() => void) | undefined;
+
+  const isFitted = (node: CanvasNode) => {
+    const key = mediaKeyOf(node);
+    return key !== '' && fitted.get(node.id) === key;
+  };
+
+  /** `shown` is the card as it was when its media began to load. */
+  function reportMediaSize(shown: CanvasNode, width: number, height: number): void {
+    const node = document.getState().nodeById.get(shown.id);
+    if (!node || isNodeRunning(node) || isFitted(node)) return;
+    const key = mediaKeyOf(node);
+    if (!key || key !== mediaKeyOf(shown)) return;
+    const size = fitSizeToMedia(node.size, width, height);
+    if (!size) return;
+    if (resizedId === node.id) {
+      held = () => reportMediaSize(shown, width, height);
+      return;
+    }
+    fitted.set(node.id, key);
+    if (size.width !== node.size.width || size.height !== node.size.height) moveNodes(new Map([[node.id, { size }]]));
+  }
+
+  return {
+    isFitted,
+    reportMediaSize,
+
+    /** Until the returned function is called, the seller gives this card its size. */
+    holdDuringResize(nodeId: string): () => void {
+      resizedId = nodeId;
+      return () => {
+        resizedId = undefined;
+        const report = held;
+        held = undefined;
+        report?.();
+      };
+    },
+  };
+}
+
+export type MediaFitRecord = ReturnType<typeof createMediaFitRecord>;

@@ -1,0 +1,26 @@
+import { Image, Video } from 'lucide-react';
+import { Button, ButtonRow, Icon } from '../../ui/index.ts';
+import s from './node-card.module.css';
+
+export interface MediaSources {
+  onUpload: () => void;
+  onPickAsset: () => void;
+}
+
+/** A picture or video card with nothing to show. */
+export function MediaFallback({ type, onUpload, onPickAsset }: MediaSources & { type: 'image' | 'video' }) {
+  return (
+    <div className={s.empty}>
+      <Icon of={type === 'video' ? Video : Image} size={24} />
+      <span>{type === 'video' ? '上传视频，或连接上游节点' : '从左侧添加素材，或连接上游节点'}</span>
+      <ButtonRow>
+        <Button kind="primary" size="xs" onClick={onUpload}>
+          从本地上传
+        </Button>
+        <Button size="xs" onClick={onPickAsset}>
+          从资产库选择
+        </Button>
+      </ButtonRow>
+    </div>
+  );
+}

@@ -1,0 +1,66 @@
+import { Volume2 } from 'lucide-react';
+import { Icon } from '../../ui/index.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
+import { isAudioNode, isNodeRunning, nodeDocumentText, nodeMediaAddress } from '../document/node-reading.ts';
+import { nodeDurationText } from './duration-text.ts';
+import { ImageBody } from './image-body.tsx';
+import type { MediaSources } from './media-fallback.tsx';
+import s from './node-card.module.css';
+import { TextBody } from './text-body.tsx';
+import { VideoBody } from './video-body.tsx';
+
+export type NodeBodyProps = MediaSources & {
+  node: CanvasNode;
+  /** What it is busy with; '' while it isn't. */
+  busyLabel: string;
+  isUploadingAny: boolean;
+  onEditText: (text: string) => Promise<boolean>;
+  onDimensions: (width: number, height: number) => void;
+  onDuration: (seconds: number) => void;
+};
+
+export function NodeBody(props: NodeBodyProps) {
+  const { node, busyLabel, isUploadingAny, onEditText, onDimensions, onDuration, onUpload, onPickAsset } = props;
+  // A text stays in its field: a run of the card must not take what is being typed.
+  if (node.type === 'markdown') {
+    return (
+      <>
+        <TextBody text={nodeDocumentText(node)} readOnly={isUploadingAny} onCommit={onEditText} />
+        {busyLabel && <LoadingOverlay label={busyLabel} />}
+      </>
+    );
+  }
+  if (busyLabel || isNodeRunning(node)) return <LoadingOverlay label={busyLabel || '正在生成…'} />;
+  if (isAudioNode(node)) return <AudioPanel title={node.title} />;
+  const address = nodeMediaAddress(node);
+  const media = { address, onDimensions, onUpload, onPickAsset };
+  return node.type === 'video' ? (
+    <VideoBody key={address} {...media} duration={nodeDurationText(node)} onDuration={onDuration} />
+  ) : (
+    <ImageBody key={address} {...media} />
+  );
+}
+
+function LoadingOverlay({ label }: { label: string }) {
+  return (
+    <div className={s.wait} role="status">
+      <span className={s.dots}>
+        <i />
+        <i />
+        <i />
+      </span>
+      {label}
+    </div>
+  );
+}
+
+function AudioPanel({ title }: { title: string }) {
+  return (
+    <div className={s.audio}>
+      <span>
+        <Icon of={Volume2} size={20} />
+      </span>
+      <b className="cut">{title || '音频'}</b>
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import { FolderInput, Upload } from 'lucide-react';
+import { memo } from 'react';
+import { IconButton } from '../../ui/index.ts';
+import { resizeHandles } from '../board/resize-node.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
+import { isNodeRunning } from '../document/node-reading.ts';
+import { useCanvas } from '../workspace/open-canvas.tsx';
+import { NodeBody } from './node-body.tsx';
+import s from './node-card.module.css';
+import { NodeTitle } from './node-title.tsx';
+
+interface NodeCardProps {
+  node: CanvasNode;
+  isSelected: boolean;
+  /** Anywhere on the board. */
+  uploadingNodeId: string;
+  onMediaSize: (node: CanvasNode, width: number, height: number) => void;
+}
+
+/** What a card shows. Its place and size belong to the box around it, so moving it renders nothing here. */
+export const NodeCard = memo(function NodeCard({ node, isSelected, uploadingNodeId, onMediaSize }: NodeCardProps) {
+  const canvas = useCanvas();
+  const { id } = node;
+  const sources = {
+    onUpload: () => canvas.pickReplacementFile(id),
+    onPickAsset: () => canvas.openAssetPicker(id),
+  };
+  const isUploading = uploadingNodeId === id;
+  const busyLabel = isUploading ? '素材上传中…' : isNodeRunning(node) ? canvas.nodeRunningLabel(node) : '';
+  return (
+    <>
+      <NodeTitle node={node} onRename={(title) => void canvas.patchNode(id, { title })} />
+      <div className={s.body}>
+        <NodeBody
+          {...sources}
+          node={node}
+          busyLabel={busyLabel}
+          isUploadingAny={uploadingNodeId !== ''}
+          onEditText={(text) => canvas.writeNodePayload(id, { markdown: text, text }, 'edit')}
+          onDimensions={(width, height) => onMediaSize(node, width, height)}
+          onDuration={(seconds) => void canvas.persistVideoMetadata(node, seconds)}
+        />
+      </div>
+      {node.type !== 'markdown' && (
+        <div className={s.replace}>
+          <IconButton icon={Upload} label="从本地上传" kind="plain" onClick={sources.onUpload} />
+          <IconButton icon={FolderInput} label="从资产库选择" kind="plain" onClick={sources.onPickAsset} />
+        </div>
+      )}
+      {isSelected &&
+        resizeHandles.map((handle) => (
+          <i key={handle} className={s.resize} data-canvas-node-resize-handle={handle} aria-hidden="true" />
+        ))}
+    </>
+  );
+}, showSame);
+
+/** A dragged card is a new object with each move. Only what it shows counts. */
+function showSame(before: NodeCardProps, after: NodeCardProps): boolean {
+  return (
+    before.isSelected === after.isSelected &&
+    before.uploadingNodeId === after.uploadingNodeId &&
+    before.onMediaSize === after.onMediaSize &&
+    hasSameContent(before.node, after.node)
+  );
+}
+
+function hasSameContent(one: CanvasNode, other: CanvasNode): boolean {
+  if (one === other) return true;
+  const fields = Object.keys(other) as (keyof CanvasNode)[];
+  return fields.every((field) => field === 'position' || field === 'size' || one[field] === other[field]);
+}

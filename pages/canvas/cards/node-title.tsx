@@ -1,0 +1,59 @@
+import { type KeyboardEvent, useState } from 'react';
+import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { Badge, Icon } from '../../ui/index.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
+import s from './node-card.module.css';
+import { nodeKindIcon } from './node-kind-icon.ts';
+
+/** Stands above the card. A double click makes it a field. */
+export function NodeTitle({ node, onRename }: { node: CanvasNode; onRename: (title: string) => void }) {
+  const [isEditing, setEditing] = useState(false);
+  const error = node.last_run_error ? publicStatusText(node.last_run_error) : undefined;
+  return (
+    <header className={s.title}>
+      <Icon of={nodeKindIcon(node)} />
+      {isEditing ? (
+        <TitleField
+          title={node.title}
+          onEnd={(title) => {
+            setEditing(false);
+            if (title && title !== node.title) onRename(title);
+          }}
+        />
+      ) : (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the menu of the card
+        <span className="cut" title={node.title} data-node-title onDoubleClick={() => setEditing(true)}>
+          {node.title}
+        </span>
+      )}
+      {node.status === 'failed' && (
+        <span title={error}>
+          <Badge state="fail">失败</Badge>
+        </span>
+      )}
+    </header>
+  );
+}
+
+/** '' says that the title stays as it was. */
+function TitleField({ title, onEnd }: { title: string; onEnd: (title: string) => void }) {
+  const [text, setText] = useState(title);
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation();
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter') onEnd(text.trim());
+    if (event.key === 'Escape') onEnd('');
+  };
+  return (
+    <input
+      ref={selectAll}
+      aria-label="节点标题"
+      value={text}
+      onChange={(event) => setText(event.currentTarget.value)}
+      onKeyDown={onKeyDown}
+      onBlur={() => onEnd(text.trim())}
+    />
+  );
+}
+
+const selectAll = (field: HTMLInputElement | null) => field?.select();

@@ -1,0 +1,64 @@
+import { Play } from 'lucide-react';
+import { type SyntheticEvent, useRef, useState } from 'react';
+import { Icon } from '../../ui/index.ts';
+import { MediaFallback, type MediaSources } from './media-fallback.tsx';
+import s from './node-card.module.css';
+
+type VideoBodyProps = MediaSources & {
+  /** Another one needs another key. */
+  address: string;
+  /** '' when the length isn't known. */
+  duration: string;
+  onDimensions: (width: number, height: number) => void;
+  onDuration: (seconds: number) => void;
+};
+
+export function VideoBody({ address, duration, onDimensions, onDuration, ...sources }: VideoBodyProps) {
+  const video = useRef<HTMLVideoElement>(null);
+  const [state, setState] = useState<'idle' | 'playing' | 'failed'>('idle');
+  if (!address) return <MediaFallback type="video" {...sources} />;
+
+  function readMetadata({ currentTarget }: SyntheticEvent<HTMLVideoElement>): void {
+    onDimensions(currentTarget.videoWidth, currentTarget.videoHeight);
+    const seconds = currentTarget.duration;
+    if (!Number.isFinite(seconds) || seconds <= 0) return;
+    onDuration(seconds);
+    // Otherwise the card stays black until it is played.
+    currentTarget.currentTime = Math.min(0.1, seconds / 2);
+  }
+
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useMediaCaption: the seller's own film has none */}
+      <video
+        ref={video}
+        className={s.media}
+        src={address}
+        controls
+        playsInline
+        preload="metadata"
+        onLoadedMetadata={readMetadata}
+        onPlay={() => setState('playing')}
+        onPause={() => setState('idle')}
+        onEnded={() => setState('idle')}
+        onError={() => setState('failed')}
+      />
+      {state === 'idle' && (
+        <button
+          type="button"
+          className={s.play}
+          aria-label="播放视频"
+          onClick={() => video.current?.play().catch(() => setState('failed'))}
+        >
+          <Icon of={Play} size={20} />
+        </button>
+      )}
+      {state === 'failed' && (
+        <p className={s.mediaError} role="alert">
+          视频无法播放，请检查网络或视频编码
+        </p>
+      )}
+      {duration && <span className={s.duration}>{duration}</span>}
+    </>
+  );
+}

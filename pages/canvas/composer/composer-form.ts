@@ -1,0 +1,87 @@
+import type { Fields } from '../../core/base/read-first.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
+import { isAudioNode } from '../document/node-reading.ts';
+import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
+import { canvasGenerationForm, normalizeCanvasSettings } from '../settings/normalize-settings.ts';
+import { canvasSpecOptions } from '../settings/spec-options.ts';
+
+/** Image models name more than a seller can choose from at a glance. */
+const imageRatios = ['auto', '1:1', '4:3', '3:4', '4:5', '9:16', '16:9', '3:2', '2:3', '21:9'];
+const imageResolutions = ['1K', '2K', '4K'];
+
+export interface ComposerChoices {
+  ratios: readonly string[];
+  resolutions: readonly string[];
+  qualities: readonly string[];
+  durations: readonly number[];
+}
+
+/** What the composer offers for the model and resolution of the form. */
+export function composerChoices(
+  node: CanvasNode,
+  route: CanvasModelRoute | undefined,
+  form: CanvasGenerationForm,
+): ComposerChoices {
+  const { ratios, resolutions, durations } = canvasSpecOptions(node, route, form.resolution, 1);
+  const isImage = node.type === 'image';
+  return {
+    ratios: isImage ? imageRatios.filter((ratio) => ratios.includes(ratio)) : ratios,
+    resolutions: isImage ? imageResolutions.filter((resolution) => resolutions.includes(resolution)) : resolutions,
+    qualities: isImage ? qualitiesOf(route) : [],
+    durations,
+  };
+}
+
+function qualitiesOf(route: CanvasModelRoute | undefined): string[] {
+  if (!route?.request_fields?.includes('quality')) return [];
+  const options = route.limits?.quality_options ?? route.limits?.qualities;
+  return Array.isArray(options) ? options.filter((option) => typeof option === 'string' && option !== '') : [];
+}
+
+export function withModel(
+  node: CanvasNode,
+  routes: readonly CanvasModelRoute[],
+  form: CanvasGenerationForm,
+  key: string,
+): CanvasGenerationForm {
+  const settings = normalizeCanvasSettings({ ...node, editor_state: settingsOf(node, form) }, routes, key);
+  return canvasGenerationForm({ ...settings, generate_count: 1 }, form.prompt);
+}
+
+/** Keeps the ratio when the new resolution has it too. */
+export function withResolution(
+  node: CanvasNode,
+  route: CanvasModelRoute | undefined,
+  form: CanvasGenerationForm,
+  resolution: string,
+): CanvasGenerationForm {
+  const { ratios } = canvasSpecOptions(node, route, resolution, 1);
+  return { ...form, resolution, ratio: ratios.includes(form.ratio) ? form.ratio : (ratios[0] ?? '') };
+}
+
+export const withParam = (form: CanvasGenerationForm, name: string, value: unknown): CanvasGenerationForm => ({
+  ...form,
+  params: { ...form.params, [name]: value },
+});
+
+/** The settings of the card as the form has changed them. */
+function settingsOf(
+  { editor_state }: CanvasNode,
+  { model, ratio, resolution, count, params }: CanvasGenerationForm,
+): Fields {
+  return {
+    ...editor_state,
+    logical_model_key: model,
+    aspect_ratio: ratio,
+    resolution,
+    generate_count: count,
+    params,
+    video_fields: params,
+    duration_seconds: params.duration_seconds,
+    quality: params.quality,
+    generate_audio: params.generate_audio === true,
+  };
+}
+
+/** Cards that the composer serves. */
+export const canGenerate = (node: CanvasNode): boolean => node.type !== 'markdown' && !isAudioNode(node);

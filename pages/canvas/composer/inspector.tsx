@@ -1,0 +1,27 @@
+import type { CanvasNode } from '../document/canvas-records.ts';
+import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
+import { canvasNodeAsset } from '../media/node-asset.ts';
+import { useScreen, useSelectedNode } from '../workspace/open-canvas.tsx';
+import { InstructionBar } from './instruction-bar.tsx';
+import { MediaSources } from './media-sources.tsx';
+import { NodeComposer } from './node-composer.tsx';
+
+/** What the selected card can be given or asked for. */
+export function Inspector() {
+  const node = useSelectedNode();
+  const directId = useScreen(({ directGenerationNodeId }) => directGenerationNodeId);
+  if (!node || !canGenerate(node)) return null;
+  const needsMedia = !canvasNodeAsset(node) && !isNodeRunning(node) && node.id !== directId;
+  if (needsMedia) return <MediaSources key={node.id} node={node} />;
+  return (
+    <>
+      {/* The settings of a video are those of its model. */}
+      <NodeComposer key={node.id} node={node} hidden={node.type === 'video'} />
+      <InstructionBar node={node} />
+    </>
+  );
+}
+
+/** The service's own video actions have no settings here. */
+const canGenerate = (node: CanvasNode) =>
+  node.type !== 'markdown' && !isAudioNode(node) && !node.editor_state?.canvas_derivative_spec;

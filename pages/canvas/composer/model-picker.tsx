@@ -1,0 +1,63 @@
+import { Check } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { Icon } from '../../ui/index.ts';
+import { isAudioNode } from '../document/node-reading.ts';
+import { Float } from '../workspace/float.tsx';
+import { useCanvas, useDocument, useNode, useScreen } from '../workspace/open-canvas.tsx';
+import type { NodeMenu } from '../workspace/workspace.ts';
+import s from './model-picker.module.css';
+import { modelPriceLabel } from './model-price.ts';
+
+const titles = { text: '文本模型', image: '图片模型', video: '视频模型' };
+
+export function ModelPicker() {
+  const menu = useScreen(({ modelPicker }) => modelPicker);
+  return menu && <Picker key={menu.nodeId} {...menu} />;
+}
+
+/** At the card whose model it changes. */
+function Picker({ nodeId, x, y }: NodeMenu) {
+  const canvas = useCanvas();
+  const node = useNode(nodeId);
+  const error = useDocument(({ modelsError }) => modelsError);
+  useDocument(({ models }) => models);
+  const category = !node ? 'image' : node.type === 'markdown' || isAudioNode(node) ? 'text' : node.type;
+  const routes = node ? canvas.routesOf(node) : [];
+  const panel = useRef<HTMLElement>(null);
+
+  useEffect(() => {
+    const closeOutside = ({ target }: PointerEvent) => {
+      if (!panel.current?.contains(target as Node)) canvas.screen.setState({ modelPicker: null });
+    };
+    window.addEventListener('pointerdown', closeOutside, { capture: true });
+    return () => window.removeEventListener('pointerdown', closeOutside, { capture: true });
+  }, [canvas]);
+
+  const place = { left: Math.min(x, window.innerWidth - 312), top: Math.min(y, window.innerHeight - 320) };
+  return (
+    <Float ref={panel} className={s.picker} style={place} role="menu" aria-label={titles[category]}>
+      <h2>{titles[category]}</h2>
+      {error || routes.length === 0 ? (
+        <p className="hint">{error || '该分类暂无可用模型'}</p>
+      ) : (
+        routes.map((route) => (
+          <button
+            key={route.key}
+            type="button"
+            role="menuitemradio"
+            aria-checked={route.key === node?.editor_state?.logical_model_key}
+            title={route.display_name}
+            onClick={() => {
+              void canvas.pickNodeModel(route.key);
+              canvas.screen.setState({ modelPicker: null });
+            }}
+          >
+            <Icon of={Check} size={14} />
+            <span className="cut">{route.display_name ?? route.key}</span>
+            <small className="num">{modelPriceLabel(route)}</small>
+          </button>
+        ))
+      )}
+    </Float>
+  );
+}

@@ -1,0 +1,97 @@
+import { Pencil, Ungroup } from 'lucide-react';
+import { useState } from 'react';
+import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
+import { Button, IconButton, onEnter } from '../../ui/index.ts';
+import { boundsOf, boxOf } from '../board/boxes.ts';
+import type { CanvasGroup } from '../document/canvas-records.ts';
+import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
+import s from './group-frames.module.css';
+
+const longestTitle = 200;
+
+/** Behind the cards, around those members of each group that are still there. */
+export function GroupFrames() {
+  const groups = useStore(useCanvas().groupList, (state) => state.groups);
+  return groups.map((group) => <GroupFrame key={group.id} group={group} />);
+}
+
+function GroupFrame({ group }: { group: CanvasGroup }) {
+  const canvas = useCanvas();
+  const busy = useStore(canvas.groupList, (state) => state.busy);
+  const members = useDocument(
+    useShallow(({ nodeById }) => group.node_ids.map((id) => nodeById.get(id)).filter((node) => node !== undefined)),
+  );
+  const [isRenaming, setRenaming] = useState(false);
+  const box = boundsOf(members.map(boxOf));
+  if (!box) return null;
+
+  async function rename(title: string): Promise<void> {
+    if (title.trim() && (await canvas.renameGroup(group.id, title))) setRenaming(false);
+  }
+
+  const place = { width: box.width + 40, height: box.height + 72 };
+  return (
+    <section className={s.frame} style={{ ...place, transform: `translate(${box.x - 20}px, ${box.y - 52}px)` }}>
+      <header className={s.bar} data-board-control>
+        {isRenaming ? (
+          <TitleForm title={group.title} busy={busy} onSave={rename} onCancel={() => setRenaming(false)} />
+        ) : (
+          <>
+            <Button
+              kind="quiet"
+              size="xs"
+              aria-label={`选择分组：${group.title}`}
+              disabled={busy}
+              onClick={() => canvas.selectNodes(members.map(({ id }) => id))}
+            >
+              {group.title}
+            </Button>
+            <IconButton icon={Pencil} label="改名" size="xs" disabled={busy} onClick={() => setRenaming(true)} />
+            <IconButton
+              icon={Ungroup}
+              label={`取消分组：${group.title}`}
+              title="只取消分组，保留全部节点"
+              size="xs"
+              disabled={busy}
+              onClick={() => void canvas.removeGroup(group.id)}
+            />
+          </>
+        )}
+      </header>
+    </section>
+  );
+}
+
+interface TitleFormProps {
+  title: string;
+  busy: boolean;
+  onSave: (title: string) => Promise<void>;
+  onCancel: () => void;
+}
+
+function TitleForm({ title, busy, onSave, onCancel }: TitleFormProps) {
+  const [text, setText] = useState(title);
+  const save = () => void onSave(text);
+  return (
+    <>
+      <input
+        ref={takeFocus}
+        aria-label="分组名称"
+        maxLength={longestTitle}
+        value={text}
+        disabled={busy}
+        onChange={(event) => setText(event.currentTarget.value)}
+        onKeyDown={onEnter(save)}
+      />
+      <Button kind="primary" size="xs" disabled={busy || !text.trim()} onClick={save}>
+        保存
+      </Button>
+      <Button kind="quiet" size="xs" disabled={busy} onClick={onCancel}>
+        取消
+      </Button>
+    </>
+  );
+}
+
+const takeFocus = (field: HTMLInputElement | null) => field?.focus();

@@ -1,0 +1,52 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { errorMessage } from '../../core/base/error-message.ts';
+import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
+import { importAssetsToLibrary, listLibraryAssets } from '../../forms/assets/library-bridge.ts';
+
+const importTypes: Readonly<Record<string, string>> = { video: 'video_reference', audio: 'audio_voice' };
+
+/** The local library while the picker is open. */
+export function usePickerLibrary(kind: string) {
+  const [assets, setAssets] = useState<readonly LibraryAsset[]>([]);
+  const [isLoading, setLoading] = useState(true);
+  const [isImporting, setImporting] = useState(false);
+  const [error, setError] = useState('');
+  const isOpen = useRef(true);
+
+  const load = useCallback(async () => {
+    setLoading(true);
+    try {
+      const { items } = await listLibraryAssets();
+      if (isOpen.current) setAssets(items);
+    } catch (failure) {
+      if (isOpen.current) setError(errorMessage(failure, '读取本地资产库失败'));
+    }
+    if (isOpen.current) setLoading(false);
+  }, []);
+
+  useEffect(() => {
+    isOpen.current = true;
+    void load();
+    return () => {
+      isOpen.current = false;
+    };
+  }, [load]);
+
+  /** The host asks for the files. */
+  async function importFiles(): Promise<void> {
+    setImporting(true);
+    setError('');
+    try {
+      const type = importTypes[kind] ?? 'image_reference';
+      const { canceled, errors } = await importAssetsToLibrary({ type, source: 'imported', tags: ['创作画布'] });
+      if (!isOpen.current) return;
+      setError(errors.join('；'));
+      if (!canceled) await load();
+    } catch (failure) {
+      if (isOpen.current) setError(errorMessage(failure, '导入失败'));
+    }
+    if (isOpen.current) setImporting(false);
+  }
+
+  return { assets, isLoading, isImporting, error, importFiles };
+}

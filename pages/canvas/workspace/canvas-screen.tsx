@@ -1,0 +1,101 @@
+import { useLayoutEffect } from 'react';
+import { Viewer } from '../../ui/index.ts';
+import { Board } from '../board/board.tsx';
+import { EmptyBoard } from '../cards/empty-board.tsx';
+import { Inspector } from '../composer/inspector.tsx';
+import { ModelPicker } from '../composer/model-picker.tsx';
+import { AssetPicker } from '../media/asset-picker.tsx';
+import { MultiSelectionToolbar } from '../toolbars/multi-selection-toolbar.tsx';
+import { SelectionToolbar } from '../toolbars/selection-toolbar.tsx';
+import s from './canvas-screen.module.css';
+import { CardMenu } from './card-menu.tsx';
+import { useDarkBoard } from './display-choices.ts';
+import { Dock } from './dock.tsx';
+import { InsertMenu } from './insert-menu.tsx';
+import { NoticeBar } from './notice-bar.tsx';
+import { OpenCanvasProvider, useCanvas, useNode, useScreen } from './open-canvas.tsx';
+import { Rail } from './rail.tsx';
+import { TopBar, type TopBarProps } from './top-bar.tsx';
+import type { CanvasWorkspace } from './workspace.ts';
+
+interface CanvasScreenProps extends TopBarProps {
+  canvas: CanvasWorkspace;
+  /** Takes the whole window, in this scheme, until it is told null. */
+  onFillWindow: (scheme: 'light' | 'dark' | null) => void;
+}
+
+/** The board under everything, and what floats over it. */
+export function CanvasScreen({ canvas, onFillWindow, ...bar }: CanvasScreenProps) {
+  const [isDark, toggleDark] = useDarkBoard();
+  const scheme = isDark ? 'dark' : 'light';
+  useLayoutEffect(() => {
+    onFillWindow(scheme);
+    return () => onFillWindow(null);
+  }, [onFillWindow, scheme]);
+  return (
+    <OpenCanvasProvider canvas={canvas}>
+      <div className={s.screen} data-scheme={scheme}>
+        <CardMenu>
+          <Board />
+        </CardMenu>
+        <EmptyBoard />
+        <SelectionToolbar />
+        <MultiSelectionToolbar />
+        <Inspector />
+        <TopBar {...bar} />
+        <Rail />
+        <Dock isDark={isDark} onToggleDark={toggleDark} />
+        <InsertMenu />
+        <ModelPicker />
+        <NoticeBar />
+        <MediaPreview />
+        <MediaPicker />
+      </div>
+    </OpenCanvasProvider>
+  );
+}
+
+function MediaPreview() {
+  const canvas = useCanvas();
+  const preview = useScreen((state) => state.preview);
+  if (!preview) return null;
+  return (
+    <Viewer
+      label="预览大图"
+      closeLabel="关闭预览"
+      title="预览"
+      onClose={() => canvas.screen.setState({ preview: null })}
+    >
+      {preview.kind === 'video' ? (
+        // biome-ignore lint/a11y/useMediaCaption: the seller's own film has none
+        <video src={preview.url} controls autoPlay />
+      ) : (
+        <img src={preview.url} alt="" />
+      )}
+    </Viewer>
+  );
+}
+
+/** Media of the local library for one card. */
+function MediaPicker() {
+  const canvas = useCanvas();
+  const nodeId = useScreen(({ assetPickerNodeId }) => assetPickerNodeId);
+  const type = useNode(nodeId ?? '')?.type;
+  if (!nodeId) return null;
+  const close = () => canvas.screen.setState({ assetPickerNodeId: null });
+  return (
+    <AssetPicker
+      key={nodeId}
+      kind={type === 'markdown' ? 'document' : (type ?? 'image')}
+      onClose={close}
+      onPick={(asset) => {
+        close();
+        void canvas.placeLibraryAsset(nodeId, asset);
+      }}
+      onUploadLocal={() => {
+        close();
+        canvas.pickReplacementFile(nodeId);
+      }}
+    />
+  );
+}

@@ -1,0 +1,36 @@
+import { Copy, FileText, Trash2 } from 'lucide-react';
+import type { MouseEvent, ReactElement } from 'react';
+import { ContextMenu } from '../../ui/index.ts';
+import { useCanvas, useScreen } from './open-canvas.tsx';
+
+/** The menu of the card under the pointer. The empty board has none. */
+export function CardMenu({ children }: { children: ReactElement }) {
+  const canvas = useCanvas();
+  const nodeId = useScreen(({ contextMenu }) => contextMenu?.nodeId) ?? '';
+
+  function chooseCard(event: MouseEvent): void {
+    const card = (event.target as Element).closest<HTMLElement>('[data-canvas-node-shell-id]');
+    const id = card?.dataset.canvasNodeShellId;
+    if (id) {
+      canvas.screen.setState({ contextMenu: { nodeId: id, x: event.clientX, y: event.clientY } });
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  return (
+    <div onContextMenuCapture={chooseCard} style={{ display: 'contents' }}>
+      <ContextMenu
+        items={[
+          { label: '创建副本', icon: Copy, run: () => void canvas.duplicateNode(nodeId) },
+          { label: '复制节点信息', icon: FileText, run: () => void canvas.copyNodeInfo(nodeId) },
+          'line',
+          { label: '删除', icon: Trash2, danger: true, run: () => void canvas.removeNode(nodeId) },
+        ]}
+      >
+        {children}
+      </ContextMenu>
+    </div>
+  );
+}

@@ -1,0 +1,38 @@
+import { LayoutGrid, Map as MapIcon, Minus, Moon, Plus, Sun } from 'lucide-react';
+import { useStore } from 'zustand';
+import { Button, IconButton } from '../../ui/index.ts';
+import { zoomStep } from '../board/viewport.ts';
+import { useMinimapOpen } from './display-choices.ts';
+import s from './dock.module.css';
+import { Float } from './float.tsx';
+import { Minimap } from './minimap.tsx';
+import { useCanvas } from './open-canvas.tsx';
+
+export function Dock({ isDark, onToggleDark }: { isDark: boolean; onToggleDark: () => void }) {
+  const canvas = useCanvas();
+  const [isMapOpen, toggleMap] = useMinimapOpen();
+  const percent = useStore(canvas.view, ({ zoom }) => Math.round(zoom * 100));
+  const isMeasured = useStore(canvas.stage, ({ width }) => width > 0);
+  return (
+    <Float className={s.dock}>
+      {isMapOpen && isMeasured && <Minimap />}
+      <div className={s.row}>
+        <IconButton icon={MapIcon} size="s" label="小地图" aria-pressed={isMapOpen} onClick={toggleMap} />
+        <IconButton icon={LayoutGrid} size="s" label="自动整理卡片" disabled />
+        <IconButton
+          icon={isDark ? Moon : Sun}
+          size="s"
+          label={isDark ? '深色模式' : '浅色模式'}
+          onClick={onToggleDark}
+        />
+        <hr />
+        <IconButton icon={Minus} size="s" label="缩小" onClick={() => canvas.zoomBy(1 / zoomStep)} />
+        <span className={s.zoom}>{percent}%</span>
+        <IconButton icon={Plus} size="s" label="放大" onClick={() => canvas.zoomBy(zoomStep)} />
+        <Button kind="quiet" size="s" onClick={canvas.resetViewport}>
+          重置
+        </Button>
+      </div>
+    </Float>
+  );
+}

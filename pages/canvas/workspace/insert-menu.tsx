@@ -1,0 +1,121 @@
+import { FileText, FolderOpen, Image, type LucideIcon, Upload, Video, Volume2 } from 'lucide-react';
+import type { CSSProperties, KeyboardEvent } from 'react';
+import { useStore } from 'zustand';
+import { Icon } from '../../ui/index.ts';
+import { Float } from './float.tsx';
+import s from './insert-menu.module.css';
+import { useCanvas, useScreen } from './open-canvas.tsx';
+import type { CanvasWorkspace } from './workspace.ts';
+
+type InsertKind = Parameters<CanvasWorkspace['insertNode']>[0];
+
+const kinds: readonly { kind: InsertKind; label: string; icon: LucideIcon }[] = [
+  { kind: 'markdown', label: '文本', icon: FileText },
+  { kind: 'image', label: '图片', icon: Image },
+  { kind: 'video', label: '视频', icon: Video },
+  { kind: 'audio', label: '音频', icon: Volume2 },
+];
+
+/** What the menu needs to the right and below its corner. */
+const room = { width: 196, height: 268 };
+const edge = 8;
+
+/** Beside the rail, or where a line was dropped on the empty board. */
+export function InsertMenu() {
+  const canvas = useCanvas();
+  const isOpen = useScreen(({ insertMenuOpen }) => insertMenuOpen);
+  const drop = useStore(canvas.link, (state) => state.drop);
+  const stage = useStore(canvas.stage);
+  if (!isOpen) return null;
+
+  function placeAt({ x, y }: { x: number; y: number }): CSSProperties {
+    const { left, top } = canvas.boardRect();
+    return {
+      left: Math.max(edge, Math.min(x - left, stage.width - room.width)),
+      top: Math.max(edge, Math.min(y - top, stage.height - room.height)),
+    };
+  }
+
+  return (
+    <Float
+      role="menu"
+      aria-label="添加节点"
+      className={s.menu}
+      data-beside-rail={!drop || undefined}
+      style={drop ? placeAt(drop.screen) : undefined}
+      onKeyDown={moveFocus}
+    >
+      <h2>添加节点</h2>
+      {kinds.map(({ kind, label, icon }, index) => (
+        <MenuRow
+          key={kind}
+          icon={icon}
+          label={label}
+          first={index === 0}
+          onClick={() => void canvas.insertNode(kind)}
+        />
+      ))}
+      {!drop && <SourceRows />}
+    </Float>
+  );
+}
+
+/** New media for the selected card. A text card has no place for them. */
+function SourceRows() {
+  const canvas = useCanvas();
+  const close = () => canvas.screen.setState({ insertMenuOpen: false });
+  const selectedMediaNode = () => {
+    const { selectedId, nodeById } = canvas.document.getState();
+    const node = nodeById.get(selectedId ?? '');
+    return node?.type === 'markdown' ? undefined : node;
+  };
+
+  function upload(): void {
+    const node = selectedMediaNode();
+    close();
+    if (node) canvas.pickReplacementFile(node.id);
+    else void canvas.insertNode('image');
+  }
+
+  function pickAsset(): void {
+    const node = selectedMediaNode();
+    close();
+    if (node) canvas.openAssetPicker(node.id);
+    else canvas.screen.setState({ notice: '先选中要换素材的节点，或用「图片」新建一个' });
+  }
+
+  return (
+    <>
+      <hr />
+      <MenuRow icon={Upload} label="本地上传" onClick={upload} />
+      <MenuRow icon={FolderOpen} label="从资产库选择" onClick={pickAsset} />
+    </>
+  );
+}
+
+interface MenuRowProps {
+  icon: LucideIcon;
+  label: string;
+  first?: boolean;
+  onClick: () => void;
+}
+
+function MenuRow({ icon, label, first, onClick }: MenuRowProps) {
+  return (
+    <button ref={first ? takeFocus : undefined} type="button" role="menuitem" onClick={onClick}>
+      <Icon of={icon} size={14} />
+      {label}
+    </button>
+  );
+}
+
+const takeFocus = (row: HTMLElement | null) => row?.focus({ preventScroll: true });
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!step) return;
+  event.preventDefault();
+  const rows = [...event.currentTarget.querySelectorAll('button')];
+  const now = rows.indexOf(document.activeElement as HTMLButtonElement);
+  rows.at((now + step) % rows.length)?.focus();
+}

@@ -1,0 +1,32 @@
+import { useStore } from 'zustand';
+import { Button, Message } from '../../ui/index.ts';
+import s from './canvas-screen.module.css';
+import { useCanvas, useDocument, useScreen } from './open-canvas.tsx';
+
+/** The one place where the canvas says what went wrong or was done. */
+export function NoticeBar() {
+  const canvas = useCanvas();
+  const error = useDocument((state) => state.error);
+  const conflict = useDocument((state) => state.conflict);
+  const documentNotice = useDocument(({ notice }) => notice);
+  const groupsError = useStore(canvas.groupList, (state) => state.error);
+  const ownNotice = useScreen(({ notice }) => notice);
+  const text = error || groupsError || documentNotice || ownNotice;
+  if (!text) return null;
+  const canBeCleared = Boolean(documentNotice || error || conflict);
+  return (
+    <Message
+      tone={error || conflict ? 'danger' : 'info'}
+      className={s.notice}
+      action={
+        canBeCleared && (
+          <Button kind="quiet" size="xs" onClick={canvas.clearNotice}>
+            知道了
+          </Button>
+        )
+      }
+    >
+      {text}
+    </Message>
+  );
+}

@@ -1,0 +1,53 @@
+import { createContext, type ReactNode, use, useCallback, useMemo, useSyncExternalStore } from 'react';
+import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
+import { createNodeWatch, type FollowNode } from '../board/node-watch.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
+import type { CanvasWorkspace, DocumentState, ScreenState } from './workspace.ts';
+
+const OpenCanvas = createContext<{ canvas: CanvasWorkspace; follow: FollowNode } | undefined>(undefined);
+
+export function OpenCanvasProvider({ canvas, children }: { canvas: CanvasWorkspace; children: ReactNode }) {
+  const value = useMemo(() => ({ canvas, follow: createNodeWatch(canvas.document) }), [canvas]);
+  return <OpenCanvas value={value}>{children}</OpenCanvas>;
+}
+
+function useOpenCanvas() {
+  const open = use(OpenCanvas);
+  if (!open) throw new Error('No canvas is open');
+  return open;
+}
+
+export const useCanvas = () => useOpenCanvas().canvas;
+
+/** For what follows a card without rendering. */
+export const useFollowNode = () => useOpenCanvas().follow;
+
+/** Renders only when this card has changed. Undefined once it is gone. */
+export function useNode(id: string): CanvasNode | undefined {
+  const { canvas, follow } = useOpenCanvas();
+  return useSyncExternalStore(
+    useCallback((listener) => follow(id, listener), [follow, id]),
+    () => canvas.document.getState().nodeById.get(id),
+  );
+}
+
+export const useDocument = <Part,>(select: (state: DocumentState) => Part): Part =>
+  useStore(useCanvas().document, select);
+
+export const useScreen = <Part,>(select: (state: ScreenState) => Part): Part => useStore(useCanvas().screen, select);
+
+/** The single selected card. */
+export function useSelectedNode(): CanvasNode | undefined {
+  const id = useDocument(({ selectedId }) => selectedId);
+  return useNode(id ?? '');
+}
+
+/** Two or more cards that are selected together, in the order of the board; none of them otherwise. */
+export function useSelectedNodes(): readonly CanvasNode[] {
+  const ids = useScreen(({ selectedNodeIds }) => selectedNodeIds);
+  const nodes = useDocument(
+    useShallow((state) => (ids.length > 1 ? state.nodes.filter(({ id }) => ids.includes(id)) : [])),
+  );
+  return nodes.length > 1 ? nodes : [];
+}

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { aboveTitle, underCard } from './placings.ts';
+
+const stage = { width: 1100, height: 672 };
+const paper = { width: 340, height: 110 };
+
+test.each([
+  ['lies under its card', { x: 400, y: 100, width: 280, height: 280 }, { x: 370, y: 400 }],
+  ['stays above the instruction at the foot', { x: 400, y: 300, width: 280, height: 280 }, { x: 370, y: 438 }],
+  ['stays on the stage at its side', { x: 1000, y: 100, width: 280, height: 280 }, { x: 748, y: 400 }],
+  ['goes out of sight with its card', { x: 1200, y: 700, width: 280, height: 280 }, { x: 1170, y: 1000 }],
+])('the composer %s', (_, card, place) => expect(underCard(card, paper, stage, 1)).toEqual(place));
+
+test('a toolbar leaves the title free at every zoom', () => {
+  const card = { x: 400, y: 300, width: 280, height: 280 };
+  expect([0.5, 1, 2].map((zoom) => aboveTitle(card, { width: 280, height: 34 }, stage, zoom).y)).toEqual([
+    232, 232, 204,
+  ]);
+});

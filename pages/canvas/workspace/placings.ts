@@ -1,0 +1,30 @@
+import { type Box, overlaps } from '../board/boxes.ts';
+import type { Point, Size } from '../document/canvas-records.ts';
+
+/** Where paper of this size goes, given the cards' place on the stage. All in pixels. */
+export type Placing = (cards: Box, own: Size, stage: Size, zoom: number) => Point;
+
+/** What stays free: the bars at the top of the stage, and the instruction at its foot. */
+const topBars = 60;
+const instruction = 124;
+const edge = 12;
+
+/** The title over a card grows with it. */
+export const aboveTitle: Placing = (cards, own, stage, zoom) =>
+  within(cards, own, stage, cards.y - 28 * Math.max(1, zoom) - 6 - own.height, edge);
+
+export const aboveFrame: Placing = (cards, own, stage) => within(cards, own, stage, cards.y - 48 - own.height, edge);
+
+/** Over the card, when there is no room under it: its buttons must stay in reach. */
+export const underCard: Placing = (cards, own, stage) =>
+  within(cards, own, stage, cards.y + cards.height + 20, instruction);
+
+/** In the middle of its cards, and on the stage as long as they are. */
+function within(cards: Box, own: Size, stage: Size, y: number, foot: number): Point {
+  const x = cards.x + (cards.width - own.width) / 2;
+  if (!overlaps(cards, { x: 0, y: 0, ...stage })) return { x, y };
+  return {
+    x: Math.max(edge, Math.min(x, stage.width - own.width - edge)),
+    y: Math.max(topBars, Math.min(y, stage.height - own.height - foot)),
+  };
+}

@@ -1,0 +1,77 @@
+import {
+  CircleQuestionMark,
+  Clapperboard,
+  Hand,
+  History,
+  Layers,
+  type LucideIcon,
+  MousePointer2,
+  Plus,
+} from 'lucide-react';
+import { Icon, type IconSize } from '../../ui/index.ts';
+import { Float } from './float.tsx';
+import { useCanvas, useScreen } from './open-canvas.tsx';
+import s from './rail.module.css';
+
+export function Rail() {
+  const canvas = useCanvas();
+  const tool = useScreen((state) => state.tool);
+  const isInserting = useScreen(({ insertMenuOpen }) => insertMenuOpen);
+
+  function toggleInsertMenu(): void {
+    if (canvas.link.getState().drop) canvas.dropPendingLink();
+    else canvas.screen.setState({ insertMenuOpen: !isInserting });
+  }
+
+  return (
+    <Float className={s.rail} aria-label="画布工具">
+      <RailButton icon={Plus} size={20} label="添加节点" active={isInserting} onClick={toggleInsertMenu} />
+      <hr />
+      <RailButton
+        icon={MousePointer2}
+        label="鼠标工具"
+        active={tool === 'select'}
+        onClick={() => canvas.screen.setState({ tool: 'select' })}
+      />
+      <RailButton
+        icon={Hand}
+        label="抓手工具"
+        active={tool === 'pan'}
+        onClick={() => canvas.screen.setState({ tool: 'pan' })}
+      />
+      <RailButton icon={Clapperboard} label="剪辑" named disabled />
+      <RailButton icon={Layers} label="模版" named disabled />
+      <RailButton icon={History} label="历史" named disabled />
+      <hr />
+      <RailButton icon={CircleQuestionMark} label="帮助" named disabled />
+    </Float>
+  );
+}
+
+interface RailButtonProps {
+  icon: LucideIcon;
+  size?: IconSize;
+  label: string;
+  /** Shows its label under the icon. */
+  named?: boolean;
+  active?: boolean;
+  disabled?: boolean;
+  onClick?: () => void;
+}
+
+function RailButton({ icon, size = 16, label, named, active, disabled, onClick }: RailButtonProps) {
+  return (
+    <button
+      type="button"
+      className={named ? s.named : s.plain}
+      aria-label={label}
+      title={label}
+      aria-pressed={active}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      <Icon of={icon} size={size} />
+      {named && label}
+    </button>
+  );
+}
