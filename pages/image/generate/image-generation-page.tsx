@@ -1,14 +1,15 @@
 import { useState } from 'react';
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
+import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
+import { PendingRequests } from '../../forms/pending-requests.tsx';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Badge, Button, Message, WorkPage } from '../../ui/index.ts';
-import { OutputFolderRow } from '../shared/output-folder-row.tsx';
-import { isUnsent, PendingRequests } from '../shared/pending-requests.tsx';
-import { tierOption } from '../shared/tier-and-ratio.ts';
 import type { ImageWorkView } from './image-work-base.ts';
 import { pageId } from './image-work-base.ts';
 import {

@@ -18,7 +18,7 @@ import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
 import type { TaskStore } from '../../core/tasks/store/task-store.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
-import type { TierCapability } from '../shared/tier-and-ratio.ts';
+import type { TierCapability } from '../../forms/fields/tier-and-ratio.ts';
 
 export const pageId = 'multi_image';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import capabilities from '../../core/contracts/generation-v2/capabilities/capabilities.fixture.json';
 import { generationV2ImageResolutionOptions } from '../../core/contracts/generation-v2/capabilities/options.ts';
-import { isTierOpen, type TierCapability } from '../shared/tier-and-ratio.ts';
+import { isTierOpen, type TierCapability } from '../../forms/fields/tier-and-ratio.ts';
 import {
   choiceForModel,
   estimatedPoints,

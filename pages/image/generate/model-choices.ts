@@ -20,7 +20,7 @@ import {
   capabilityTierOptions,
   isTierOpen,
   type TierCapability,
-} from '../shared/tier-and-ratio.ts';
+} from '../../forms/fields/tier-and-ratio.ts';
 
 /** The models of the page, by the keys that it uses for them, in the order in which they are offered. */
 const modelsByFamily = {

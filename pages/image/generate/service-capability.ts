@@ -9,7 +9,7 @@ import {
   type GenerationV2Capabilities,
   requireGenerationV2Capability,
 } from '../../core/contracts/generation-v2/capabilities/views.ts';
-import type { TierCapability } from '../shared/tier-and-ratio.ts';
+import type { TierCapability } from '../../forms/fields/tier-and-ratio.ts';
 import { closedCapability, type ImageWorkBase } from './image-work-base.ts';
 
 const workflow = 'poster';

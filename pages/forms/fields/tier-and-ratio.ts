@@ -1,6 +1,6 @@
 import { imageModelRatioOptions } from '../../core/contracts/image-models/catalogue.ts';
 import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
-import type { ComposerOption } from '../../forms/composer/composer-props.ts';
+import type { ComposerOption } from '../composer/composer-props.ts';
 
 /** What the service offers of the 3.5 model for a page's workflow. */
 export type TierCapability = Pick<ImageWorkflowCapability, 'available' | 'message' | 'resolutionOptions'>;

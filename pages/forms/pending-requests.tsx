@@ -1,10 +1,4 @@
-import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
-import { Button, Message } from '../../ui/index.ts';
-
-type Request = Pick<PendingImageRequest, 'taskId' | 'generationSubmissionState'>;
-
-/** Never sent: it can be given up without a trace. */
-export const isUnsent = ({ taskId, generationSubmissionState: state }: Request) => !taskId && state !== 'unknown';
+import { Button, Message } from '../ui/index.ts';
 
 type PendingRequestsProps = {
   count: number;
