@@ -5,6 +5,7 @@ import {
 } from './account/account-bridge.ts';
 import { createPlatformAccountSession } from './account/account-session.ts';
 import { registerRememberedLogin } from './account/remembered-login.ts';
+import { registerAgent } from './agent/register-agent.ts';
 import { registerAssets } from './assets/register-assets.ts';
 import { createBridgeServer } from './bridge/serve.ts';
 import { httpFetch } from './cloud/http-client.ts';
@@ -35,6 +36,7 @@ const features: ((host: Host) => void | Promise<void>)[] = [
   registerAssets,
   registerTemplates,
   registerUpdate,
+  registerAgent,
 ];
 
 /** Starts the host and resolves once the main window shows its page. A later launch only hands its link over and quits. */

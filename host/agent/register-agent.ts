@@ -1,0 +1,53 @@
+import { agentOperations } from '../../bridge/agent.ts';
+import { hostEvents } from '../../bridge/events.ts';
+import { fieldsOf } from '../bridge/read-arguments.ts';
+import type { Host } from '../host.ts';
+import type { Page } from '../platform/platform.ts';
+import { createAgentStreamRelay } from './stream-relay.ts';
+
+interface Sender {
+  page: Page;
+  /** Ends the streams of a document that the page no longer shows. */
+  closeReplaced(): void;
+}
+
+export function registerAgent({ platform, settings, serve, isTrustedPage }: Host): void {
+  /** Pages that have started a stream, until they end. */
+  const senders = new Map<number, Sender>();
+  const relay = createAgentStreamRelay({
+    baseUrl: settings.cloudApiBaseUrl,
+    recordsKept: platform.flushPageStorage,
+    emit: (pageId, event) => {
+      const page = senders.get(pageId)?.page;
+      if (page && !page.isDestroyed() && isTrustedPage(page)) page.send(hostEvents.onAgentStream.channel, event);
+    },
+  });
+
+  function watch(page: Page): Sender {
+    let document = page.mainFrame();
+    const close = () => relay.closeSender(page.id);
+    // Frames inside the page and new fragments are reported too; they leave its document as it is.
+    const closeReplaced = () => {
+      if (page.mainFrame() !== document) close();
+      document = page.mainFrame();
+    };
+    page.on('navigate', closeReplaced);
+    page.on('loaded', closeReplaced);
+    page.on('gone', close);
+    page.on('destroyed', () => {
+      close();
+      senders.delete(page.id);
+    });
+    return { page, closeReplaced };
+  }
+
+  serve(agentOperations.agentStreamStart, ({ page }, request) => {
+    const sender = senders.get(page.id) ?? watch(page);
+    senders.set(page.id, sender);
+    sender.closeReplaced();
+    return relay.start(page.id, request);
+  });
+  serve(agentOperations.agentStreamCancel, ({ page }, request) =>
+    relay.cancel(page.id, String(fieldsOf(request).streamId ?? '')),
+  );
+}
