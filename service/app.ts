@@ -3,7 +3,7 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
 import { HTTPException } from 'hono/http-exception';
-import type { Faults } from './faults.ts';
+import type { EventFault, Faults } from './faults.ts';
 import type { Account, Outcome, Session } from './records.ts';
 import type { ServiceState } from './state.ts';
 
@@ -12,6 +12,8 @@ export type Env = {
   Variables: {
     account: Account;
     session: Session;
+    /** What a fault does to the events that this request streams. */
+    events?: EventFault;
     /** What a fault decided for the task that this request starts. */
     outcome?: { outcome: Outcome; delayMs?: number; decideMs?: number };
   };
@@ -79,6 +81,7 @@ function withFaults(faults: Faults): MiddlewareHandler<Env> {
       if (fault.kind === 'refuse') return c.json(fault.body, fault.status as 400);
       if (fault.kind === 'late') await new Promise((go) => setTimeout(go, fault.ms));
       if (fault.kind === 'drop-request') return breakOff();
+      if (fault.kind === 'events') c.set('events', fault);
       if (fault.kind === 'outcome') c.set('outcome', fault);
     }
     await next();

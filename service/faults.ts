@@ -1,5 +1,16 @@
 import type { Outcome } from './records.ts';
 
+/** What happens to a stream of the agent's events. */
+export interface EventFault {
+  kind: 'events';
+  /** The connection breaks after so many events. */
+  cutAfter?: number;
+  /** The number of an event that is never sent. */
+  leaveOut?: number;
+  /** Every event comes twice. */
+  repeat?: boolean;
+}
+
 /** A fault on order. It strikes the next matching requests, `times` of them (once unless told otherwise). */
 export type Fault = {
   /** Part of the path, such as "generation-v2/submit". */
@@ -23,6 +34,7 @@ export type Fault = {
   /** The connection breaks before anything is carried out. */
   | { kind: 'drop-request' }
   | { kind: 'error-after'; status: number }
+  | EventFault
   /** What becomes of the generation task that the request starts; a look-up says "accepting" for `decideMs`. */
   | { kind: 'outcome'; outcome: Outcome; delayMs?: number; decideMs?: number }
 );

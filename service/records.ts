@@ -1,3 +1,5 @@
+import type { AgentRecords } from './agent/agent-records.ts';
+
 /** Amounts are whole hundredths of a point, so that no sum ever drifts. */
 export type Hundredths = number;
 
@@ -109,6 +111,7 @@ export interface StoredTemplateRow {
 }
 
 export interface Records {
+  agent?: AgentRecords;
   accounts: Account[];
   sessions: Session[];
   charges: Charge[];

@@ -9,7 +9,9 @@ import { Clock } from './clock.ts';
 import { connectionTo, type ServiceConnection } from './connection.ts';
 import { Faults } from './faults.ts';
 import { accountRoutes } from './routes/account.ts';
+import { agentRoutes } from './routes/agent.ts';
 import { type AnnouncedVersion, applicationRoutes } from './routes/application.ts';
+import { contentRoutes } from './routes/content.ts';
 import { digitalHumanRoutes } from './routes/digital-human.ts';
 import { generationV2Routes } from './routes/generation-v2.ts';
 import { legacyGenerationRoutes } from './routes/legacy-generation.ts';
@@ -59,6 +61,8 @@ export async function startService(
   templateRoutes(app, context);
   generationV2Routes(app, context);
   legacyGenerationRoutes(app, context);
+  agentRoutes(app, context);
+  contentRoutes(app, context);
   const samples = options.samples ?? path.join(fileURLToPath(new URL('.', import.meta.url)), 'samples');
   digitalHumanRoutes(app, context, samples);
   const media = mediaRoutes(context, samples);

@@ -1,4 +1,5 @@
 import type { TextStore } from '../core/base/page-storage.ts';
+import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import {
   imageModelOptions,
   ombrix21ImageModelOption,
@@ -12,7 +13,47 @@ export interface AgentImageSettings {
   ratio: string;
 }
 
-/** Conversations of an account are stored as one list, under `agentConversationStorageKey`. */
+/** A picture or video that a conversation can speak of. */
+export interface AgentAsset {
+  id: string;
+  name: string;
+  url: string;
+  kind: 'image' | 'video';
+  role: 'reference' | 'result';
+  /** The generation task of a result. */
+  sourceTaskId?: string;
+}
+
+export interface AgentMessage {
+  id: string;
+  role: 'user' | 'assistant' | 'tool';
+  content: string;
+  createdAt: string;
+  assetIds: readonly string[];
+  /** The image run that a tool message reports. */
+  runId?: string;
+}
+
+export interface AgentImageAction extends AgentImageSettings {
+  kind: 'generate_image';
+  prompt: string;
+  asset_ids: readonly string[];
+  count: number;
+}
+
+/** Pictures that the planner has had made. */
+export interface AgentImageRun {
+  /** Also the batch id of its tasks. */
+  id: string;
+  conversationId: string;
+  action: AgentImageAction;
+  createdAt: string;
+  state: 'preparing' | 'running' | 'saving' | 'completed' | 'failed' | 'needs_recovery';
+  tasks: readonly StoredGenerationTask[];
+  outputDir: string;
+  error?: string;
+}
+
 export interface AgentConversation {
   id: string;
   title: string;
@@ -21,9 +62,10 @@ export interface AgentConversation {
   settings: AgentImageSettings;
   /** Wishes that hold for every message. */
   instructions: string;
-  messages: readonly unknown[];
-  assets: readonly unknown[];
-  runs: readonly unknown[];
+  messages: readonly AgentMessage[];
+  assets: readonly AgentAsset[];
+  /** Only the planner has runs of its own. */
+  runs: readonly AgentImageRun[];
   /** What the next message speaks of. */
   selectedAssetIds: readonly string[];
   /** The canvas that it was opened from. */

@@ -1,0 +1,73 @@
+import type { Fields } from '../../core/base/read-first.ts';
+import { newAgentId } from '../conversation.ts';
+import type { AgentRuntimeState } from '../runtime/runtime-state.ts';
+import { deadlineOf, type LocalRunClaim, runClaimedLocalRun } from './run-journal.ts';
+
+const longestTimer = 2 ** 31 - 1;
+
+/** Does a step that the service waits for, unless it runs already or is done. Never rejects. */
+export async function executeLocalRun(state: AgentRuntimeState, conversationId: string, runId: string): Promise<void> {
+  const { api, account, storage, localRuns, finishedRuns } = state;
+  if (!state.isLive() || localRuns.has(runId) || finishedRuns.has(runId)) return;
+  localRuns.add(runId);
+  try {
+    await runClaimedLocalRun(runId, {
+      scope: account.accountScope,
+      deviceId: deviceIdOf(state),
+      storage,
+      isCurrent: state.isLive,
+      claim: api.claim,
+      complete: api.complete,
+      execute: (skill, args, claim) => runTool(state, runId, skill, args, claim),
+      exclusive: state.exclusive,
+    });
+    finishedRuns.add(runId);
+    state.clearError('local');
+    await state.refresh(conversationId);
+  } catch (error) {
+    state.fail(error, 'local');
+  } finally {
+    localRuns.delete(runId);
+  }
+}
+
+/** Tells the service which computer has taken a step. */
+function deviceIdOf({ storage, key }: AgentRuntimeState): string {
+  const deviceKey = key('plrn-agent-device-v1');
+  const known = storage.getItem(deviceKey);
+  if (known) return known;
+  const id = newAgentId();
+  storage.setItem(deviceKey, id);
+  return id;
+}
+
+async function runTool(
+  state: AgentRuntimeState,
+  runId: string,
+  skill: string,
+  args: Fields,
+  claim: LocalRunClaim,
+): Promise<Fields> {
+  const { apiClient, session, localTools, runningTools } = state;
+  const tool = Object.hasOwn(localTools, skill) ? localTools[skill] : undefined;
+  if (!tool) throw new Error('当前版本尚未接入这个本地工具');
+  const abort = new AbortController();
+  const timeUp = () => abort.abort(new Error('本地任务已过期，请重新发起'));
+  const timer = setTimeout(timeUp, Math.min(deadlineOf(claim) - Date.now(), longestTimer));
+  runningTools.set(runId, { abort, turnId: String(claim.turn_id ?? '') });
+  try {
+    return await tool(args, {
+      runId,
+      apiClient,
+      session,
+      signal: abort.signal,
+      check() {
+        if (!state.isLive()) throw new Error('登录状态已改变');
+      },
+      upload: async (file, role) => (await state.upload(apiClient, [file], role))[0] ?? '',
+    });
+  } finally {
+    clearTimeout(timer);
+    runningTools.delete(runId);
+  }
+}

@@ -1,0 +1,125 @@
+import type { TextStore } from '../../core/base/page-storage.ts';
+import { type Fields, isRecord } from '../../core/base/read-first.ts';
+import { writeAgentStorage } from '../conversation.ts';
+
+/** The right to do a step on this computer, once. */
+export interface LocalRunClaim extends Fields {
+  turn_id?: unknown;
+  claim_token?: unknown;
+  deadline_at?: unknown;
+  skill?: unknown;
+  args?: unknown;
+}
+
+/** What a step has come to, as the service is told. */
+interface LocalRunOutcome extends Fields {
+  status: 'succeeded' | 'failed';
+}
+
+/**
+ * How far a step has come. Steps are kept for good, so that none is done twice: once the outcome has arrived, only what
+ * names it is left, for the page store holds all paid requests too.
+ */
+type LocalRunJournal =
+  | { phase: 'executing'; claim: LocalRunClaim }
+  | { phase: 'ready'; claim: LocalRunClaim; body: LocalRunOutcome }
+  | { phase: 'sent'; claim: Pick<LocalRunClaim, 'turn_id'>; body: Pick<LocalRunOutcome, 'status'> };
+
+type Exclusive = <Result>(name: string, task: () => Promise<Result>) => Promise<Result>;
+
+export interface LocalRunContext {
+  /** Whose step it is. */
+  scope: string;
+  deviceId: string;
+  storage: TextStore;
+  isCurrent: () => boolean;
+  claim: (runId: string, deviceId: string) => Promise<LocalRunClaim>;
+  complete: (runId: string, body: Fields) => Promise<Fields>;
+  execute: (skill: string, args: Fields, claim: LocalRunClaim) => Promise<Fields>;
+  /** In place of the page's own locks. */
+  exclusive?: Exclusive | undefined;
+}
+
+const running = new Map<string, Promise<Fields>>();
+
+/**
+ * Does a step at most once, whatever happens to the page, and reports it until the report has arrived. A step that was
+ * cut off is reported as uncertain and not repeated.
+ */
+export function runClaimedLocalRun(runId: string, context: LocalRunContext): Promise<Fields> {
+  const key = `plrn-agent-local-v1:${context.scope}:${runId}`;
+  const known = running.get(key);
+  if (known) return known;
+  const exclusive = context.exclusive ?? pageLocks();
+  if (!exclusive) {
+    return Promise.reject(new Error('当前环境无法安全领取本地任务，请在新版Pelorin客户端中恢复连接'));
+  }
+  const run = exclusive(key, () => runUnderLock(key, runId, context)).finally(() => running.delete(key));
+  running.set(key, run);
+  return run;
+}
+
+function pageLocks(): Exclusive | undefined {
+  const { locks } = navigator;
+  return locks && ((name, task) => locks.request(name, task) as ReturnType<typeof task>);
+}
+
+async function runUnderLock(key: string, runId: string, context: LocalRunContext): Promise<Fields> {
+  const { deviceId, storage } = context;
+  const check = () => {
+    if (!context.isCurrent()) throw new Error('登录状态已改变，本地任务已停止');
+  };
+  const write = (journal: LocalRunJournal) => writeAgentStorage(storage, key, journal);
+  check();
+  let journal = readJournal(storage, key);
+  if (journal?.phase === 'sent') return { turn_id: journal.claim.turn_id, status: journal.body.status };
+
+  if (!journal) {
+    const claim = await context.claim(runId, deviceId);
+    check();
+    write({ phase: 'executing', claim });
+    const outcome = await execute(claim, context);
+    check();
+    journal = { phase: 'ready', claim, body: { device_id: deviceId, claim_token: claim.claim_token, ...outcome } };
+    write(journal);
+  } else if (journal.phase === 'executing') {
+    const { claim } = journal;
+    const error = { code: 'local_execution_uncertain', message: '上次本地执行中断，结果未确认，请重新发起' };
+    const body = { device_id: deviceId, claim_token: claim.claim_token, status: 'failed', error } as const;
+    journal = { phase: 'ready', claim, body };
+    write(journal);
+  }
+
+  check();
+  const { claim, body } = journal;
+  const reply = await context.complete(runId, body);
+  check();
+  write({ phase: 'sent', claim: { turn_id: claim.turn_id }, body: { status: body.status } });
+  return reply;
+}
+
+function readJournal(storage: TextStore, key: string): LocalRunJournal | undefined {
+  const text = storage.getItem(key);
+  if (text === null) return undefined;
+  const journal: unknown = JSON.parse(text);
+  if (isRecord(journal) && isRecord(journal.claim)) return journal as unknown as LocalRunJournal;
+  throw new Error('本地任务记录无法读取，为避免重复执行，已停止');
+}
+
+async function execute(claim: LocalRunClaim, context: LocalRunContext): Promise<LocalRunOutcome> {
+  try {
+    const deadline = deadlineOf(claim);
+    if (!(deadline > Date.now())) throw new Error('本地任务已过期，请重新发起');
+    const args = isRecord(claim.args) ? claim.args : {};
+    return { status: 'succeeded', result: await context.execute(String(claim.skill), args, claim) };
+  } catch (error) {
+    const message = (error instanceof Error ? error.message : '').slice(0, 500) || '本地执行失败';
+    return { status: 'failed', error: { code: 'local_execution_failed', message } };
+  }
+}
+
+/** When the step must be done, in milliseconds; NaN for no valid time. One without a zone is meant as UTC. */
+export function deadlineOf({ deadline_at: deadline }: LocalRunClaim): number {
+  const text = String(deadline ?? '').trim();
+  return Date.parse(/(?:z|[+-]\d\d:?\d\d)$/i.test(text) ? text : `${text}Z`);
+}

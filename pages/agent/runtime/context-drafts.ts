@@ -1,0 +1,71 @@
+import { isRecord } from '../../core/base/read-first.ts';
+import { writeAgentStorage } from '../conversation.ts';
+import { type AgentContextDraft, type AgentRuntimeState, activeConversation } from './runtime-state.ts';
+import { draw } from './shown-conversations.ts';
+
+const draftsKey = 'plrn-agent-context-draft-v1';
+
+/** What was changed before the program ended and never reached the service. Throws when it can't be read. */
+export function readContextDrafts(state: AgentRuntimeState): void {
+  const text = state.storage.getItem(state.key(draftsKey));
+  if (text === null) return;
+  let drafts: unknown;
+  try {
+    drafts = JSON.parse(text);
+  } catch {
+    // Told below, as for every other value that is no record.
+  }
+  if (!isRecord(drafts)) throw new Error('本地对话设置无法读取，Agent 暂时不能打开');
+  state.drafts = drafts as Record<string, AgentContextDraft>;
+}
+
+function storeDrafts(state: AgentRuntimeState, drafts: Record<string, AgentContextDraft>): void {
+  writeAgentStorage(state.storage, state.key(draftsKey), drafts);
+  state.drafts = drafts;
+}
+
+export interface ConversationChanges {
+  settings?: AgentContextDraft['settings'];
+  instructions?: string;
+  selectedAssetIds?: readonly string[];
+}
+
+/** Changes the active conversation. The service gets it with the next message or refresh. */
+export function patchConversation(state: AgentRuntimeState, changes: ConversationChanges): void {
+  const conversation = activeConversation(state);
+  if (!conversation || !state.isLive()) return;
+  const { id } = conversation;
+  const { selectedAssetIds, ...context } = changes;
+  const draft = { ...state.drafts[id], ...context, ...(selectedAssetIds && { selected_asset_ids: selectedAssetIds }) };
+  try {
+    storeDrafts(state, { ...state.drafts, [id]: draft });
+  } catch (error) {
+    state.fail(error);
+    return;
+  }
+  state.draftRevisions.set(id, (state.draftRevisions.get(id) ?? 0) + 1);
+  if (selectedAssetIds) state.selections.set(id, selectedAssetIds);
+  state.conversations = state.conversations.map((known) => (known.id === id ? { ...known, ...changes } : known));
+  draw(state);
+}
+
+/** Brings the changes of a conversation to the service. What changes meanwhile stays for the next time. */
+export async function flushContextDraft(state: AgentRuntimeState, id: string): Promise<void> {
+  const draft = state.drafts[id];
+  if (!draft) return;
+  const revision = state.draftRevisions.get(id);
+  await state.api.patch(id, { ...draft });
+  if (!state.isLive()) return;
+  state.draftsTaken.set(id, (state.draftsTaken.get(id) ?? 0) + 1);
+  if (state.draftRevisions.get(id) !== revision) return;
+  const { [id]: _taken, ...others } = state.drafts;
+  storeDrafts(state, others);
+}
+
+/** Never rejects. */
+export async function flushAllDrafts(state: AgentRuntimeState): Promise<void> {
+  for (const id of Object.keys(state.drafts)) {
+    if (!state.isLive()) return;
+    await flushContextDraft(state, id).catch((error) => state.fail(error, 'refresh'));
+  }
+}

@@ -1,0 +1,91 @@
+import { type Fields, isRecord } from '../../core/base/read-first.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { writeAgentStorage } from '../conversation.ts';
+import type { AgentWireReference } from './records.ts';
+import type { AgentRuntimeState } from './runtime-state.ts';
+
+/** A message that may start a turn. Its record is written before it leaves and stays until the service has shown it. */
+export interface AgentPendingMessage {
+  conversationId: string;
+  body: {
+    text: string;
+    client_request_id: string;
+    references: readonly AgentWireReference[];
+    context: Fields;
+  };
+}
+
+const pendingKey = 'plrn-agent-pending-v1';
+
+/** Throws when the list can't be read: without it nobody knows what was sent already. */
+export function pendingMessages({ storage, key }: AgentRuntimeState): AgentPendingMessage[] {
+  const text = storage.getItem(key(pendingKey));
+  if (text === null) return [];
+  let list: unknown;
+  try {
+    list = JSON.parse(text);
+  } catch {
+    // Told below, as for every other value that is no list.
+  }
+  if (!Array.isArray(list) || !list.every(isPendingMessage)) {
+    throw new Error('本地消息记录无法读取，为避免重复扣点，暂时不能发送新消息');
+  }
+  return list;
+}
+
+const isPendingMessage = (entry: unknown): entry is AgentPendingMessage =>
+  isRecord(entry) && typeof entry.conversationId === 'string' && isRecord(entry.body);
+
+function write({ storage, key }: AgentRuntimeState, list: readonly AgentPendingMessage[]): void {
+  writeAgentStorage(storage, key(pendingKey), list);
+  if (storage.getItem(key(pendingKey)) !== JSON.stringify(list)) {
+    throw new Error('对话保存失败，请释放本地空间后重试；本次操作未继续提交');
+  }
+}
+
+export const addPendingMessage = (state: AgentRuntimeState, message: AgentPendingMessage): void =>
+  write(state, [...pendingMessages(state), message]);
+
+const isThis =
+  (conversationId: string, requestId: string) =>
+  (message: AgentPendingMessage): boolean =>
+    message.conversationId === conversationId && message.body.client_request_id === requestId;
+
+export function removePendingMessage(
+  state: AgentRuntimeState,
+  conversationId: string,
+  requestId: string,
+): AgentPendingMessage | undefined {
+  const list = pendingMessages(state);
+  const removed = list.find(isThis(conversationId, requestId));
+  if (removed)
+    write(
+      state,
+      list.filter((message) => message !== removed),
+    );
+  return removed;
+}
+
+export const isPending = (state: AgentRuntimeState, { conversationId, body }: AgentPendingMessage): boolean =>
+  pendingMessages(state).some(isThis(conversationId, body.client_request_id));
+
+/** The service has the message. What came back into the box for want of an answer is taken out again. */
+export function messageArrived(state: AgentRuntimeState, conversationId: string, requestId: string): void {
+  const { view, box } = state;
+  if (view.getState().sending?.requestId === requestId) view.setState({ sending: undefined });
+  const message = removePendingMessage(state, conversationId, requestId);
+  if (!message) return;
+  box.withdraw(conversationId, message.body.text);
+  state.clearError('message');
+}
+
+const refusedByService = [400, 403, 404, 413, 422];
+/** Refusals of our own host: nothing has left. */
+const refusedByHost = ['untrusted_sender', 'invalid_sender', 'invalid_stream_request', 'stream_limit'];
+
+/** Whether it is certain that the message started no turn. */
+export function isMessageRefused(error: unknown): boolean {
+  if (!(error instanceof ApiRequestError)) return false;
+  const code = isRecord(error.payload) ? String(error.payload.code) : '';
+  return refusedByService.includes(error.status) || (error.status === 0 && refusedByHost.includes(code));
+}

@@ -1,0 +1,79 @@
+import type { AgentConversation } from '../conversation.ts';
+import { isTurnOver } from '../stream/turn.ts';
+import { messageArrived } from './pending-messages.ts';
+import { type AgentTurnRecord, conversationFromServer, onlyAssetsOf, recordsOf, textOf, turnsOf } from './records.ts';
+import { type AgentRuntimeState, conversationOf } from './runtime-state.ts';
+import { draw } from './shown-conversations.ts';
+import { openTurnEvents } from './turn-streams.ts';
+
+/** A record with what the seller has changed since, which the service may not have yet. */
+export function withDraft(state: AgentRuntimeState, conversation: AgentConversation): AgentConversation {
+  const { settings, instructions, selected_asset_ids: selected } = state.drafts[conversation.id] ?? {};
+  return {
+    ...conversation,
+    settings: settings ?? conversation.settings,
+    instructions: instructions ?? conversation.instructions,
+    selectedAssetIds: selected ? onlyAssetsOf(conversation.assets, selected) : conversation.selectedAssetIds,
+  };
+}
+
+/** Puts a record of the service into memory. */
+export function mergeConversation(state: AgentRuntimeState, record: unknown): AgentConversation {
+  const conversation = withDraft(state, conversationFromServer(record));
+  const { id, assets } = conversation;
+  // The selection in memory alone knows a file that was just added.
+  const chosen = state.selections.get(id);
+  const selectedAssetIds = chosen ? onlyAssetsOf(assets, chosen) : conversation.selectedAssetIds;
+  state.selections.set(id, selectedAssetIds);
+  const merged = { ...conversation, selectedAssetIds };
+  state.conversations = conversationOf(state, id)
+    ? state.conversations.map((known) => (known.id === id ? merged : known))
+    : [merged, ...state.conversations];
+  draw(state);
+  return merged;
+}
+
+/**
+ * Reads a conversation again: its record, the events of unfinished turns and the steps that wait for this computer.
+ * While one reading runs, all further wishes together become one more after it. Never rejects.
+ */
+export function refreshConversation(state: AgentRuntimeState, id: string, resume = true): Promise<void> {
+  const running = state.refreshes.get(id);
+  if (!running) return startRefresh(state, id, resume);
+  running.next ??= running.done.then(() => startRefresh(state, id, running.resume));
+  return running.next;
+}
+
+function startRefresh(state: AgentRuntimeState, id: string, resume: boolean): Promise<void> {
+  const refresh = { resume, done: Promise.resolve(), next: undefined as Promise<void> | undefined };
+  state.refreshes.set(id, refresh);
+  refresh.done = readConversation(state, id, resume)
+    .catch((error) => state.fail(error, 'refresh'))
+    .finally(() => {
+      if (!refresh.next) state.refreshes.delete(id);
+    });
+  return refresh.done;
+}
+
+async function readConversation(state: AgentRuntimeState, id: string, resume: boolean): Promise<void> {
+  if (!state.isLive()) return;
+  const draftsTaken = state.draftsTaken.get(id);
+  const record = await state.api.detail(id);
+  if (!state.isLive()) return;
+  // The record may be older than a draft that the service took meanwhile, and would bring the old settings back.
+  if (draftsTaken !== state.draftsTaken.get(id)) return readConversation(state, id, resume);
+
+  const turns = turnsOf(record);
+  for (const turn of turns) state.turnRecords.set(turn.id, turn);
+  mergeConversation(state, record);
+  state.clearError('refresh');
+  for (const turn of turns.toReversed()) {
+    if (turn.requestId) messageArrived(state, id, turn.requestId);
+    if (resume && hasMoreToTell(state, turn)) void openTurnEvents(state, id, turn.id);
+  }
+  for (const run of recordsOf(record.pending_local_runs)) state.runLocally(id, textOf(run.run_id) || textOf(run.id));
+}
+
+function hasMoreToTell({ turns, applied }: AgentRuntimeState, { id, status, latestSeq }: AgentTurnRecord): boolean {
+  return !turns.has(id) || !isTurnOver(status) || latestSeq > (applied.get(id) ?? 0);
+}

@@ -1,0 +1,178 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { errorMessage } from '../../core/base/error-message.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import type { TextStore } from '../../core/base/page-storage.ts';
+import type { Clock } from '../../core/tasks/clock.ts';
+import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type { AgentConversation, AgentImageSettings } from '../conversation.ts';
+import type { LocalTool } from '../local/local-tool.ts';
+import type { LocalRunContext } from '../local/run-journal.ts';
+import { createPromptBox } from '../prompt-box.ts';
+import type { AgentEventSequence } from '../stream/event-order.ts';
+import type { AgentTurnState } from '../stream/turn.ts';
+import { agentRuntimeApi } from './agent-api.ts';
+import type { AgentTurnRecord } from './records.ts';
+
+/** What the runtime stands on. Tests hand in their own. */
+export interface AgentRuntimeParts {
+  /** Survives a restart. */
+  storage: TextStore;
+  /** Gone with the program; the canvas leaves its material there. */
+  runStorage: Pick<Storage, 'getItem' | 'removeItem'>;
+  clock: Clock;
+  upload: typeof uploadFiles;
+  /** Calls back with the next frame. */
+  onFrame: (draw: () => void) => void;
+  /** Balances are read again. */
+  announceQuotaChange: () => void;
+  /** The steps that this computer can do, by name. */
+  localTools: Readonly<Record<string, LocalTool>>;
+  /** In place of the page's own locks, which tests don't have. */
+  exclusive?: LocalRunContext['exclusive'];
+}
+
+/** Changes of a conversation that the service doesn't have yet. */
+export interface AgentContextDraft {
+  settings?: AgentImageSettings;
+  instructions?: string;
+  selected_asset_ids?: readonly string[];
+}
+
+/** A message on its way, until the record of its conversation shows it. */
+export interface SendingMessage {
+  conversationId: string;
+  requestId: string;
+  text: string;
+  assetIds: readonly string[];
+}
+
+export interface AgentRuntimeView {
+  conversations: readonly AgentConversation[];
+  activeId: string;
+  error: string;
+  uploading: boolean;
+  /** A message is being sent. */
+  planning: boolean;
+  sending: SendingMessage | undefined;
+  availableModels: readonly string[];
+  ready: boolean;
+  balance: string;
+  /** Of the active conversation. */
+  turns: readonly AgentTurnState[];
+}
+
+export interface OpenStream {
+  abort: AbortController;
+  /** '' until the first event of a sent message names it. */
+  turnId: string;
+}
+
+interface Refresh {
+  resume: boolean;
+  done: Promise<void>;
+  /** The one after it, when somebody has asked meanwhile. */
+  next: Promise<void> | undefined;
+}
+
+/** Who showed the error. Whoever did takes it away once it no longer holds. */
+type ErrorSource = 'loading' | 'refresh' | 'message' | 'local' | 'other';
+
+interface RuntimeOwner {
+  apiClient: ApiClient;
+  session: LoginSession;
+  account: AccountScopeSnapshot;
+}
+
+export type AgentRuntimeState = ReturnType<typeof createRuntimeState>;
+
+/** What all parts of the runtime share. They are plain functions on it. */
+export function createRuntimeState({ apiClient, session, account }: RuntimeOwner, parts: AgentRuntimeParts) {
+  const view = createStore<AgentRuntimeView>(() => ({
+    conversations: [],
+    activeId: '',
+    error: '',
+    uploading: false,
+    planning: false,
+    sending: undefined,
+    availableModels: [],
+    ready: false,
+    balance: '',
+    turns: [],
+  }));
+  let errorSource: ErrorSource = 'other';
+
+  const state = {
+    exclusive: undefined as LocalRunContext['exclusive'],
+    ...parts,
+    apiClient,
+    session,
+    account,
+    api: agentRuntimeApi(apiClient),
+    view,
+    box: createPromptBox(),
+    /** Pages that show it. Without one nothing goes on. */
+    pages: 0,
+    loads: 0,
+    isTakingHandoff: false,
+
+    /** As the service told them, with the drafts laid over. */
+    conversations: [] as readonly AgentConversation[],
+    /** Chosen materials of each conversation. */
+    selections: new Map<string, readonly string[]>(),
+    refreshes: new Map<string, Refresh>(),
+    drafts: {} as Record<string, AgentContextDraft>,
+    /** Changes of each conversation's draft, and how often the service took one. */
+    draftRevisions: new Map<string, number>(),
+    draftsTaken: new Map<string, number>(),
+
+    turns: new Map<string, AgentTurnState>(),
+    applied: new Map() as AgentEventSequence,
+    /** The turns as the last records of their conversations have them. */
+    turnRecords: new Map<string, AgentTurnRecord>(),
+    streams: new Map<string, OpenStream>(),
+    ledgerVersion: 0,
+
+    localRuns: new Set<string>(),
+    /** The service may list them for a while after it was told how they ended. */
+    finishedRuns: new Set<string>(),
+    /** Running local tools by run, with the turn that they belong to. */
+    runningTools: new Map<string, { abort: AbortController; turnId: string }>(),
+
+    /** Account data; the key ends with whose it is. */
+    key: (name: string) => `${name}:${account.accountScope}`,
+    isLive: () => state.pages > 0 && isAccountScopeCurrent(account) && accountScopeOf(session) === account.accountScope,
+
+    fail(error: unknown, source: ErrorSource = 'other'): void {
+      if (!state.isLive()) return;
+      errorSource = source;
+      view.setState({ error: errorText(error) });
+    },
+    clearError(source?: ErrorSource): void {
+      if (!source || source === errorSource) view.setState({ error: '' });
+    },
+
+    /** Reads a conversation again. The parts name each other through it. */
+    refresh: (_conversationId: string, _resume?: boolean): Promise<void> => Promise.resolve(),
+    /** Does a step of a turn on this computer. */
+    runLocally: (_conversationId: string, _runId: string): void => {},
+  };
+  return state;
+}
+
+const codeTexts = new Map([
+  ['stream_interrupted', '连接暂时中断，正在自动重连'],
+  ['stream_too_large', '回复内容过大，正在恢复完整记录'],
+]);
+
+function errorText(error: unknown): string {
+  const message = errorMessage(error, '连接中断，系统会继续查询原对话');
+  return codeTexts.get(message) ?? message;
+}
+
+export const conversationOf = ({ conversations }: AgentRuntimeState, id: string): AgentConversation | undefined =>
+  conversations.find((conversation) => conversation.id === id);
+
+export const activeConversation = (state: AgentRuntimeState): AgentConversation | undefined =>
+  conversationOf(state, state.view.getState().activeId);

@@ -1,0 +1,112 @@
+import { type AgentConversation, newAgentId } from '../conversation.ts';
+import { readAgentEventStream } from '../stream/parse-events.ts';
+import { flushContextDraft } from './context-drafts.ts';
+import {
+  type AgentPendingMessage,
+  addPendingMessage,
+  isMessageRefused,
+  isPending,
+  messageArrived,
+  pendingMessages,
+  removePendingMessage,
+} from './pending-messages.ts';
+import { agentReferenceToWire } from './records.ts';
+import { type AgentRuntimeState, activeConversation } from './runtime-state.ts';
+import { applyEvent, holdStream } from './turn-streams.ts';
+
+const mostReferences = 100;
+
+/** Sends what was typed, once. False: it didn't leave, or nobody knows whether it has arrived. */
+export async function sendMessage(state: AgentRuntimeState, text: string): Promise<boolean> {
+  const { view } = state;
+  const conversation = activeConversation(state);
+  if (!state.isLive() || !text.trim() || view.getState().planning || !conversation) return false;
+  view.setState({ planning: true });
+  state.clearError();
+  try {
+    if (conversation.selectedAssetIds.length > mostReferences) throw new Error('每条消息最多引用 100 个素材');
+    const message = messageOf(conversation, text.trim());
+    const { client_request_id: requestId } = message.body;
+    const { id: conversationId, selectedAssetIds: assetIds } = conversation;
+    view.setState({ sending: { conversationId, requestId, text: message.body.text, assetIds } });
+    await flushContextDraft(state, conversationId);
+    if (!state.isLive()) return false;
+    if (pendingMessages(state).some((pending) => isSameMessage(pending, message))) {
+      throw new Error('相同消息正在查询原请求，不会重复发送');
+    }
+    addPendingMessage(state, message);
+    return await sendPendingMessage(state, message);
+  } catch (error) {
+    state.fail(error, 'message');
+    return false;
+  } finally {
+    view.setState({ planning: false, sending: undefined });
+  }
+}
+
+function messageOf(conversation: AgentConversation, text: string): AgentPendingMessage {
+  const { id, settings, instructions, canvasId, assets, selectedAssetIds } = conversation;
+  const { model, resolution, ratio } = settings;
+  const references = assets.filter((asset) => selectedAssetIds.includes(asset.id)).map(agentReferenceToWire);
+  return {
+    conversationId: id,
+    body: {
+      text,
+      client_request_id: newAgentId(),
+      references,
+      context: { settings: { model, resolution, ratio }, instructions, ...(canvasId && { canvas_id: canvasId }) },
+    },
+  };
+}
+
+function isSameMessage(one: AgentPendingMessage, other: AgentPendingMessage): boolean {
+  const content = ({ conversationId, body: { text, context, references } }: AgentPendingMessage) =>
+    JSON.stringify([conversationId, text, context, references]);
+  return content(one) === content(other);
+}
+
+/** The only place from which a message leaves, right after its record was written. What is stored is never sent again. */
+async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendingMessage): Promise<boolean> {
+  const { conversationId, body } = message;
+  const [stream, close] = holdStream(state, `request:${body.client_request_id}`);
+  let response: Response;
+  try {
+    response = await state.api.send(conversationId, { ...body }, stream.abort.signal);
+  } catch (error) {
+    close();
+    if (!state.isLive()) return false;
+    const isRefused = isMessageRefused(error);
+    if (isRefused) removePendingMessage(state, conversationId, body.client_request_id);
+    state.fail(error, 'message');
+    await state.refresh(conversationId);
+    // Only the answer was lost: the turn runs, and the text must not go back into the box.
+    return !isRefused && !isPending(state, message);
+  }
+  if (!state.isLive()) {
+    stream.abort.abort();
+    close();
+    return false;
+  }
+  await state.refresh(conversationId, false);
+  void readTurn(state, message, response, stream).finally(close);
+  return true;
+}
+
+async function readTurn(
+  state: AgentRuntimeState,
+  { conversationId, body }: AgentPendingMessage,
+  response: Response,
+  stream: ReturnType<typeof holdStream>[0],
+): Promise<void> {
+  try {
+    await readAgentEventStream(response, (event) => {
+      if (!stream.turnId && state.isLive()) messageArrived(state, conversationId, body.client_request_id);
+      stream.turnId = event.turn_id;
+      applyEvent(state, conversationId, event);
+    });
+  } catch (error) {
+    if (stream.abort.signal.aborted) return;
+    state.fail(error, 'refresh');
+    await state.refresh(conversationId);
+  }
+}

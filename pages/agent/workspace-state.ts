@@ -1,0 +1,34 @@
+import type { AgentConversation, AgentImageRun } from './conversation.ts';
+import type { PromptBox } from './prompt-box.ts';
+import type { ConversationChanges } from './runtime/context-drafts.ts';
+import type { AgentTurnState } from './stream/turn.ts';
+
+/** What the workspace shows and can do, whoever answers: the agent or its preview. */
+export interface AgentWorkspaceState {
+  conversations: readonly AgentConversation[];
+  current: AgentConversation | undefined;
+  activeId: string;
+  setActiveId: (id: string) => void;
+  error: string;
+  uploading: boolean;
+  availableModels: readonly string[];
+  /** A message is on its way. */
+  planning: boolean;
+  /** That message, as long as the conversation doesn't show it. */
+  sending?: { text: string; assetIds: readonly string[] } | undefined;
+  box: PromptBox;
+  create: () => Promise<boolean>;
+  /** False: the text goes back into the box. */
+  send: (text: string) => Promise<boolean>;
+  addFile: (file: File) => Promise<void>;
+  patch: (changes: ConversationChanges) => void;
+  recover: (run?: AgentImageRun) => Promise<void>;
+  /** Only the agent itself has turns. */
+  runtime?: {
+    turns: readonly AgentTurnState[];
+    ready: boolean;
+    balance: string;
+    resume: () => Promise<void>;
+    stop: (turnId: string) => Promise<void>;
+  };
+}
