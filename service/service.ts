@@ -91,6 +91,7 @@ export async function startService(
     stop: () =>
       new Promise<void>((stopped) => {
         faults.clear();
+        state.close();
         server.close(() => stopped());
         if ('closeAllConnections' in server) server.closeAllConnections();
       }),

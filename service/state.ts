@@ -14,6 +14,7 @@ export class ServiceState {
   readonly clock: Clock;
   /** How long a generation takes. */
   taskMs = 4000;
+  private isClosed = false;
 
   private constructor(folder: string, clock: Clock) {
     this.folder = folder;
@@ -35,7 +36,13 @@ export class ServiceState {
     return path.join(this.folder, 'state.json');
   }
 
+  /** Nothing is stored any more: whoever stops the service may remove its folder. */
+  close(): void {
+    this.isClosed = true;
+  }
+
   save(): void {
+    if (this.isClosed) return;
     const draft = `${this.file()}.new`;
     writeFileSync(draft, JSON.stringify(this.records));
     renameSync(draft, this.file());

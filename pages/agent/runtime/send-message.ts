@@ -11,7 +11,7 @@ import {
   removePendingMessage,
 } from './pending-messages.ts';
 import { agentReferenceToWire } from './records.ts';
-import { type AgentRuntimeState, activeConversation } from './runtime-state.ts';
+import { type AgentRuntimeState, activeConversation, type OpenStream } from './runtime-state.ts';
 import { applyEvent, holdStream } from './turn-streams.ts';
 
 const mostReferences = 100;
@@ -88,25 +88,24 @@ async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendin
     return false;
   }
   await state.refresh(conversationId, false);
-  void readTurn(state, message, response, stream).finally(close);
+  void readTurn(state, message, response, stream)
+    .finally(close)
+    .catch((error) => {
+      if (stream.abort.signal.aborted) return;
+      state.fail(error, 'refresh');
+      void state.refresh(conversationId);
+    });
   return true;
 }
 
-async function readTurn(
+const readTurn = (
   state: AgentRuntimeState,
   { conversationId, body }: AgentPendingMessage,
   response: Response,
-  stream: ReturnType<typeof holdStream>[0],
-): Promise<void> {
-  try {
-    await readAgentEventStream(response, (event) => {
-      if (!stream.turnId && state.isLive()) messageArrived(state, conversationId, body.client_request_id);
-      stream.turnId = event.turn_id;
-      applyEvent(state, conversationId, event);
-    });
-  } catch (error) {
-    if (stream.abort.signal.aborted) return;
-    state.fail(error, 'refresh');
-    await state.refresh(conversationId);
-  }
-}
+  stream: OpenStream,
+): Promise<void> =>
+  readAgentEventStream(response, (event) => {
+    if (!stream.turnId && state.isLive()) messageArrived(state, conversationId, body.client_request_id);
+    stream.turnId = event.turn_id;
+    applyEvent(state, conversationId, event);
+  });
