@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
-import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsent, type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
@@ -10,8 +11,8 @@ import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Badge, Button, Message, WorkPage } from '../../ui/index.ts';
-import type { ImageWorkView } from './image-work-base.ts';
-import { pageId } from './image-work-base.ts';
+import { isBusy } from './image-work.ts';
+import { type ImageWorkView, pageId } from './image-work-base.ts';
 import {
   choiceError,
   choiceForModel,
@@ -24,9 +25,11 @@ import {
   ratioOptions,
   tierOptions,
 } from './model-choices.ts';
+import { formKey, leftOfForm } from './newer-run.ts';
 import { useImageWork } from './use-image-work.ts';
 
-const formats = ['JPEG', 'PNG', 'WEBP'].map((value) => ({
+const format = 'JPEG';
+const formats = [format, 'PNG', 'WEBP'].map((value) => ({
   value,
   label: value,
   disabled: true,
@@ -47,7 +50,9 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
   const [choice, setChoice] = useState(firstChoice);
   const [count, setCount] = useState(4);
   const [prompt, setPrompt] = useState('');
-  const { capability, current, pending, busy } = view;
+  const [images, setImages] = useState<ComposerImage[]>([]);
+  const { capability, current } = view;
+  const { pending } = view.workflow;
   const model = modelIdForComposerFamily(choice.family);
   const error = choiceError(model, choice.ratio, choice.tier);
 
@@ -58,7 +63,11 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
       change(value);
     };
   const changeChoice = changing((changes: Partial<ModelChoice>) => setChoice({ ...choice, ...changes }));
-  const isUnfinished = !busy && choice.family === 'gpt25' && pending.some(({ taskId }) => !taskId);
+  const form = { model, prompt, ratio: choice.ratio, resolution: choice.tier, format, count };
+  const draftKey = formKey({ form, images });
+  const busy = isBusy(view);
+  const left = busy ? [] : leftOfForm(pending, draftKey);
+  const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
 
   return (
     <WorkPage
@@ -70,7 +79,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           imageReorderable
           promptValue={prompt}
           onPromptChange={changing(setPrompt)}
-          onImagesChange={work.formChanged}
+          onImagesChange={changing(setImages)}
           model={model}
           modelOptions={modelOptions(capability)}
           onModelChange={changing((chosen: string) => setChoice(choiceForModel(choice, chosen)))}
@@ -80,7 +89,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           resolution={choice.tier}
           resolutionOptions={tierOptions(choice, capability)}
           onResolutionChange={(tier) => changeChoice({ tier })}
-          format="JPEG"
+          format={format}
           formatOptions={formats}
           count={count}
           countOptions={imageCountChoices}
@@ -89,9 +98,11 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           submitLabel={isUnfinished ? '继续生成' : '立即生成图片'}
           disabled={!session?.access_token}
           loading={busy}
-          submitDisabled={error !== '' || (!isOpen(choice, capability) && openReview(view).length === 0)}
+          submitDisabled={error !== '' || (!isOpen(choice, capability) && left.length === 0)}
           error={error}
-          extraParameterSlot={choice.family === 'gpt25' && <TierNotes tier={choice.tier} view={view} />}
+          extraParameterSlot={
+            choice.family === 'gpt25' && <TierNotes tier={choice.tier} capability={capability} left={left} />
+          }
           toolbarActionSlot={
             <>
               <Progress view={view} onCancel={work.cancelUnsubmitted} />
@@ -140,22 +151,19 @@ function SaveButton({ view, onSave }: { view: ImageWorkView; onSave: () => void 
   );
 }
 
-/** What the last run has left, as far as it is still open. */
-const openReview = ({ review, pending }: ImageWorkView) =>
-  review.filter(({ id }) => pending.some((request) => request.id === id && !request.taskId));
+type TierNotesProps = Pick<ImageWorkView, 'capability'> & { tier: string; left: readonly PendingImageRequest[] };
 
-/** Why the 3.5 model can't be used at a tier, and what its last run has left unsent. */
-function TierNotes({ tier, view }: { tier: string; view: ImageWorkView }) {
-  const { capability } = view;
+/** Why the 3.5 model can't be used at a tier, and what of the form the service hasn't taken yet. */
+function TierNotes({ tier, capability, left }: TierNotesProps) {
   const reason = tierOption(capability, tier)?.disabledReason;
-  const left = openReview(view).map(({ regenerateRequest: { payload } }) =>
+  const sizes = left.map(({ regenerateRequest: { payload } }) =>
     [payload.resolution, payload.aspect_ratio, payload.aspectRatio].join(' · '),
   );
   return (
     <>
       {!capability.available && <Message tone="warning">{capability.message}</Message>}
       {reason && <Message tone="warning">{reason}</Message>}
-      {left.length > 0 && <Message>{`生成档位：${[...new Set(left)].join('；')}`}</Message>}
+      {sizes.length > 0 && <Message>{`生成档位：${[...new Set(sizes)].join('；')}`}</Message>}
     </>
   );
 }
@@ -163,9 +171,9 @@ function TierNotes({ tier, view }: { tier: string; view: ImageWorkView }) {
 type ProgressProps = { view: ImageWorkView; onCancel: () => void };
 
 /** Stands above the main button, which so keeps its place. */
-function Progress({ view: { pending, message, hasFailed }, onCancel }: ProgressProps) {
-  const withoutTask = pending.filter(({ taskId }) => !taskId);
-  const mayCancel = withoutTask.length > 0 && withoutTask.every(isUnsent);
+function Progress({ view: { workflow, message, hasFailed }, onCancel }: ProgressProps) {
+  const { pending } = workflow;
+  const mayCancel = pending.some(isUnsent);
   return (
     <>
       <PendingRequests count={pending.length} note="，结果会自动更新" onCancel={mayCancel ? onCancel : undefined} />

@@ -15,7 +15,7 @@ const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示�
 const pictures = (taskId: string, count: number) =>
   Array.from({ length: count }, (_, index) => `https://media.example/${taskId}_${index + 1}.png`);
 
-/** The image page without a page, on a clock that runs ahead of every pause. */
+/** The image page without a page, on a clock that moves while something is being submitted, or when it is told to. */
 export function imagePage() {
   const account = beginAccountScope(session);
   const storage = memoryStorage();
@@ -47,12 +47,28 @@ export function imagePage() {
   };
 
   let time = Date.now();
+  const waiting = new Set<{ until: number; go: () => void }>();
   const clock = {
     now: () => time,
-    async pause(ms: number) {
-      time += ms;
-    },
+    pause: (ms: number) => new Promise<void>((go) => waiting.add({ until: time + ms, go })),
   };
+  /** Lets time pass, and then everything happen that was due. */
+  async function pass(ms: number): Promise<void> {
+    time += ms;
+    for (const pause of waiting) {
+      if (pause.until > time) continue;
+      waiting.delete(pause);
+      pause.go();
+    }
+    await settled();
+  }
+  async function passWhile(work: Promise<void>): Promise<void> {
+    let isOver = false;
+    void work.finally(() => {
+      isOver = true;
+    });
+    while (!isOver) await pass(1_000);
+  }
   const save = async (results: ResultsToSave): Promise<SaveOutcome> => {
     saved.push(results);
     const failures = results.images.map((_, index) => answers.save(index));
@@ -88,13 +104,14 @@ export function imagePage() {
           return files.map(({ name }) => `https://up.example/${name}`);
         }) as never,
         save,
+        canSave: () => true,
         keepPreviews: () => undefined,
         announceQuotaChange: () => undefined,
       },
     });
     pages.push(work);
     work.start();
-    return work;
+    return { ...work, submit: (given: Submission) => passWhile(work.submit(given)) };
   };
   return {
     storage,
@@ -104,9 +121,12 @@ export function imagePage() {
     sentIds: newer.sent,
     saved,
     open,
+    pass,
     /** What a card or another page does to a task. */
     patch: tasks.patchGenerationTask,
     remove: (id: string) => tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter((task) => task.id !== id)),
+    /** The requests of the newer route, as a later start of the program will find them. */
+    ledger: () => createImageRecoveryLedger(storage).readImageRecoveryLedger('domestic'),
     /** As the wall shows them, oldest number first. */
     tasks: () => tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id)),
   };

@@ -9,13 +9,14 @@ import {
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import type { Clock } from '../../core/tasks/clock.ts';
-import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
-import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
+import {
+  type ImageWorkflowView,
+  initialWorkflowView,
+  type WorkflowParts,
+} from '../../core/tasks/image-requests/workflow-run.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
-import type { saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import type { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
 import type { TaskStore } from '../../core/tasks/store/task-store.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { TierCapability } from '../../forms/fields/tier-and-ratio.ts';
@@ -23,15 +24,9 @@ import type { TierCapability } from '../../forms/fields/tier-and-ratio.ts';
 export const pageId = 'multi_image';
 
 /** What the work stands on. Tests hand in their own. */
-export interface ImageWorkParts {
+export interface ImageWorkParts extends WorkflowParts {
   tasks: TaskStore;
-  ledger: ImageRecoveryLedger;
-  clock: Clock;
   upload: typeof uploadFiles;
-  save: typeof saveResultsForPreview;
-  keepPreviews: typeof cacheResultImages;
-  /** Balances are read again. */
-  announceQuotaChange: () => void;
 }
 
 export interface ImageWorkSetup {
@@ -50,20 +45,14 @@ export interface ImageWorkView {
   message: string;
   /** The message tells of a failure. */
   hasFailed: boolean;
+  /** A request of the older route is being sent. */
   busy: boolean;
-  /** The requests of the 3.5 model that aren't finished. */
-  pending: readonly PendingImageRequest[];
+  /** The requests of the 3.5 model. */
+  workflow: ImageWorkflowView;
+  /** What the service offers of that model, as it was known last. */
   capability: TierCapability;
-  /** Requests of the last run that the service hasn't taken, until the form changes. */
-  review: readonly PendingImageRequest[];
   savingIds: readonly string[];
 }
-
-export const closedCapability = (message: string): TierCapability => ({
-  available: false,
-  message,
-  resolutionOptions: [],
-});
 
 /** What all roads of a request share: whose work it is, its tasks, and what the page sees of it. */
 export function createImageWorkBase({ account, apiClient, businessMode, parts, page }: ImageWorkSetup) {
@@ -73,9 +62,8 @@ export function createImageWorkBase({ account, apiClient, businessMode, parts, p
     message: '',
     hasFailed: false,
     busy: false,
-    pending: [],
+    workflow: initialWorkflowView,
     capability: closedCapability('正在获取可用选项'),
-    review: [],
     savingIds: [],
   }));
 

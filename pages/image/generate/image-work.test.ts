@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
-import { imagePage, settled, submission } from './image-page.fixture.ts';
+import { imagePage, submission } from './image-page.fixture.ts';
 
 const fields =
   (...names: string[]) =>
@@ -103,23 +103,25 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
   },
 );
 
-test('Ombrix3.5: every request is in the ledger as sent before it leaves, and leaves the ledger once it is saved', async () => {
+test('Ombrix3.5: all images leave at once, each is in the ledger as sent before, and out of it once it is saved', async () => {
   const page = imagePage();
   const work = page.open();
-  const ledgerAtSending: unknown[] = [];
+  const replies: (() => void)[] = [];
+  const statesAtSending: unknown[] = [];
   page.answers.submit = (id) => {
-    ledgerAtSending.push(work.view.getState().pending.map(fields('generationSubmissionState', 'status')));
-    return taskReply(id, 'running');
+    statesAtSending.push(page.ledger().find((request) => request.id === id)?.generationSubmissionState);
+    return new Promise((resolve) => replies.push(() => resolve(taskReply(id, 'running'))));
   };
-  await work.submit(submission('image_gpt_2_5', { count: 3 }, ['cup.png']));
-  const sent = ['unknown', '等待恢复'];
-  expect(ledgerAtSending[0]).toEqual([sent, sent, sent]);
-  await settled();
+  const sending = work.submit(submission('image_gpt_2_5', { count: 9 }, ['cup.png']));
+  await expect.poll(() => statesAtSending).toEqual(Array(9).fill('unknown'));
+  for (const reply of replies) reply();
+  await sending;
+  await page.pass(3_000);
   expect(page.tasks().map(fields('status', 'chargedPoints', 'taskId'))).toEqual(
     page.sentIds.map((id) => ['已完成', '1.5', `v2_${id}`]),
   );
-  expect(page.saved).toHaveLength(3);
-  expect(work.view.getState().pending).toEqual([]);
+  expect(page.saved).toHaveLength(9);
+  expect(work.view.getState().workflow.pending).toEqual([]);
 });
 
 test('Ombrix3.5: a request whose reply was lost is looked up after a restart and never sent again', async () => {
@@ -137,7 +139,7 @@ test('Ombrix3.5: a request whose reply was lost is looked up after a restart and
 
   page.answers.lookup = (id) => lookupAnswer(id, 'accepted');
   page.open();
-  await settled();
+  await page.pass(3_000);
   expect([page.sentIds.length, page.saved.length]).toEqual([1, 1]);
   expect(page.tasks()).toMatchObject([{ status: '已完成' }]);
 });
@@ -153,9 +155,9 @@ test.each([
   };
   page.answers.lookup = (id) => lookupAnswer(id, 'accepted', more);
   await work.submit(submission('image_gpt_2_5', { count: 1 }));
-  await settled();
+  await page.pass(3_000);
   expect(work.view.getState().message).toBe('正在恢复连接');
-  expect(work.view.getState().pending).toMatchObject([{ generationSubmissionState: 'unknown' }]);
+  expect(work.view.getState().workflow.pending).toMatchObject([{ generationSubmissionState: 'unknown' }]);
   expect(page.saved).toEqual([]);
 });
 
@@ -168,15 +170,13 @@ test('Ombrix3.5: a request that the service does not know stays open and is neve
   page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
   for (let press = 0; press < 3; press += 1) {
     await work.submit(submission('image_gpt_2_5', { count: 1 }));
-    work.lookAfter();
-    await settled();
+    await page.pass(3_000);
   }
   expect(page.sentIds).toHaveLength(1);
   expect(page.tasks()).toMatchObject([{ status: '等待恢复' }]);
 
   page.answers.lookup = (id) => lookupAnswer(id, 'accepted');
-  work.lookAfter();
-  await settled();
+  await page.pass(60_000);
   expect(page.tasks()).toMatchObject([{ status: '已完成' }]);
 });
 
@@ -190,9 +190,9 @@ test.each(['rejected', 'not_found'])(
     };
     page.answers.lookup = (id) => lookupAnswer(id, state);
     await work.submit(submission('image_gpt_2_5', { count: 1 }));
-    await settled();
+    await page.pass(3_000);
     expect(page.tasks()).toMatchObject([{ status: '生成失败', message: '点数不足，请充值后再试' }]);
-    expect(work.view.getState().pending).toEqual([]);
+    expect(work.view.getState().workflow.pending).toEqual([]);
   },
 );
 
@@ -203,12 +203,13 @@ test('Ombrix3.5: a new price charges nothing, and the request can be given up', 
     throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '价格变化');
   };
   await work.submit(submission('image_gpt_2_5', { count: 2 }));
-  expect(page.tasks().map(fields('status'))).toEqual([['价格已更新'], ['价格已更新']]);
-  expect(work.view.getState().review).toHaveLength(2);
+  expect(page.tasks().map(fields('status'))).toEqual([['报价变化'], ['报价变化']]);
+  await work.submit(submission('image_gpt_2_5', { count: 2 }));
+  expect([page.sentIds.length, work.view.getState().message]).toEqual([2, '服务端价格已更新，本项未提交']);
 
-  work.cancelUnsubmitted();
+  await work.cancelUnsubmitted();
   expect(page.tasks().map(fields('status'))).toEqual([['已取消生成'], ['已取消生成']]);
-  expect(work.view.getState()).toMatchObject({ pending: [], review: [], message: '已取消尚未提交的请求' });
+  expect(work.view.getState()).toMatchObject({ workflow: { pending: [] }, message: '已取消尚未提交的请求' });
 });
 
 test('Ombrix3.5: what was saved from its card is not saved again', async () => {
@@ -216,17 +217,15 @@ test('Ombrix3.5: what was saved from its card is not saved again', async () => {
   const work = page.open();
   page.answers.save = () => '目录没有写入权限';
   await work.submit(submission('image_gpt_2_5', { count: 1 }));
-  await settled();
+  await page.pass(0);
   const [task] = page.tasks();
-  expect([task?.status, work.view.getState().pending.length]).toEqual(['保存部分失败', 1]);
+  expect([task?.status, work.view.getState().workflow.pending.length]).toEqual(['保存失败', 1]);
 
   page.patch(task?.id ?? '', { status: '已完成' });
   page.open();
-  await settled();
-  work.lookAfter();
-  await settled();
+  await page.pass(3_000);
   expect([page.saved.length, page.tasks()[0]?.status]).toEqual([1, '已完成']);
-  expect(work.view.getState().pending).toEqual([]);
+  expect(work.view.getState().workflow.pending).toEqual([]);
 });
 
 test.each(['image_nanoBanana2', 'image_gpt', 'image_gpt_2_5'])(
@@ -240,7 +239,7 @@ test.each(['image_nanoBanana2', 'image_gpt', 'image_gpt_2_5'])(
       const work = page.open();
       page.storage.room = room;
       const canBeFound = (id: unknown) => {
-        const requests = [...page.tasks(), ...work.view.getState().pending];
+        const requests = [...page.tasks(), ...work.view.getState().workflow.pending];
         expect(requests.some((request) => request.id === id && request.regenerateRequest)).toBe(true);
       };
       page.answers.submitOlder = ({ client_request_id: id }) => canBeFound(id);

@@ -1,28 +1,20 @@
-import { errorMessage } from '../../core/base/error-message.ts';
-import { closedCapability, createImageWorkBase, type ImageWorkSetup } from './image-work-base.ts';
-import { createAcceptedRequests } from './ledger-follow.ts';
-import { createLedgerRecords } from './ledger-records.ts';
-import { createLedgerRecovery } from './ledger-recovery.ts';
-import { createLedgerRun } from './ledger-run.ts';
+import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
+import { createImageWorkBase, type ImageWorkSetup, type ImageWorkView } from './image-work-base.ts';
 import { choiceError, composerFamilyLabel, isBrandFamily } from './model-choices.ts';
+import { createNewerRun } from './newer-run.ts';
 import { createFanOut } from './per-image-requests.ts';
 import { createResultSaver } from './save-results.ts';
-import { createServiceCapability } from './service-capability.ts';
 import { createSingleRequestRun } from './single-request-run.ts';
 import { choiceOf, filesOf, type Submission } from './task-records.ts';
 
 /**
  * The paid work of the image page. It goes on while the page is hidden. A submission takes one of three roads: one request
- * for all images, one for each image at once, or (3.5 model) one for each image through the ledger.
+ * for all images, one for each image at once, or (3.5 model) one for each image through the shared workflow.
  */
 export function createImageWork(setup: ImageWorkSetup) {
   const work = createImageWorkBase(setup);
-  const ledger = createLedgerRecords(work);
-  const saver = createResultSaver(work, ledger);
-  const capability = createServiceCapability(work);
-  const accepted = createAcceptedRequests(work, ledger, saver);
-  const ledgerRun = createLedgerRun(work, ledger, capability, accepted);
-  const recovery = createLedgerRecovery(work, ledger, accepted);
+  const saver = createResultSaver(work);
+  const newerRun = createNewerRun(work);
   const singleRequest = createSingleRequestRun(work, saver, createFanOut(work, saver));
 
   /** '' when the submission can be sent. */
@@ -38,54 +30,39 @@ export function createImageWork(setup: ImageWorkSetup) {
   /** Takes up what earlier runs of the program have left. */
   function start(): void {
     work.followTasks();
-    if (!work.isWanted()) {
-      work.view.setState({ capability: closedCapability('登录后查看可用选项') });
-      return;
-    }
-    refreshCapability();
-    singleRequest.endUnsent();
-    try {
-      const open = ledger.publish();
-      if (open.length > 0) work.putFirst(open);
-      recover();
-    } catch (error) {
-      work.show(errorMessage(error, '原请求恢复记录无法读取，请保留本地数据'), true);
-    }
+    newerRun.start();
+    if (work.isWanted()) singleRequest.endUnsent();
+    else work.view.setState({ capability: closedCapability('登录后查看可用选项') });
   }
-
-  function recover(): void {
-    void recovery.recoverAll().catch(() => undefined);
-  }
-
-  /** What is open is asked about again, and so is a model that was closed. */
-  function lookAfter(): void {
-    recover();
-    if (work.isWanted() && !work.view.getState().capability.available) refreshCapability();
-  }
-
-  const refreshCapability = () => void capability.refresh().catch(() => undefined);
 
   return {
     view: work.view,
     start,
-    lookAfter,
+    stop: newerRun.stop,
     followTasks: work.followTasks,
     restore: work.restore,
-    saveCurrent: saver.saveCurrent,
-    cancelUnsubmitted: ledgerRun.cancelUnsubmitted,
-    formChanged: ledgerRun.formChanged,
+    cancelUnsubmitted: newerRun.cancelUnsubmitted,
+    formChanged: newerRun.formChanged,
+
+    /** A model that was closed may be open by now. */
+    lookAfter(): void {
+      if (!work.view.getState().capability.available) void newerRun.operations.refreshCapability();
+    },
 
     async submit(submission: Submission): Promise<void> {
-      if (work.view.getState().busy) return;
+      if (isBusy(work.view.getState())) return;
       const refusal = refusalOf(submission);
-      if (refusal) {
-        work.show(refusal, true);
-      } else if (choiceOf(submission.form).family === 'gpt25') {
-        // What the service has refused shows at once.
-        if (await ledgerRun.start(submission)) recover();
-      } else {
-        await singleRequest.start(submission);
-      }
+      if (refusal) work.show(refusal, true);
+      else if (choiceOf(submission.form).family === 'gpt25') await newerRun.submit(submission);
+      else await singleRequest.start(submission);
+    },
+
+    async saveCurrent(): Promise<void> {
+      const { current, workflow } = work.view.getState();
+      await saver.saveCurrent();
+      // Where its automatic save had failed, its request is done now.
+      const ids = workflow.pending.flatMap(({ id }) => (id === current?.id ? id : []));
+      if (ids.length > 0) await newerRun.operations.recoverPending(ids);
     },
 
     /** The folder for what comes next, and for the task that the page shows. */
@@ -94,13 +71,11 @@ export function createImageWork(setup: ImageWorkSetup) {
       const { current } = work.view.getState();
       if (!current) return;
       work.tasks.patchGenerationTask(current.id, { outputDir: folder });
-      try {
-        ledger.takeOver(current.id, { outputDir: folder });
-      } catch {
-        // A ledger that can't be read has been reported; the list knows the folder.
-      }
+      newerRun.operations.changeFolder(current.id, folder);
     },
   };
 }
 
 export type ImageWork = ReturnType<typeof createImageWork>;
+
+export const isBusy = ({ busy, workflow }: ImageWorkView): boolean => busy || workflow.busy;

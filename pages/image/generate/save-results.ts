@@ -2,12 +2,10 @@ import { errorMessage } from '../../core/base/error-message.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
 import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
-import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { type ImageWorkBase, pageId } from './image-work-base.ts';
-import type { LedgerRecords } from './ledger-records.ts';
 import { modelIdForComposerFamily } from './model-choices.ts';
 import { type ImageSource, keptFailure, perImagePoints, tasksOfImages } from './split-into-tasks.ts';
 
@@ -20,8 +18,6 @@ interface ResultsToKeep {
   reply?: unknown;
   chargedPoints?: string;
   sources?: readonly ImageSource[];
-  /** Of the 3.5 model. It may have waited longer than the list keeps its tasks. */
-  request?: PendingImageRequest;
 }
 
 interface SavedResults {
@@ -33,14 +29,14 @@ interface SavedResults {
 }
 
 /** Brings results into the seller's folder and tells their task how it went. */
-export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
+export function createResultSaver(work: ImageWorkBase) {
   const { tasks, view } = work;
   const savingIds = () => view.getState().savingIds;
 
   /** Never fails: the results stay with their task, and can be saved again. */
   async function saveImageResults(results: ResultsToKeep): Promise<void> {
-    const { images, id, request } = results;
-    const task = work.storedTask(id) ?? request;
+    const { images, id } = results;
+    const task = work.storedTask(id);
     if (images.length === 0 || !work.isWanted() || savingIds().includes(id) || !task) return;
     view.setState({ savingIds: [...savingIds(), id] });
     try {
@@ -82,10 +78,7 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
         ...(charged && { chargedPoints: charged }),
         message: saved.complete && partialText ? `${partialText}，已自动保存` : saveOutcomeMessage(saved, '张图片'),
       }),
-      note(fields) {
-        tasks.patchGenerationTask(id, fields);
-        if (task.generationRoute === 'v2') ledger.takeOver(id, fields);
-      },
+      note: (fields) => void tasks.patchGenerationTask(id, fields),
       isWanted: work.isWanted,
       save: work.save,
       keepPreviews: work.keepPreviews,
@@ -121,14 +114,8 @@ export function createResultSaver(work: ImageWorkBase, ledger: LedgerRecords) {
 
   function noteFailure(task: StoredGenerationTask, images: readonly string[], text: string): void {
     const status = (!partialTextOf(task, images.length) && keptFailure(task.status)) || '保存失败';
-    const changes = { status, progress: 100, resultImages: [...images], message: text };
-    tasks.patchGenerationTask(task.id, changes);
-    try {
-      if (task.generationRoute === 'v2') ledger.takeOver(task.id, changes);
-      work.showFor(task.id, text, true);
-    } catch {
-      work.showFor(task.id, `${text}；保存记录更新失败，任务仍在后台处理`, true);
-    }
+    tasks.patchGenerationTask(task.id, { status, progress: 100, resultImages: [...images], message: text });
+    work.showFor(task.id, text, true);
   }
 
   /** The seller asks for the files of the task that the page shows. */

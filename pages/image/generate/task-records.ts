@@ -113,7 +113,7 @@ export function pendingRequests(
   work: ImageWorkBase,
   submission: Submission,
   uploaded: readonly string[],
-  batch: { id: string; signature: string; outputDir: string; points: string },
+  batch: { id: string; draftKey: string; outputDir: string },
 ): PendingImageRequest[] {
   const { form } = submission;
   const createdAt = new Date().toISOString();
@@ -129,23 +129,21 @@ export function pendingRequests(
       title: '图片生成',
       operator: work.operator(),
       outputCount: '1',
-      status: '提交任务',
-      progress: 40,
+      status: '准备生成',
       generationBatchId: batch.id,
       createdAt,
-      estimatedPoints: batch.points,
       chargedPoints: '',
       resultImages: [],
       outputDir: batch.outputDir,
+      saveAs: { baseName: `${work.businessMode}_${pageId}` },
       targetOutputSize: String(body.aspectRatio),
       details: {
         模型: 'Ombrix3.5',
         比例: form.ratio,
         分辨率: `${form.resolution} · ${body.aspectRatio}`,
         结果序号: `${index + 1}/${form.count}`,
-        草稿签名: batch.signature,
+        generationDraftKey: batch.draftKey,
       },
-      message: '按每张 1.50 点准备，正在提交生成',
     });
   });
 }

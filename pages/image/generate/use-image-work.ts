@@ -1,14 +1,10 @@
 import { useLayoutEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { notifyQuotaChanged } from '../../core/api/transport/quota-event.ts';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
-import { pageClock } from '../../core/tasks/clock.ts';
-import { pageLedger } from '../../core/tasks/image-requests/ledger.ts';
-import { saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
-import { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
+import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
 import * as tasks from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { createImageWork } from './image-work.ts';
@@ -16,15 +12,7 @@ import type { ImageWorkParts } from './image-work-base.ts';
 
 const lookAfterPauseMs = 15_000;
 
-const pageParts: ImageWorkParts = {
-  tasks,
-  ledger: pageLedger,
-  clock: pageClock,
-  upload: uploadFiles,
-  save: saveResultsForPreview,
-  keepPreviews: cacheResultImages,
-  announceQuotaChange: notifyQuotaChanged,
-};
+const parts: ImageWorkParts = { ...pageParts, tasks, upload: uploadFiles };
 
 interface ImageWorkOptions {
   apiClient: ApiClient;
@@ -44,7 +32,7 @@ export function useImageWork(options: ImageWorkOptions) {
   const account = currentAccountScope();
   const { apiClient, businessMode } = options;
   const work = useMemo(
-    () => createImageWork({ account, apiClient, businessMode, page: () => latest.current, parts: pageParts }),
+    () => createImageWork({ account, apiClient, businessMode, page: () => latest.current, parts }),
     [account, apiClient, businessMode],
   );
 
@@ -55,6 +43,7 @@ export function useImageWork(options: ImageWorkOptions) {
     return () => {
       window.removeEventListener(tasks.taskStoreChangeEvent, work.followTasks);
       clearInterval(timer);
+      work.stop();
     };
   }, [work]);
 

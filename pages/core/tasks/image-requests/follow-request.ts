@@ -116,7 +116,12 @@ async function lookUpRequest(steps: RequestSteps, request: PendingImageRequest):
     // After a change of price the same request is sent again, and the refusal may be about the first time.
     if (isOnTheWay(record.id) || !sameText(record, request)) return stillUnknown(stillAccepting);
     const message = reason || '服务端确认请求未受理、未扣点；可重新发起任务';
-    const refused = { generationSubmissionState: 'rejected', status: '生成失败', progress: 0 } as const;
+    const refused = {
+      generationSubmissionState: 'rejected',
+      status: '生成失败',
+      progress: 0,
+      chargedPoints: '0',
+    } as const;
     const event = steps.emit(steps.storeOne({ ...record, ...refused, message }), 'rejected', { message });
     steps.remove([record.id], 'server-rejected');
     return event;

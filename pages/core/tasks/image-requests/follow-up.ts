@@ -5,6 +5,7 @@ import { isToBeFollowed } from './pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState, ImageWorkflowReview } from './request-events.ts';
 import { errorMessageOf, refusalReason } from './request-messages.ts';
 import type { ResultSaver } from './save-terminal-result.ts';
+import { withoutSaved } from './saved-from-card.ts';
 import type { WorkflowRun } from './workflow-run.ts';
 
 /** How long to wait before a request is asked about again. */
@@ -103,7 +104,11 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
     recovering.add(id);
     try {
       const request = run.readLedger().find((pending) => pending.id === id);
-      if (!request || !isToBeFollowed(request)) return;
+      if (!request || !isToBeFollowed(request) || withoutSaved(run, [request]).length === 0) {
+        // The history page may have closed it.
+        run.publish();
+        return;
+      }
       if (!firstRecoveries.has(id)) firstRecoveries.set(id, run.clock.now());
       const { taskId } = request;
       const recover = async () => {

@@ -7,6 +7,7 @@ import type { ImageWorkflowReview } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import { createSelectedTaskSaver } from './save-selected-task.ts';
 import { createResultSaver } from './save-terminal-result.ts';
+import { withoutSaved } from './saved-from-card.ts';
 import { capabilityBeingRead, closedCapability, workflowCapability } from './workflow-capability.ts';
 import { createWorkflowRun, type WorkflowSetup } from './workflow-run.ts';
 
@@ -81,7 +82,8 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       run.show({ capability: closedCapability(run.enabled === false ? '当前工作流未启用新模型' : '请先登录') });
       return;
     }
-    const requests = run.publish();
+    const requests = withoutSaved(run, run.publish());
+    run.publish();
     run.tasks.upsertGenerationTasks(requests);
     void followUp.recoverInBackground(requests.filter(isToBeFollowed).map(({ id }) => id));
     void refreshCapability();
@@ -232,6 +234,12 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     if (run.isCurrent() && task.storageAccountScope === run.account.accountScope) run.select(task, images);
   }
 
+  /** Where the pictures of an unfinished request will be saved. */
+  function changeFolder(id: string, outputDir: string): void {
+    const request = run.isCurrent() && run.publish().find((pending) => pending.id === id);
+    if (request && outputDir.trim()) run.record({ ...request, outputDir });
+  }
+
   async function saveSelected(): Promise<void> {
     await operate(saveSelectedTask);
   }
@@ -250,6 +258,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       recoverPending,
       cancelPending,
       selectTask,
+      changeFolder,
       saveSelected,
       invalidateQuote,
       refreshCapability,

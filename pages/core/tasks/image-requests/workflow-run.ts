@@ -57,7 +57,7 @@ export interface ImageWorkflowView {
   hasFailed: boolean;
 }
 
-const initialWorkflowView: ImageWorkflowView = {
+export const initialWorkflowView: ImageWorkflowView = {
   capability: capabilityBeingRead,
   pending: [],
   review: null,

@@ -1,0 +1,136 @@
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { isWholeNumber } from '../../core/contracts/whole-number.ts';
+import { draftSignature } from '../../core/tasks/draft-keys.ts';
+import { defaultPendingWorkflow } from '../../core/tasks/image-requests/ledger-pairs.ts';
+import { mayHaveLeft, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import type { ImageRequestEvent } from '../../core/tasks/image-requests/request-events.ts';
+import { refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
+import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-capability.ts';
+import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
+import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import type { ImageWorkBase } from './image-work-base.ts';
+import { filesOf, pendingRequests, type Submission, startText } from './task-records.ts';
+
+const mostImages = 10;
+const priceChangedText = '服务端价格已更新，本项未提交';
+
+/**
+ * One request for each image of the 3.5 model. The page brings the requests and its words; the shared workflow does the
+ * rest, from the press to the saved file.
+ */
+export function createNewerRun(work: ImageWorkBase) {
+  const { account, apiClient, businessMode } = work;
+  const draftRevisionRef = { current: 0 };
+  /** The page goes on with this one as soon as it is in the list. */
+  let firstId = '';
+  const settings = {
+    apiClient,
+    businessMode,
+    pendingWorkflow: defaultPendingWorkflow,
+    capabilityWorkflowId: 'poster',
+    draftRevisionRef,
+    // Each image stands for itself: none waits for another.
+    concurrency: mostImages,
+    failureText: publicTaskFailureMessage,
+    onEvent,
+    onPreview({ id, status = '', message = '' }: Pick<PendingImageRequest, 'id' | 'status' | 'message'>) {
+      if (status === '已完成') work.showFor(id, '本地处理完成，已自动保存到输出目录');
+      if (status === '保存失败') work.showFor(id, message, true);
+    },
+  };
+  const options = () => ({ ...settings, session: work.session() });
+  const workflow = createImageWorkflow({ account, settings, options, parts: work });
+  const { beginQuote, cancelPending } = workflow.operations;
+
+  workflow.subscribe(() => {
+    const before = work.view.getState().workflow;
+    const now = workflow.view();
+    // While it is read again, the last answer stays.
+    const isKnown = now.capability !== capabilityBeingRead;
+    work.view.setState({ workflow: now, ...(isKnown && { capability: now.capability }) });
+    if (now.hasFailed && now.message !== before.message) work.show(now.message, true);
+  });
+
+  function onEvent(event: ImageRequestEvent): void {
+    const { id } = event.task;
+    if (id === firstId) {
+      firstId = '';
+      work.select(work.storedTask(id));
+    }
+    const text = wordsFor(event);
+    if (text) work.showFor(id, text, ['rejected', 'terminal_failed', 'awaiting_confirmation'].includes(event.state));
+  }
+
+  async function start(submission: Submission): Promise<void> {
+    if (!isWholeNumber(submission.form.count, 1, mostImages)) {
+      work.show('图片张数必须为 1–10 的整数，本次未提交', true);
+      return;
+    }
+    const draftKey = formKey(submission);
+    const left = leftOfForm(workflow.view().pending, draftKey);
+    const open = left.find(mayHaveLeft) ?? left.find(isPriceChanged);
+    if (open) {
+      work.select(open);
+      work.show(isPriceChanged(open) ? priceChangedText : '这份图片任务正在处理，结果会自动更新');
+      return;
+    }
+    await beginQuote(() => build(submission, draftKey), { draftKey, mayRepeat: true });
+  }
+
+  async function build(submission: Submission, draftKey: string): Promise<PendingImageRequest[]> {
+    const outputDir = work.outputDir();
+    const files = filesOf(submission.images);
+    refuseUnless(submission.form.prompt.trim() !== '', '请填写有效生成提示词');
+    refuseUnless(outputDir !== '', '请先选择保存目录，再生成图片');
+    work.show(startText(files));
+    const uploaded = await work.upload(apiClient, files);
+    const id = makeClientRequestId(`${businessMode}-multi-image-gpt25`, work.session());
+    const requests = pendingRequests(work, submission, uploaded, { id, draftKey, outputDir });
+    firstId = requests[0]?.id ?? '';
+    if (work.isWanted()) work.show('按每张 1.50 点提交生成；实际扣点以服务端回执为准');
+    return requests;
+  }
+
+  return {
+    ...workflow,
+    start: workflow.start,
+    submit: start,
+    formChanged(): void {
+      draftRevisionRef.current += 1;
+    },
+    async cancelUnsubmitted(): Promise<void> {
+      await cancelPending();
+      if (work.isWanted() && !workflow.view().hasFailed) work.show('已取消尚未提交的请求');
+    },
+  };
+}
+
+/** Nothing where the list says enough. */
+function wordsFor({ state, task, message = '' }: ImageRequestEvent): string {
+  const { message: noted = '', details } = task;
+  if (state === 'quote_changed') return priceChangedText;
+  if (state === 'terminal_failed') return noted;
+  if (state === 'rejected' || state === 'awaiting_confirmation') return message;
+  if (state === 'accepted' || state === 'result_ready') return '';
+  return details?.generationProtocolError ? '任务状态异常，请联系支持' : details?.[refusalReason] || '正在恢复连接';
+}
+
+const isPriceChanged = ({ generationSubmissionState: state }: PendingImageRequest) => state === 'quote_changed';
+
+/** Requests of a form that the service hasn't taken as far as the page knows. */
+export function leftOfForm(pending: readonly PendingImageRequest[], draftKey: string): PendingImageRequest[] {
+  return pending.filter(({ taskId, details }) => !taskId && details?.generationDraftKey === draftKey);
+}
+
+type Form = Pick<Submission['form'], 'model' | 'prompt' | 'ratio' | 'resolution' | 'format' | 'count'>;
+
+/** What the seller has put together, as one text. */
+export function formKey({ form, images }: { form: Form; images: Submission['images'] }): string {
+  const { model, prompt, ratio, resolution, format, count } = form;
+  const references = images.map(({ id, url, asset_id, image_id, fileName, file }) => [
+    ...[id, url, asset_id, image_id, fileName],
+    ...[file?.size, file?.lastModified],
+  ]);
+  return draftSignature([model, prompt.trim(), ratio, resolution, format, count, references]);
+}
