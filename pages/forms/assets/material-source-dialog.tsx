@@ -1,0 +1,157 @@
+import { FolderOpen, Monitor } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { desktopBridge } from '../../core/base/desktop.ts';
+import { errorMessage } from '../../core/base/error-message.ts';
+import { Button, Dialog, Icon, Message } from '../../ui/index.ts';
+import { isAccepted, materialWord, mayBeAccepted } from './accepted-material.ts';
+import type { LibraryAsset } from './library-asset.ts';
+import { libraryAssetAsFile, listLibraryAssets } from './library-bridge.ts';
+import { LibraryChoice } from './library-choice.tsx';
+import s from './material-source-dialog.module.css';
+
+export type MaterialSourceDialogProps = {
+  /** As a file chooser takes it: "image/png,video/mp4,.m4v". */
+  accept: string;
+  multiple?: boolean;
+  /** What becomes of the files, under the title. */
+  uploadHint?: string;
+  /** Opens the file chooser of the computer. */
+  onComputer: () => void;
+  /** Entries of the library come as files, like any other. */
+  onFiles: (files: File[]) => void;
+  /** In place of files, the entries themselves. */
+  onAssets?: (assets: LibraryAsset[]) => void;
+  onClose: () => void;
+};
+
+/** Asks where the next pictures, videos or sounds come from. */
+export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
+  const { accept, multiple, uploadHint, onComputer, onFiles, onAssets, onClose } = props;
+  const [view, setView] = useState<'source' | 'library'>('source');
+  const [assets, setAssets] = useState<LibraryAsset[]>([]);
+  const [chosen, setChosen] = useState<readonly LibraryAsset[]>([]);
+  const [loading, setLoading] = useState(false);
+  const [readingId, setReadingId] = useState<string>();
+  const [error, setError] = useState('');
+  const isOpen = useRef(false);
+  const word = materialWord(accept);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+
+  /** What comes after the dialog has closed is nobody's. */
+  async function attempt(work: () => Promise<() => void>, fallback: string) {
+    setError('');
+    try {
+      const apply = await work();
+      if (isOpen.current) apply();
+    } catch (failure) {
+      if (isOpen.current) setError(errorMessage(failure, fallback));
+    }
+  }
+
+  async function openLibrary() {
+    if (loading || readingId) return;
+    setView('library');
+    setLoading(true);
+    await attempt(async () => {
+      const bridge = desktopBridge();
+      if (!bridge?.listLocalAssets || !bridge.readLocalAssetFile) throw new Error('当前环境无法读取本地资产库');
+      const { items } = await listLibraryAssets();
+      return () => setAssets(items.filter((asset) => mayBeAccepted(accept, asset)));
+    }, '读取本地资产库失败');
+    setLoading(false);
+  }
+
+  function choose(asset: LibraryAsset) {
+    if (!multiple) void take([asset]);
+    else setChosen(chosen.includes(asset) ? chosen.filter((one) => one !== asset) : [...chosen, asset]);
+  }
+
+  async function take(taken: readonly LibraryAsset[]) {
+    if (loading || readingId) return;
+    if (onAssets) {
+      onAssets([...taken]);
+      onClose();
+      return;
+    }
+    await attempt(async () => {
+      const files: File[] = [];
+      for (const asset of taken) {
+        setReadingId(asset.id);
+        const file = await libraryAssetAsFile(asset);
+        if (!isAccepted(accept, file)) throw new Error(`该${word}格式不受支持`);
+        files.push(file);
+      }
+      return () => {
+        onFiles(files);
+        onClose();
+      };
+    }, `读取本地${word}失败`);
+    setReadingId(undefined);
+  }
+
+  function back() {
+    setView('source');
+    setError('');
+  }
+
+  function takeFromComputer() {
+    onComputer();
+    onClose();
+  }
+
+  return (
+    <Dialog
+      label={`选择${word}来源`}
+      title={view === 'source' ? `选择${word}来源` : '本地资产库'}
+      note={uploadHint}
+      closeLabel={`关闭${word}来源`}
+      size="l"
+      light
+      onClose={onClose}
+      actions={
+        multiple &&
+        view === 'library' && (
+          <Button
+            kind="primary"
+            disabled={chosen.length === 0}
+            busy={readingId && '读取中'}
+            onClick={() => take(chosen)}
+          >
+            {chosen.length > 0 ? `添加 ${chosen.length} 个` : '添加'}
+          </Button>
+        )
+      }
+    >
+      {view === 'source' ? (
+        <div className={s.sources}>
+          <button type="button" onClick={takeFromComputer}>
+            <Icon of={Monitor} size={20} />
+            <b>从电脑上传</b>
+            <span className="hint">{`选择电脑中的${word}`}</span>
+          </button>
+          <button type="button" onClick={openLibrary}>
+            <Icon of={FolderOpen} size={20} />
+            <b>从本地资产库选择</b>
+            <span className="hint">{`复用已保存的${word}`}</span>
+          </button>
+        </div>
+      ) : (
+        <LibraryChoice
+          word={word}
+          assets={assets}
+          loading={loading}
+          readingId={readingId}
+          {...(multiple && { chosenIds: chosen.map(({ id }) => id) })}
+          onChoose={choose}
+          onBack={back}
+        />
+      )}
+      {error && <Message tone="danger">{error}</Message>}
+    </Dialog>
+  );
+}
