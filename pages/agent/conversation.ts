@@ -1,5 +1,6 @@
 import type { TextStore } from '../core/base/page-storage.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
+import { Refusal } from '../core/base/refusal.ts';
 import {
   imageModelOptions,
   ombrix21ImageModelOption,
@@ -110,6 +111,6 @@ export function writeAgentStorage(store: TextStore, key: string, value: unknown)
   try {
     store.setItem(key, JSON.stringify(value));
   } catch (cause) {
-    throw new Error('对话保存失败，请释放本地空间后重试；本次操作未继续提交', { cause });
+    throw new Refusal('对话保存失败，请释放本地空间后重试；本次操作未继续提交', { cause });
   }
 }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { customerMessage } from '../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import { Button, type ButtonProps } from '../ui/index.ts';
 
 type FeedbackButtonProps = Omit<ButtonProps, 'onClick' | 'busy'> & {
@@ -28,7 +28,7 @@ export function FeedbackButton({ feedback = '已处理', action, children, ...lo
       const text = await action();
       setOutcome({ text: typeof text === 'string' && text ? text : feedback });
     } catch (error) {
-      setOutcome({ text: customerMessage(error) });
+      setOutcome({ text: messageForSeller(error) });
     } finally {
       setRunning(false);
     }

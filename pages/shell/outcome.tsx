@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { customerMessage } from '../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import { Message, type Tone } from '../ui/index.ts';
 
 /** What came of an action. */
@@ -10,7 +10,7 @@ export interface Outcome {
 
 export const succeeded = (text: string): Outcome => ({ tone: 'success', text });
 export const refused = (text: string): Outcome => ({ tone: 'danger', text });
-export const failed = (error: unknown): Outcome => refused(customerMessage(error));
+export const failed = (error: unknown): Outcome => refused(messageForSeller(error));
 
 /** Comes into view by itself: what caused it may lie far above. */
 export function OutcomeMessage({ outcome }: { outcome: Outcome | undefined }) {

@@ -1,5 +1,6 @@
 import { apiBaseUrl } from './client-constants.ts';
 import { desktopBridge } from './desktop.ts';
+import { Refusal } from './refusal.ts';
 
 /** An absolute address; a relative one belongs to the service. '' when it is none. */
 export function normalizeExternalUrl(text: string, base = apiBaseUrl): string {
@@ -12,7 +13,7 @@ export function normalizeExternalUrl(text: string, base = apiBaseUrl): string {
 /** Opens the system's browser. The host refuses everything but http and https. */
 export async function openExternalLink(text: string, base = apiBaseUrl): Promise<void> {
   const address = normalizeExternalUrl(text, base);
-  if (!address) throw new Error('链接地址无效');
+  if (!address) throw new Refusal('链接地址无效');
   const bridge = desktopBridge();
   if (bridge?.openExternal) await bridge.openExternal(address);
   else window.open(address, '_blank', 'noopener,noreferrer');

@@ -1,4 +1,6 @@
+import { Refusal } from '../base/refusal.ts';
+
 /** Ends a check with the customer's text unless the rule holds. */
 export function refuseUnless(holds: boolean, message: string): asserts holds {
-  if (!holds) throw new Error(message);
+  if (!holds) throw new Refusal(message);
 }

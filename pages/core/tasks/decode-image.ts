@@ -1,9 +1,11 @@
+import { Refusal } from '../base/refusal.ts';
+
 /** Opens a picture at an address that the page may read. */
 export function loadBrowserImage(address: string): Promise<HTMLImageElement> {
   return new Promise((resolve, reject) => {
     const image = new Image();
     image.onload = () => resolve(image);
-    image.onerror = () => reject(new Error('结果图片读取失败，请稍后重试'));
+    image.onerror = () => reject(new Refusal('结果图片读取失败，请稍后重试'));
     image.src = address;
   });
 }

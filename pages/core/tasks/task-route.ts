@@ -1,3 +1,4 @@
+import { Refusal } from '../base/refusal.ts';
 import type { GenerationV2Model } from '../contracts/generation-v2/models.ts';
 import { GENERATION_V2_QUERY_PATH_TEMPLATE } from '../contracts/generation-v2/paths.ts';
 
@@ -23,7 +24,7 @@ export function taskModelFromRecord(task: ModelledTask): GenerationV2Model | und
   const payload = task.regenerateRequest?.payload;
   const named = [task.selectedClientModel, payload?.model, payload?.model_id, task.model_id, task.model];
   const [model, other] = new Set(named.filter(isV2Model));
-  if (other) throw new Error('任务模型记录不一致，请刷新历史记录后重试');
+  if (other) throw new Refusal('任务模型记录不一致，请刷新历史记录后重试');
   return model;
 }
 
@@ -33,9 +34,9 @@ export function taskModelFromRecord(task: ModelledTask): GenerationV2Model | und
  */
 export function taskQueryRouteFromRecord(taskId: string, task: RoutedTask): 'v2' | undefined {
   const { generationRoute, generationQueryPath, query_path } = task;
-  if (generationRoute && generationRoute !== 'v2') throw new Error('任务查询地址不受支持，请刷新历史记录后重试');
+  if (generationRoute && generationRoute !== 'v2') throw new Refusal('任务查询地址不受支持，请刷新历史记录后重试');
   if (query_path && generationQueryPath && query_path !== generationQueryPath) {
-    throw new Error('任务查询地址不一致，请刷新历史记录后重试');
+    throw new Refusal('任务查询地址不一致，请刷新历史记录后重试');
   }
   const route = generationRoute ? 'v2' : undefined;
   const path = query_path || generationQueryPath;
@@ -43,5 +44,5 @@ export function taskQueryRouteFromRecord(taskId: string, task: RoutedTask): 'v2'
   const id = encodeURIComponent(taskId);
   if (path === GENERATION_V2_QUERY_PATH_TEMPLATE.replace('{task_id}', id)) return 'v2';
   if (path === `/client/generation/tasks/${id}` && !route) return undefined;
-  throw new Error('任务查询地址不匹配，请刷新历史记录后重试');
+  throw new Refusal('任务查询地址不匹配，请刷新历史记录后重试');
 }

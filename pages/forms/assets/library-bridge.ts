@@ -5,6 +5,7 @@ import type {
   PublicMediaRequest,
 } from '../../../bridge/assets.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { type LibraryAsset, localAssetFromBridge } from './library-asset.ts';
 
@@ -61,7 +62,7 @@ export async function libraryAssetAsFile(
 /** The host fetches it, from public networks only. */
 export async function readPublicMediaAsFile(request: PublicMediaRequest): Promise<File> {
   const bridge = desktopBridge();
-  if (!bridge?.readPublicMediaFile) throw new Error('当前运行环境不支持读取公开媒体');
+  if (!bridge?.readPublicMediaFile) throw new Refusal('当前运行环境不支持读取公开媒体');
   const reply = await bridge.readPublicMediaFile(request);
   const bytes = bytesArrayFromBridge(reply.bytes);
   if (!reply.ok || bytes.length === 0) throw new Error(reply.error || '读取公开媒体失败');

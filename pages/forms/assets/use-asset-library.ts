@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import type { LocalAssetFilter } from '../../../bridge/assets.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import { errorMessage } from '../../core/base/error-message.ts';
 import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 import { useConfirm } from '../../ui/index.ts';
 import { dedupeAssets, filterAssets } from './asset-list.ts';
@@ -49,7 +49,7 @@ export function useAssetLibrary() {
         setLibrary(read);
       }
     } catch (failure) {
-      if (isWanted()) setError(errorMessage(failure, '读取本地资产库失败'));
+      if (isWanted()) setError(messageForSeller(failure, '读取本地资产库失败'));
     }
     if (isWanted()) setLoading(false);
   }
@@ -63,7 +63,7 @@ export function useAssetLibrary() {
       if (!canceled) await refresh();
       if (isCurrent() && errors.length > 0) setError(errors.join('；'));
     } catch (failure) {
-      if (isCurrent()) setError(errorMessage(failure, '导入资产失败'));
+      if (isCurrent()) setError(messageForSeller(failure, '导入资产失败'));
     }
     setImporting(false);
   }
@@ -82,7 +82,7 @@ export function useAssetLibrary() {
       if (!reply.ok) throw new Error(reply.error);
       await refresh();
     } catch (failure) {
-      if (isCurrent()) setError(errorMessage(failure, '删除资产失败'));
+      if (isCurrent()) setError(messageForSeller(failure, '删除资产失败'));
     }
   }
 

@@ -1,6 +1,7 @@
 import { collectErrorTexts } from '../../core/api/error-texts/search-payload.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { addPendingTemplateDelete } from './pending-deletes.ts';
 import { createOnService } from './service-copies.ts';
 import {
@@ -77,7 +78,7 @@ export async function updateSavedTemplate(
   combinedPrompt: string,
 ): Promise<TemplateRecord> {
   const title = name.trim();
-  if (!title) throw new Error('模板名称不能为空');
+  if (!title) throw new Refusal('模板名称不能为空');
   const account = currentAccountScope();
   const stored = savedTemplate(template) ?? template;
   // The service may have taken the template in since the dialog was opened.
@@ -94,7 +95,7 @@ export async function updateSavedTemplate(
     const hasChangedThere = collectErrorTexts(error).some((text) => /revision|版本/i.test(text));
     if (!hasChangedThere || !isAccountScopeCurrent(account)) return edited;
     await takeBack(client, stored);
-    throw new Error('模板已被更新，请先重新同步后再编辑。');
+    throw new Refusal('模板已被更新，请先重新同步后再编辑。');
   }
   if (!isAccountScopeCurrent(account)) return edited;
   const updated = templateFromServerReply(reply, edited) ?? edited;

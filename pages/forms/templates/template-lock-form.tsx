@@ -1,15 +1,10 @@
 import { useId, useState } from 'react';
-import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import { Button, Dialog, LinkButton, Message, PasswordField, TextField } from '../../ui/index.ts';
 import s from './template-lock.module.css';
-import {
-  refuseDifferentPasswords,
-  setTemplateLock,
-  TemplateLockRefusal,
-  unlockTemplateLibrary,
-} from './template-lock.ts';
+import { refuseDifferentPasswords, setTemplateLock, unlockTemplateLibrary } from './template-lock.ts';
 import { lockOwnerName, recoverTemplateLock } from './template-lock-owner.ts';
 
 const texts = {
@@ -70,7 +65,7 @@ export function TemplateLockForm({ state, session, onForgotten, onBack, onDone }
       await run();
       if (isAccountScopeCurrent(account)) onDone(done);
     } catch (error) {
-      setMessage(error instanceof TemplateLockRefusal ? error.message : customerMessage(error));
+      setMessage(messageForSeller(error));
     }
     setIsBusy(false);
   }

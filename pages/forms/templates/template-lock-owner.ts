@@ -3,13 +3,13 @@ import { publicApi } from '../../core/api/client/public-api.ts';
 import { accountScopeOf, currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { getDeviceId } from '../../core/base/device-id.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty, recordText } from '../../core/base/reply-readers.ts';
 import {
   type NewTemplatePassword,
   readTemplateLock,
   refuseDifferentPasswords,
   setTemplateLock,
-  TemplateLockRefusal,
 } from './template-lock.ts';
 
 type SignInClient = Pick<ApiClient, 'login' | 'logout'>;
@@ -24,10 +24,10 @@ async function verifyLoginForTemplateLock(
   password: string,
   deviceId: string,
 ): Promise<Pick<LoginSession, 'actor_user_id'>> {
-  if (!deviceId.trim()) throw new Error('设备标识不可为空');
+  if (!deviceId.trim()) throw new Refusal('设备标识不可为空');
   const signIn = await client.login({ username, password, device_id: `plrn-template-verify-${deviceId}` });
   const signOut = await client.logout(recordText(signIn, ['access_token']));
-  if (recordOrEmpty(signOut).success !== true) throw new Error('临时验证会话退出失败，请稍后重试');
+  if (recordOrEmpty(signOut).success !== true) throw new Refusal('临时验证会话退出失败，请稍后重试');
   return { actor_user_id: (signIn as LoginSession).actor_user_id };
 }
 
@@ -51,13 +51,13 @@ export async function recoverTemplateLock(
   const account = currentAccountScope();
   const owner = readTemplateLock()?.accountScope || account.accountScope;
   if (!owner || owner !== account.accountScope || accountScopeOf(session) !== owner) {
-    throw new TemplateLockRefusal('请使用模板锁所属账号登录后重试');
+    throw new Refusal('请使用模板锁所属账号登录后重试');
   }
   const username = lockOwnerName(session);
-  if (!username || !loginPassword) throw new TemplateLockRefusal('请填写登录账号和登录密码');
+  if (!username || !loginPassword) throw new Refusal('请填写登录账号和登录密码');
   refuseDifferentPasswords(newPassword);
   const proven = await verifyLoginForTemplateLock(client, username, loginPassword, getDeviceId());
   if (!isAccountScopeCurrent(account)) return;
-  if (accountScopeOf(proven) !== owner) throw new TemplateLockRefusal('验证账号与当前模板锁所属账号不一致');
+  if (accountScopeOf(proven) !== owner) throw new Refusal('验证账号与当前模板锁所属账号不一致');
   await setTemplateLock(newPassword.password);
 }

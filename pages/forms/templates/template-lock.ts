@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { accountScopedKey, currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { readStoredJson } from '../../core/base/page-storage.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
 import { accountKeys, accountRunKeys } from '../../core/base/storage-keys.ts';
 
@@ -51,9 +52,6 @@ function followTemplateLock(listener: () => void): () => void {
   return () => window.removeEventListener(templateLockChangeEvent, listener);
 }
 
-/** Says in the seller's words why nothing was done. */
-export class TemplateLockRefusal extends Error {}
-
 /** As typed, twice. */
 export interface NewTemplatePassword {
   password: string;
@@ -61,14 +59,14 @@ export interface NewTemplatePassword {
 }
 
 export function refuseDifferentPasswords({ password, confirmation }: NewTemplatePassword): void {
-  if (password !== confirmation) throw new TemplateLockRefusal('两次模板库密码不一致');
+  if (password !== confirmation) throw new Refusal('两次模板库密码不一致');
 }
 
 /** Leaves the library open. */
 export async function setTemplateLock(password: string): Promise<void> {
   const account = currentAccountScope();
-  if (!account.accountScope) throw new Error('请先登录当前账号');
-  if (password.trim().length < 6) throw new TemplateLockRefusal('模板库密码至少 6 位');
+  if (!account.accountScope) throw new Refusal('请先登录当前账号');
+  if (password.trim().length < 6) throw new Refusal('模板库密码至少 6 位');
   const salt = bytesToHex(crypto.getRandomValues(new Uint8Array(16)));
   const hash = await hashOf(salt, password);
   if (!isAccountScopeCurrent(account)) return;
@@ -87,7 +85,7 @@ export async function unlockTemplateLibrary(password: string): Promise<void> {
   const account = currentAccountScope();
   const isRight = await verifyTemplateLockPassword(password);
   if (!isAccountScopeCurrent(account)) return;
-  if (!isRight) throw new TemplateLockRefusal('模板库密码错误');
+  if (!isRight) throw new Refusal('模板库密码错误');
   setTemplateLibraryUnlocked(true);
 }
 

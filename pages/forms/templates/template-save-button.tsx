@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { Button, Dialog, Message, onEnter, TextField } from '../../ui/index.ts';
 import { saveCurrentFormAsTemplate } from './template-actions.ts';
@@ -36,7 +36,7 @@ export function TemplateSaveButton({ page, businessMode, apiClient }: TemplateSa
       if (outcome.startsWith('已保存')) setName('');
       setMessage(outcome);
     } catch (error) {
-      setMessage(customerMessage(error));
+      setMessage(messageForSeller(error));
     }
     setIsBusy(false);
   }

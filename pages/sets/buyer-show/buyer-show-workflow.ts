@@ -1,3 +1,4 @@
+import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import type { ImageWorkflowOptions } from '../../core/tasks/image-requests/workflow-run.ts';
@@ -33,7 +34,7 @@ export async function buyerShowPrepareResult(
   const payload = recordOrEmpty(regenerateRequest?.payload);
   const isBuyerShow = payload.workspace === 'buyer_show' && payload.task_type === 'buyer_show';
   if (regenerateRequest?.submitMethod !== 'generation-v2' || !isBuyerShow) {
-    throw new Error('原任务不属于Ombrix3.5买家秀，请从任务记录恢复');
+    throw new Refusal('原任务不属于Ombrix3.5买家秀，请从任务记录恢复');
   }
   return slicedImagesFromResult(reply, {
     serverOutputCount: 1,

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { publicApi } from '../../core/api/client/public-api.ts';
-import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { getDeviceId } from '../../core/base/device-id.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
@@ -48,7 +48,7 @@ export function SignInForm({ prefillPhone, initialMessage, onSwitch, onEnter }: 
       else clearRememberedLogin();
       onEnter(recordOrEmpty(reply) as unknown as LoginSession);
     } catch (error) {
-      setMessage({ tone: 'danger', text: customerMessage(error) });
+      setMessage({ tone: 'danger', text: messageForSeller(error) });
     }
     setIsBusy(false);
   }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { updateSavedTemplate } from '../../forms/templates/template-actions.ts';
 import { editableTemplateCombinedPrompt, editableTemplateNotes } from '../../forms/templates/template-payload.ts';
 import type { TemplateRecord } from '../../forms/templates/template-record.ts';
@@ -31,7 +31,7 @@ export function TemplateEditDialog({ template, client, onClose }: TemplateEditDi
       await updateSavedTemplate(client, base, name, notes, combinedPrompt);
       setMessage({ tone: 'success', text: '模板已保存' });
     } catch (error) {
-      setMessage({ tone: 'danger', text: customerMessage(error) });
+      setMessage({ tone: 'danger', text: messageForSeller(error) });
       // When the template has changed on the service, the next save knows that.
       setBase(savedTemplate(base) ?? base);
     }

@@ -3,6 +3,7 @@ import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/bas
 import { clientVersion } from '../../core/base/client-constants.ts';
 import { getDeviceId } from '../../core/base/device-id.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { limitTicketContent, type TicketType } from '../../core/base/ticket-fields.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
@@ -68,6 +69,6 @@ async function askAbout({ api }: TicketSender, taskId: string): Promise<unknown>
 
 /** The log tells of the tasks of whoever is signed in now: not for a ticket of the account before. */
 async function logFor({ account, session }: TicketSender, taskId: string): Promise<string> {
-  if (!isAccountScopeCurrent(account)) throw new Error('登录状态已失效，请重新登录');
+  if (!isAccountScopeCurrent(account)) throw new Refusal('登录状态已失效，请重新登录');
   return buildTicketDiagnosticLog(session, taskId);
 }

@@ -1,4 +1,5 @@
-import { customerMessage, publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { safeUserMessage } from '../../core/api/error-texts/technical-text.ts';
 import { isCancelledGenerationQuote, isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
@@ -44,7 +45,7 @@ export function taskCardState(task: StoredGenerationTask): TaskCardState {
     notAccepted: !task.taskId && (task.generationRoute === 'v2' || page === 'outfit_batch'),
     needsSeller: isWaiting || (failed && status.includes('保存')),
     statusText,
-    failureText: failed ? publicStatusText(message ? customerMessage(message) : statusText) : '',
+    failureText: failed ? (message ? safeUserMessage(message) : statusText) : '',
     badge: badgeOf({ cancelled, failed, isWaiting, completed }),
   };
 }

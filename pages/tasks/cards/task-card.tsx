@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
-import { customerMessage, publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskPointDisplay } from '../../core/tasks/cost-labels.ts';
@@ -143,7 +144,7 @@ function useResave({ task, images, onResave }: TaskCardProps) {
       const message = await resaveResults(task, images, onResave);
       if (message) setOutcome(publicStatusText(message));
     } catch (error) {
-      setOutcome(customerMessage(error));
+      setOutcome(messageForSeller(error));
     } finally {
       running.current = false;
       setRunning(false);

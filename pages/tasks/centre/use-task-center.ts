@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { TaskCenterStatus } from './centre-labels.ts';
 import { loadTaskCenterRows, localTaskCenterRows, type TaskCenterRow } from './task-rows.ts';
@@ -28,7 +28,7 @@ export function useTaskCenter(apiClient: ApiClient, session: LoginSession | null
       setAllTasks(await loadTaskCenterRows(apiClient));
       setMessage('任务队列已刷新');
     } catch (error) {
-      setMessage(customerMessage(error));
+      setMessage(messageForSeller(error));
     } finally {
       setLoading(false);
     }

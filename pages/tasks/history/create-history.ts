@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
@@ -110,7 +110,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
     const taskId = row.source === 'local' ? row.task.taskId : historyTaskId(row.item);
     const message = await whileClaimed(taskId ?? '', () => saveRow(row)).then(
       (text) => ({ text: `${text}：${nowText()}`, stays: true, hasFailed: text.includes('失败') }),
-      (error) => ({ text: customerMessage(error), stays: true, hasFailed: true }),
+      (error) => ({ text: messageForSeller(error), stays: true, hasFailed: true }),
     );
     if (isCurrent()) view.setState({ savingKey: '', message });
   }

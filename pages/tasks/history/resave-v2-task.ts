@@ -1,4 +1,4 @@
-import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { generationV2TerminalReceiptHasResults } from '../../core/contracts/generation-v2/terminal-receipt.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -89,7 +89,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
     if (outcome?.complete) writer.closeRequest();
     return writer.task().message ?? '';
   } catch (error) {
-    const message = `${customerMessage(error)}；原任务已保留，请重试保存，不必重新生成`;
+    const message = `${messageForSeller(error)}；原任务已保留，请重试保存，不必重新生成`;
     writer.write({ status: '保存失败', message });
     throw error;
   }

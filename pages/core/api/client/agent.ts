@@ -1,3 +1,4 @@
+import { Refusal } from '../../base/refusal.ts';
 import { type AgentStreamOptions, agentStreamViaBridge, streamHeaders, streamRefusal } from '../agent-stream.ts';
 import { type Body, limitedTo, type Send, whole } from './send.ts';
 
@@ -7,7 +8,7 @@ export const agentMethods = (send: Send) => ({
   /** The agent's own small calls, for conversations, turns, runs and skills. */
   agentRuntimeJson: async (path: string, { method = 'GET', body }: { method?: string; body?: Body } = {}) => {
     const isAgentPath = /^\/client\/agent\/(?:conversations|turns|runs|skills)(?:[/?]|$)/.test(path);
-    if (!isAgentPath || hasDotSegment(path)) throw new Error('无效的 Agent 接口');
+    if (!isAgentPath || hasDotSegment(path)) throw new Refusal('无效的 Agent 接口');
     return send.request(method, path, body, { ...whole, ...limitedTo(30) });
   },
 
@@ -16,12 +17,12 @@ export const agentMethods = (send: Send) => ({
   /** A streaming reply with the events of a turn, whether they come through the host or not. */
   agentRuntimeStream: async (path: string, options: AgentStreamOptions = {}): Promise<Response> => {
     const isStreamPath = /^\/client\/agent\/(?:conversations|turns)\//.test(path);
-    if (!isStreamPath || hasDotSegment(path)) throw new Error('无效的 Agent 流地址');
+    if (!isStreamPath || hasDotSegment(path)) throw new Refusal('无效的 Agent 流地址');
     const { bridge } = send.network();
     if (!bridge) return streamOverPage(send, path, options);
     const { agentStreamStart, agentStreamCancel, onAgentStream } = bridge;
     if (!agentStreamStart || !agentStreamCancel || !onAgentStream) {
-      throw new Error('当前客户端尚未加载流式通道，请重启新版开发客户端');
+      throw new Refusal('当前客户端尚未加载流式通道，请重启新版开发客户端');
     }
     const streams = { agentStreamStart, agentStreamCancel, onAgentStream };
     return agentStreamViaBridge(streams, send.address(path), send.accessToken, options);

@@ -1,4 +1,5 @@
 import { isRecord } from '../../base/read-first.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { ApiRequestError } from '../../base/request-errors.ts';
 import { retry } from '../../base/retry.ts';
 import {
@@ -49,7 +50,7 @@ export const generationV2Methods = (send: Send) => {
 
     /** The reply is the caller's to check: it knows the request that it asks about. */
     lookupGenerationV2Request: async (clientRequestId: string) => {
-      if (!clientRequestId || clientRequestId !== clientRequestId.trim()) throw new Error('原请求标识无效');
+      if (!clientRequestId || clientRequestId !== clientRequestId.trim()) throw new Refusal('原请求标识无效');
       return send.get(path`/client/generation-v2/requests/${clientRequestId}`, { ...whole, ...limitedTo(15) });
     },
 

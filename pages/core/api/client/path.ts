@@ -1,3 +1,5 @@
+import { Refusal } from '../../base/refusal.ts';
+
 const refusedIds = new Set(['', '.', '..']);
 
 /**
@@ -6,7 +8,7 @@ const refusedIds = new Set(['', '.', '..']);
  */
 export function pathId(id: unknown): string {
   const text = String(id ?? '');
-  if (refusedIds.has(text)) throw new Error('操作失败，请稍后重试');
+  if (refusedIds.has(text)) throw new Refusal('操作失败，请稍后重试');
   return encodeURIComponent(text);
 }
 

@@ -6,7 +6,7 @@ import {
 } from '../../base/status-words.ts';
 import { internalTextPattern, isPlainChinese, safeUserMessage, technicalTextPattern } from './technical-text.ts';
 
-const generalFailure = '操作失败，请稍后重试';
+export const generalFailure = '操作失败，请稍后重试';
 
 type Rule = readonly [pattern: RegExp, customerText: string];
 

@@ -1,4 +1,5 @@
 import { type Fields, isRecord, readFirst } from '../../base/read-first.ts';
+import { Refusal } from '../../base/refusal.ts';
 
 /** The reply with the fields of its `data` laid over it; {} for anything but a record. */
 export function mergedReplyData(reply: unknown): Fields {
@@ -39,6 +40,6 @@ export function uploadedAssetRef(...replies: unknown[]): UploadedAssetRef {
     return [name, value] as const;
   });
   const asset: UploadedAssetRef = Object.fromEntries(fields.filter(([, value]) => value !== undefined));
-  if (asset.asset_id === undefined && asset.url === undefined) throw new Error('素材上传完成后未返回可用资产引用');
+  if (asset.asset_id === undefined && asset.url === undefined) throw new Refusal('素材上传完成后未返回可用资产引用');
   return asset;
 }

@@ -1,4 +1,5 @@
 import { readFirstText } from '../../base/read-first.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { ApiRequestError } from '../../base/request-errors.ts';
 import { errorHttpStatus } from '../error-texts/search-payload.ts';
 import { mergedReplyData } from './reply-fields.ts';
@@ -45,7 +46,7 @@ export const endsUpload = (error: unknown): boolean => isUnauthorizedError(error
 /** Any failure of an upload as the error that the seller sees. */
 export function uploadFailureError(error?: unknown): Error {
   if (isUnauthorizedError(error)) {
-    return error instanceof Error ? error : new Error('登录状态已失效，请重新登录后重试');
+    return error instanceof Error ? error : new Refusal('登录状态已失效，请重新登录后重试');
   }
   return new Error(failureText(error), { cause: error });
 }

@@ -1,4 +1,5 @@
 import { type Fields, readFirst, readFirstText } from '../../base/read-first.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { recordOrEmpty } from '../../base/reply-readers.ts';
 import { retry } from '../../base/retry.ts';
 import type { uploadMethods } from '../client/uploads.ts';
@@ -53,7 +54,7 @@ export async function uploadMaterialFile(
     const preparation = await prepareUploadWithKinds(client, preparationRequest(file), kinds);
     const url = readFirstText(preparation, ['uploadUrl', 'upload_url']);
     const objectKey = readFirstText(preparation, ['objectKey', 'object_key']);
-    if (!url || !objectKey) throw new Error('服务端未返回上传地址');
+    if (!url || !objectKey) throw new Refusal('服务端未返回上传地址');
     const headers = uploadPutHeaders(preparation, file);
     try {
       await retry({ attempts: uploadPutAttempts, pauseMs: uploadRetryDelay }, () =>
@@ -78,7 +79,7 @@ export async function uploadMaterialFile(
     const asset = await road().catch(goOnAfter);
     if (asset) return asset;
   }
-  if (isTooLargeForServer) throw new Error('素材超过服务器代理上传上限，直传当前不可用，请稍后重试');
+  if (isTooLargeForServer) throw new Refusal('素材超过服务器代理上传上限，直传当前不可用，请稍后重试');
   throw uploadFailureError(failure);
 }
 
@@ -89,10 +90,10 @@ function exceedsServerLimit(file: File, kind: string, config: UploadConfig): boo
   const serverLimit = isMedia ? config.videoMaxBytes : config.maxBytes;
   if (directLimit === undefined) return false;
   if (directLimit !== null && file.size > directLimit) {
-    throw new Error(`素材超过服务器直传上限（${formatByteLimit(directLimit)}）`);
+    throw new Refusal(`素材超过服务器直传上限（${formatByteLimit(directLimit)}）`);
   }
   if (typeof serverLimit !== 'number' || file.size <= serverLimit) return false;
-  if (!config.directEnabled || directLimit === null) throw new Error('素材超过服务器代理上传上限，直传当前不可用');
+  if (!config.directEnabled || directLimit === null) throw new Refusal('素材超过服务器代理上传上限，直传当前不可用');
   return true;
 }
 

@@ -2,6 +2,7 @@ import type { BusinessMode } from '../../base/business-mode.ts';
 import { serverBusinessMode } from '../../base/business-mode.ts';
 import { isHttpUrl } from '../../base/http-url.ts';
 import type { Fields } from '../../base/read-first.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { buildGenerationV2Body, type GenerationV2Body } from '../generation-v2/request/canonical-body.ts';
 import {
   type ImageModelOption,
@@ -159,7 +160,7 @@ export function multiImageRequestForFamily(input: MultiImageRequestInput): Field
 export function multiImageGpt25QuoteRequest(input: MultiImageRequestInput): GenerationV2Body {
   const { businessMode, aspectRatio, sizeTier, urls, imageRefs = [] } = input;
   const selection = validateImageModelSelection('image_gpt_2_5', { ratio: aspectRatio, resolution: sizeTier });
-  if (!selection.ok) throw new Error(selection.error);
+  if (!selection.ok) throw new Refusal(selection.error);
   const references = imageRefs.length > 0 ? imageRefs : urls.map((url): MultiImageReference => ({ url }));
   const body = {
     model: 'image_gpt_2_5',
@@ -183,7 +184,7 @@ export function multiImageGpt25QuoteRequest(input: MultiImageRequestInput): Gene
 function brandRequest({ id, label }: ImageModelOption, input: MultiImageRequestInput): Fields {
   const { outputCount, urls } = input;
   const selection = validateImageModelSelection(id, { ratio: input.aspectRatio, resolution: input.sizeTier });
-  if (!selection.ok) throw new Error(selection.error);
+  if (!selection.ok) throw new Refusal(selection.error);
   const prompt = (input.prompt ?? '').trim();
   refuseUnless(prompt !== '', `${label} 需要填写提示词`);
   refuseUnless(isWholeNumber(outputCount, 1, 10), `${label} 每次只支持生成 1–10 张图片`);

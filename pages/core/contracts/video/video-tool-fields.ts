@@ -1,4 +1,5 @@
 import { type Fields, isRecord } from '../../base/read-first.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { copyRequest, foldKey } from '../walk-request.ts';
 import { firstNonEmpty, type VideoCapability } from './capability/read-record.ts';
 
@@ -52,7 +53,7 @@ export function stripHiddenVideoToolFields(request: Fields): Fields {
   return copyRequest(request, (key) => {
     const folded = foldKey(key);
     if (videoToolCountKeys.includes(folded)) {
-      throw new Error('视频处理范围由服务端根据真实时长确定，请移除不支持的处理数量参数。');
+      throw new Refusal('视频处理范围由服务端根据真实时长确定，请移除不支持的处理数量参数。');
     }
     return !hidden.includes(folded);
   });

@@ -1,3 +1,4 @@
+import { Refusal } from '../../base/refusal.ts';
 import { canvasToImageBlob } from '../canvas-image.ts';
 import { withDecodedImage } from '../decode-image.ts';
 import { fileBaseName } from '../file-names.ts';
@@ -42,5 +43,5 @@ export async function shrinkImageForUpload(file: File, limit: number): Promise<F
 export async function prepareUploadFile(file: File, limit: number): Promise<File> {
   const prepared = await shrinkImageForUpload(file, limit);
   if (!limit || prepared.size <= limit) return prepared;
-  throw new Error(`素材文件过大，请压缩到 ${Math.max(Math.floor(limit / 1024 ** 2), 1)}MB 以内后重试`);
+  throw new Refusal(`素材文件过大，请压缩到 ${Math.max(Math.floor(limit / 1024 ** 2), 1)}MB 以内后重试`);
 }

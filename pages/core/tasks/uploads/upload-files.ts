@@ -1,5 +1,6 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
 import { uploadMaterialFile } from '../../api/uploads/upload-material.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { replyText, responseRecord, stringFromResponse } from '../../base/reply-readers.ts';
 import { fileRulesOf, pageUploadConfig } from './page-upload-config.ts';
 import { prepareUploadFile } from './shrink-image.ts';
@@ -57,7 +58,7 @@ async function materialUpload(client: UploadClient, role: UploadRole): Promise<U
     const extension = `.${file.name.split('.').at(-1)?.toLowerCase()}`;
     const hasVideoName = videoExtensions.includes(extension);
     if (!extensions.includes(extension) && !hasVideoName) {
-      throw new Error('文件格式不支持，请更换服务端允许的文件后重试');
+      throw new Refusal('文件格式不支持，请更换服务端允许的文件后重试');
     }
     // Videos have limits of their own, which the upload itself knows.
     const isVideo = hasVideoName || role.includes('video') || file.type.startsWith('video/');

@@ -1,10 +1,11 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
+import { Refusal } from '../../../base/refusal.ts';
 import type { RatioSizes } from '../../image-models/pixel-sizes.ts';
 import { sameMembers } from '../../same-members.ts';
 
 /** The service publishes something else than the contract this program was built for. */
 export function capabilityError(): never {
-  throw new Error('服务器能力合同无法识别或不完整，当前模型暂不可用，请稍后重试');
+  throw new Refusal('服务器能力合同无法识别或不完整，当前模型暂不可用，请稍后重试');
 }
 
 /** Everything expected is there, lists in any order; objects may hold more. */

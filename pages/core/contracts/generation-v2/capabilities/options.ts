@@ -1,4 +1,5 @@
 import type { Fields } from '../../../base/read-first.ts';
+import { Refusal } from '../../../base/refusal.ts';
 import type { ChoiceOption } from '../../image-models/catalogue.ts';
 import { gpt25RatioSizes, type RatioSizes } from '../../image-models/pixel-sizes.ts';
 import { ecommerceFlexibleCounts, ecommerceLegacyCounts } from '../schemas/role-workflows.ts';
@@ -40,11 +41,11 @@ export function requireGenerationV2ImageSelection(
 ): GenerationV2ResolutionOption {
   const found = requireOpenWorkflow(reply, 'image_gpt_2_5', workflowId);
   const option = resolutionOptions(found).find((tier) => tier.value === selection.resolution);
-  if (!option) throw new Error('当前工作流不支持所选分辨率，请重新选择');
+  if (!option) throw new Refusal('当前工作流不支持所选分辨率，请重新选择');
   if (option.disabled) throw new Error(option.disabledReason);
   const offered = Object.entries(option.aspectRatioSizes);
   if (!offered.some(([ratio, size]) => ratio === selection.aspect_ratio && size === selection.aspectRatio)) {
-    throw new Error('当前工作流的分辨率、比例与像素尺寸不一致，请重新选择');
+    throw new Refusal('当前工作流的分辨率、比例与像素尺寸不一致，请重新选择');
   }
   return option;
 }

@@ -1,4 +1,5 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
+import { Refusal } from '../../../base/refusal.ts';
 import { type GenerationV2Model, isGenerationV2Model } from '../models.ts';
 import { GENERATION_V2_CONTRACT_VERSION } from '../paths.ts';
 import { imageWorkflowSchema } from '../schemas/workflow-schema.ts';
@@ -30,7 +31,7 @@ export function requireGenerationV2Capability(reply: unknown, model: unknown, wo
 /** The set workflow, once the service takes prompts written by hand. */
 export function requireGenerationV2EcommerceManualCapability(reply: unknown): WorkflowCapability {
   const { workflow } = requireOpenWorkflow(reply, 'image_gpt_2_5', 'ecommerce_set');
-  if (!offersManualMode(workflow)) throw new Error('服务端尚未开放Ombrix3.5套图手动提示词');
+  if (!offersManualMode(workflow)) throw new Refusal('服务端尚未开放Ombrix3.5套图手动提示词');
   return workflow;
 }
 

@@ -1,0 +1,13 @@
+import { Refusal } from '../../base/refusal.ts';
+import { ApiRequestError } from '../../base/request-errors.ts';
+import { customerMessage, generalFailure } from './customer-message.ts';
+
+/**
+ * What the seller reads of any failure. Refusals of the program and failed calls of the service bring a sentence that was
+ * written for the purpose; all others are put into general words, or into the page's own where those say nothing.
+ */
+export function messageForSeller(error: unknown, fallback = generalFailure): string {
+  if ((error instanceof Refusal || error instanceof ApiRequestError) && error.message) return error.message;
+  const message = customerMessage(error);
+  return message === generalFailure ? fallback : message;
+}
