@@ -1,6 +1,6 @@
 import type { TextStore } from '../core/base/page-storage.ts';
-import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { Refusal } from '../core/base/refusal.ts';
+import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import {
   imageModelOptions,
   ombrix21ImageModelOption,

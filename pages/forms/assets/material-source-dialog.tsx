@@ -1,7 +1,8 @@
 import { FolderOpen, Monitor } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
-import { errorMessage } from '../../core/base/error-message.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { Button, Dialog, Icon, Message } from '../../ui/index.ts';
 import { isAccepted, materialWord, mayBeAccepted } from './accepted-material.ts';
 import type { LibraryAsset } from './library-asset.ts';
@@ -49,7 +50,7 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
       const apply = await work();
       if (isOpen.current) apply();
     } catch (failure) {
-      if (isOpen.current) setError(errorMessage(failure, fallback));
+      if (isOpen.current) setError(messageForSeller(failure, fallback));
     }
   }
 
@@ -59,7 +60,7 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
     setLoading(true);
     await attempt(async () => {
       const bridge = desktopBridge();
-      if (!bridge?.listLocalAssets || !bridge.readLocalAssetFile) throw new Error('当前环境无法读取本地资产库');
+      if (!bridge?.listLocalAssets || !bridge.readLocalAssetFile) throw new Refusal('当前环境无法读取本地资产库');
       const { items } = await listLibraryAssets();
       return () => setAssets(items.filter((asset) => mayBeAccepted(accept, asset)));
     }, '读取本地资产库失败');
@@ -83,7 +84,7 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
       for (const asset of taken) {
         setReadingId(asset.id);
         const file = await libraryAssetAsFile(asset);
-        if (!isAccepted(accept, file)) throw new Error(`该${word}格式不受支持`);
+        if (!isAccepted(accept, file)) throw new Refusal(`该${word}格式不受支持`);
         files.push(file);
       }
       return () => {
