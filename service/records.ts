@@ -110,6 +110,21 @@ export interface StoredTemplateRow {
   fields: Record<string, unknown>;
 }
 
+export interface CollectedProduct {
+  id: string;
+  /** As the client sent it. */
+  fields: Record<string, unknown>;
+}
+
+export interface CollectedBatch {
+  id: string;
+  accountId: number;
+  clientBatchId: string;
+  createdAt: number;
+  fields: Record<string, unknown>;
+  products: CollectedProduct[];
+}
+
 export interface Records {
   agent?: AgentRecords;
   accounts: Account[];
@@ -120,6 +135,8 @@ export interface Records {
   notices: Notice[];
   tickets: Ticket[];
   templates: StoredTemplateRow[];
+  /** Absent until the first delivery. */
+  collected?: CollectedBatch[];
   /** Requests that the service knows to have refused: their look-up says "rejected". */
   rejected: { clientRequestId: string; model: string }[];
 }

@@ -14,6 +14,7 @@ import { type AnnouncedVersion, applicationRoutes } from './routes/application.t
 import { contentRoutes } from './routes/content.ts';
 import { digitalHumanRoutes } from './routes/digital-human.ts';
 import { generationV2Routes } from './routes/generation-v2.ts';
+import { hotProductRoutes } from './routes/hot-products.ts';
 import { legacyGenerationRoutes } from './routes/legacy-generation.ts';
 import { mediaRoutes } from './routes/media.ts';
 import { noticeRoutes } from './routes/notices.ts';
@@ -59,6 +60,7 @@ export async function startService(
   noticeRoutes(app, context);
   rechargeRoutes(app, context);
   templateRoutes(app, context);
+  hotProductRoutes(app, context);
   generationV2Routes(app, context);
   legacyGenerationRoutes(app, context);
   agentRoutes(app, context);

@@ -7,6 +7,14 @@ export function totalFromReply(reply: unknown, counted: number): number {
   return looseNumberField(collectorReplyData(reply), ['total', 'count', 'total_count']) || counted;
 }
 
+/** The reply itself, or the list under one of the keys, there or inside `data`. */
+export function listFromReply(reply: unknown, keys: readonly string[]): unknown[] {
+  const fields = recordOrEmpty(reply);
+  const data = recordOrEmpty(fields.data);
+  const places = [reply, ...keys.map((key) => fields[key]), fields.data, ...keys.map((key) => data[key])];
+  return places.find(Array.isArray) ?? [];
+}
+
 /** What a refused call says about itself. */
 export function collectorErrorText(reply: unknown, fallback: string): string {
   const { detail, message, reason, error } = recordOrEmpty(reply);

@@ -5,12 +5,14 @@ type FactsProps = {
   items: readonly { label: string; value: ReactNode }[];
   /** Two facts on a line. */
   twoColumns?: boolean;
+  /** Names above their values, for narrow places. */
+  stacked?: boolean;
 };
 
 /** What is known about one thing: names on the left, values behind them. */
-export function Facts({ items, twoColumns }: FactsProps) {
+export function Facts({ items, twoColumns, stacked }: FactsProps) {
   return (
-    <dl className={s.facts} data-two-columns={twoColumns || undefined}>
+    <dl className={s.facts} data-two-columns={twoColumns || undefined} data-stacked={stacked || undefined}>
       {items.map(({ label, value }) => (
         <div key={label}>
           <dt>{label}</dt>

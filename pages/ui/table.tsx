@@ -1,5 +1,7 @@
+import { ArrowDownUp } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
 import { classes } from './classes.ts';
+import { Icon } from './icon.tsx';
 import s from './table.module.css';
 
 export type Column<Row> = {
@@ -13,6 +15,10 @@ export type Column<Row> = {
   wrap?: number;
   /** Share of the table, such as "22%". */
   width?: string;
+  /** Pressing the head sorts by this column. */
+  onSort?: () => void;
+  /** The rows stand in the order of this column. */
+  sorted?: 'asc' | 'desc' | undefined;
 };
 
 type TableProps<Row> = {
@@ -22,8 +28,10 @@ type TableProps<Row> = {
   isSelected?: (row: Row) => boolean;
   /** Pressing a row, or Enter on it, opens what it stands for. */
   onOpen?: (row: Row) => void;
-  /** The last column, with its actions, stays in view while the rest scrolls sideways. */
-  keepLast?: boolean;
+  /** The last column, with its actions, stays in view while the rest scrolls sideways; with 2 the last two, of a word each. */
+  keepLast?: boolean | 2;
+  /** Higher rows, for small pictures. */
+  tall?: boolean;
   /** Lower rows. */
   dense?: boolean;
   /** Smaller text, for many columns. */
@@ -39,21 +47,21 @@ type TableProps<Row> = {
 
 /** A table whose head stays in view while its rows scroll. */
 export function Table<Row>(props: TableProps<Row>) {
-  const { columns, rows, rowKey, isSelected, onOpen, under, keepLast, dense, fine, empty, bare, className } = props;
+  const { columns, rows, rowKey, isSelected, onOpen, under, keepLast, tall, dense, fine, empty, bare, className } =
+    props;
   return (
     <div className={classes(s.box, className)} data-bare={bare || undefined}>
       <table
         className={s.table}
         data-keep-last={keepLast || undefined}
+        data-tall={tall || undefined}
         data-dense={dense || undefined}
         data-fine={fine || undefined}
       >
         <thead>
           <tr>
-            {columns.map(({ head, number, width }) => (
-              <th key={head} data-number={number || undefined} style={{ width }}>
-                {head}
-              </th>
+            {columns.map((column) => (
+              <Head key={column.head} column={column} />
             ))}
           </tr>
         </thead>
@@ -84,6 +92,24 @@ export function Table<Row>(props: TableProps<Row>) {
       </table>
       {rows.length === 0 && empty}
     </div>
+  );
+}
+
+const orders = { asc: 'ascending', desc: 'descending' } as const;
+
+function Head<Row>({ column }: { column: Column<Row> }) {
+  const { head, number, width, onSort, sorted } = column;
+  return (
+    <th data-number={number || undefined} style={{ width }} aria-sort={sorted && orders[sorted]}>
+      {onSort ? (
+        <button type="button" className={s.sort} onClick={onSort}>
+          {head}
+          {sorted ? <b>{sorted === 'asc' ? '升' : '降'}</b> : <Icon of={ArrowDownUp} size={12} />}
+        </button>
+      ) : (
+        head
+      )}
+    </th>
   );
 }
 

@@ -50,6 +50,13 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
     c.body(await readFile(path.join(samples, 'payment-qr.png')), 200, { 'content-type': 'image/png' }),
   );
 
+  /** Pictures of collected products, which belong to shops and not to an account. */
+  media.get('/products/:name', async (c) =>
+    c.body(await readFile(path.join(samples, path.basename(c.req.param('name')))), 200, {
+      'content-type': 'image/jpeg',
+    }),
+  );
+
   media.get('/:name', async (c) => {
     for (const fault of faults.strike({ path: `media/${c.req.param('name')}`, method: 'GET', text: '' })) {
       if (fault.kind === 'refuse') return c.json(fault.body, fault.status as 400);

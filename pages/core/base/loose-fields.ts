@@ -7,13 +7,19 @@ import { recordOrEmpty } from './reply-readers.ts';
 const plainName = (name: string) => name.toLowerCase().replace(/[\s_-]/g, '');
 
 /** The names are tried in order. An empty text is a value too: it ends the search. */
-export function looseField(record: unknown, names: readonly string[]): string {
-  const fields = Object.entries(recordOrEmpty(record)).filter(([, value]) => value !== null && value !== undefined);
-  for (const name of names.map(plainName)) {
-    const field = fields.find(([key]) => plainName(key) === name);
-    if (field) return String(field[1]).trim();
+export const looseField = (record: unknown, names: readonly string[]): string => looseFields(record)(names);
+
+/** Reads many fields of one record, whose own names are looked at once. */
+export function looseFields(record: unknown): (names: readonly string[]) => string {
+  const fields = new Map<string, unknown>();
+  for (const [key, value] of Object.entries(recordOrEmpty(record))) {
+    const name = plainName(key);
+    if (value !== null && value !== undefined && !fields.has(name)) fields.set(name, value);
   }
-  return '';
+  return (names) => {
+    const found = names.map(plainName).find((name) => fields.has(name));
+    return found === undefined ? '' : String(fields.get(found)).trim();
+  };
 }
 
 /** A field that is missing or empty gives the fallback, never 0. */

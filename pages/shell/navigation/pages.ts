@@ -103,7 +103,11 @@ const pages: Record<PageId, PageEntry> = {
   douyin_post: { title: '抖音图文生成', icon: GalleryHorizontal, inputs: { kind: 'douyin' } },
   product_package: { title: '一键商品素材包', icon: Package },
   buyer_show_batch: { title: '买家秀批量', icon: Images },
-  dou_shop_collector: { title: '抖店榜单采集器', icon: Flame },
+  dou_shop_collector: {
+    title: '抖店榜单采集器',
+    icon: Flame,
+    load: async () => (await import('../../collector/collector-library-page.tsx')).HotCollectorLibraryPage,
+  },
   asset_library: {
     title: '资产库',
     icon: FolderOpen,

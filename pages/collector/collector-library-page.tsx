@@ -1,0 +1,144 @@
+import { CircleAlert, Flame, LogIn, RefreshCw } from 'lucide-react';
+import { useEffect, useMemo } from 'react';
+import { useStore } from 'zustand';
+import type { WorkspacePageProps } from '../forms/workspace-page.ts';
+import { Button, ButtonRow, Empty, ListPage, Pager, Skeleton, useConfirm } from '../ui/index.ts';
+import { type CollectorLibrary, createCollectorLibrary } from './create-collector-library.ts';
+import s from './filter-row.module.css';
+import { FilterRow } from './filter-row.tsx';
+import { libraryActions } from './library-actions.ts';
+import { ConnectionStates, StatusLine } from './library-states.tsx';
+import { pageCount } from './library-view.ts';
+import { ProductDrawer } from './product-drawer.tsx';
+import { ProductTable } from './product-table.tsx';
+
+type HotCollectorLibraryPageProps = Pick<WorkspacePageProps, 'session' | 'active'>;
+
+/** The ranked products that the browser extension has collected. */
+export function HotCollectorLibraryPage({ session, active }: HotCollectorLibraryPageProps) {
+  const accessToken = session?.access_token ?? '';
+  const confirm = useConfirm();
+  const library = useMemo(() => createCollectorLibrary(accessToken), [accessToken]);
+  const actions = useMemo(() => libraryActions(library, confirm), [library, confirm]);
+  useEffect(() => library.refresh(), [library]);
+
+  const view = useStore(library.view);
+  const { openProduct, filters } = view;
+  const isSignedIn = accessToken !== '';
+  const rests = !isSignedIn || view.running > 0;
+  const needsBatch = rests || !filters.batch;
+  return (
+    <>
+      <ListPage
+        title="爆款库"
+        note="在浏览器插件中采集，商品将同步到这里。"
+        actions={
+          <>
+            <Button
+              icon={RefreshCw}
+              busy={view.pull === 'running' && '从云端同步'}
+              disabled={rests && view.pull !== 'running'}
+              onClick={actions.syncFromCloud}
+            >
+              从云端同步
+            </Button>
+            <Button onClick={library.refresh}>刷新</Button>
+            <Button disabled={rests} onClick={() => actions.exportHotProducts('csv')}>
+              CSV
+            </Button>
+            <Button disabled={rests} onClick={() => actions.exportHotProducts('json')}>
+              JSON
+            </Button>
+          </>
+        }
+        tools={
+          <div className={s.tools}>
+            <div className={s.states}>
+              <ConnectionStates view={view} />
+              <ButtonRow>
+                <Button kind="quiet" size="s" disabled={needsBatch} onClick={actions.retryCloudSync}>
+                  重试云端同步
+                </Button>
+                <Button kind="quiet" size="s" danger disabled={needsBatch} onClick={actions.deleteCurrentBatch}>
+                  删除当前批次
+                </Button>
+                <Button kind="quiet" size="s" danger disabled={rests} onClick={actions.clearFiltered}>
+                  清空筛选结果
+                </Button>
+                <Button kind="quiet" size="s" danger disabled={rests} onClick={actions.clearAll}>
+                  清空全部
+                </Button>
+              </ButtonRow>
+            </div>
+            <div className={s.filters}>
+              <FilterRow view={view} onChange={library.setFilters} onSearch={() => library.loadLibrary(1)} />
+              <StatusLine view={view} isSignedIn={isSignedIn} />
+            </div>
+          </div>
+        }
+      >
+        <Products library={library} onDelete={actions.deleteProduct} />
+      </ListPage>
+      {openProduct && (
+        <ProductDrawer key={openProduct.id} product={openProduct} active={active} onClose={library.closeProduct} />
+      )}
+    </>
+  );
+}
+
+function Products({
+  library,
+  onDelete,
+}: { library: CollectorLibrary } & Pick<Parameters<typeof ProductTable>[0], 'onDelete'>) {
+  const { rows, running, readFailed, openProduct, sortBy, sortOrder, page, total } = useStore(library.view);
+  if (!library.accessToken) {
+    return (
+      <Empty icon={LogIn} title="请先登录Pelorin">
+        登录后查看你的爆款库。
+      </Empty>
+    );
+  }
+  if (rows.length === 0 && running > 0) return <RowsToCome />;
+  if (rows.length === 0 && readFailed) {
+    return (
+      <Empty icon={CircleAlert} title="暂时无法读取爆款库">
+        请点击刷新重试；若仍失败，请重启软件。
+      </Empty>
+    );
+  }
+  if (rows.length === 0) {
+    return (
+      <Empty icon={Flame} title="暂无爆款商品数据">
+        请用浏览器插件采集榜单。
+      </Empty>
+    );
+  }
+  const lastPage = pageCount(total);
+  return (
+    <>
+      <ProductTable
+        rows={rows}
+        openId={openProduct?.id}
+        sortBy={sortBy}
+        sortOrder={sortOrder}
+        onSort={library.sortBy}
+        onOpen={library.openProduct}
+        onDelete={onDelete}
+      />
+      <Pager page={page} pageCount={lastPage} disabled={running > 0} onChange={library.loadLibrary}>
+        {`共 ${total} 条，当前第 ${page} / ${lastPage} 页`}
+      </Pager>
+    </>
+  );
+}
+
+function RowsToCome() {
+  return (
+    <div role="status" aria-label="正在加载爆款库" className={s.loading}>
+      {Array.from({ length: 10 }, (_, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: they are all alike
+        <Skeleton key={index} className={s.row} />
+      ))}
+    </div>
+  );
+}
