@@ -45,4 +45,11 @@ net.Socket.prototype.connect = function (this: net.Socket, ...args: unknown[]) {
   return connect.apply(this, args as Parameters<typeof connect>);
 } as typeof connect;
 
+/** Ports that a running program may hold, and which to listen on in their place. */
+const ports: Record<string, number> = JSON.parse(process.env.PLRN_PORTS ?? '{}');
+const { listen } = net.Server.prototype;
+net.Server.prototype.listen = function (this: net.Server, port: unknown, ...rest: unknown[]) {
+  return listen.apply(this, [ports[String(port)] ?? port, ...rest] as Parameters<typeof listen>);
+} as typeof listen;
+
 syncBuiltinESMExports();

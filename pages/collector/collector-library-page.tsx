@@ -70,10 +70,9 @@ export function HotCollectorLibraryPage({ session, active }: HotCollectorLibrary
                 </Button>
               </ButtonRow>
             </div>
-            <div className={s.filters}>
-              <FilterRow view={view} onChange={library.setFilters} onSearch={() => library.loadLibrary(1)} />
+            <FilterRow view={view} onChange={library.setFilters} onSearch={() => library.loadLibrary(1)}>
               <StatusLine view={view} isSignedIn={isSignedIn} />
-            </div>
+            </FilterRow>
           </div>
         }
       >

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { localTimeText } from '../core/base/local-time.ts';
 import { Button, Check, type Choices, Icon, onEnter, Popover, SearchField, Select, TextField } from '../ui/index.ts';
 import type { HotProductBatch } from './collector-records.ts';
@@ -19,17 +19,22 @@ const firstOnListChoices: Choices<LibraryFilters['firstOnList']> = [
   { value: 'false', label: '非首次' },
 ];
 
-const batchLabel = ({ capturedAt, rankType, cloudSyncStatus }: HotProductBatch) =>
-  [localTimeText(capturedAt), rankType, cloudSyncStatus === 'success' ? '已同步' : '待同步'].filter(Boolean).join(' ');
+/** Without the seconds, so that the list has room for the rest. */
+function batchLabel({ capturedAt, rankType, cloudSyncStatus }: HotProductBatch): string {
+  const time = localTimeText(capturedAt).replace(/(:\d\d):\d\d$/, '$1');
+  return [time, rankType, cloudSyncStatus === 'success' ? '已同步' : '待同步'].filter(Boolean).join(' ');
+}
 
 type FilterRowProps = {
   view: LibraryView;
   onChange: (filters: Partial<LibraryFilters>) => void;
   onSearch: () => void;
+  /** Stands behind the filters, or below them where they fill the row. */
+  children: ReactNode;
 };
 
 /** What the table shows. Nothing changes there before the seller asks for it. */
-export function FilterRow({ view, onChange, onSearch }: FilterRowProps) {
+export function FilterRow({ view, onChange, onSearch, children }: FilterRowProps) {
   const { filters, choices, batches } = view;
   const { batch } = filters;
   const listed = batch && !batches.some(({ id }) => id === batch.id) ? [batch, ...batches] : batches;
@@ -44,7 +49,7 @@ export function FilterRow({ view, onChange, onSearch }: FilterRowProps) {
     if (date) onChange({ [name]: date });
   };
   return (
-    <>
+    <div className={s.filters} data-wraps={filters.timeRange === 'custom' || undefined}>
       <Select
         aria-label="时间"
         className={s.time}
@@ -101,24 +106,27 @@ export function FilterRow({ view, onChange, onSearch }: FilterRowProps) {
         ]}
         onChange={(id) => onChange({ batch: listed.find((one) => one.id === id) })}
       />
-      <SearchField
-        placeholder="商品关键词"
-        className={s.keyword}
-        value={filters.keyword}
-        onChange={(keyword) => onChange({ keyword })}
-        onKeyDown={onEnter(search)}
-      />
-      <SearchField
-        placeholder="店铺关键词"
-        className={s.keyword}
-        value={filters.shopKeyword}
-        onChange={(shopKeyword) => onChange({ shopKeyword })}
-        onKeyDown={onEnter(search)}
-      />
-      <Button kind="primary" busy={isBusy && '查询'} onClick={search}>
-        查询
-      </Button>
-    </>
+      <div className={s.search}>
+        <SearchField
+          placeholder="商品关键词"
+          className={s.keyword}
+          value={filters.keyword}
+          onChange={(keyword) => onChange({ keyword })}
+          onKeyDown={onEnter(search)}
+        />
+        <SearchField
+          placeholder="店铺关键词"
+          className={s.keyword}
+          value={filters.shopKeyword}
+          onChange={(shopKeyword) => onChange({ shopKeyword })}
+          onKeyDown={onEnter(search)}
+        />
+        <Button kind="primary" busy={isBusy && '查询'} onClick={search}>
+          查询
+        </Button>
+        {children}
+      </div>
+    </div>
   );
 }
 

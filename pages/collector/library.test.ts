@@ -1,0 +1,138 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beginAccountScope } from '../core/base/account-scope.ts';
+import { createHotCollectorClient } from './collector-client.ts';
+import { createCollectorLibrary } from './create-collector-library.ts';
+import { libraryActions } from './library-actions.ts';
+
+interface Asked {
+  side: 'local' | 'cloud';
+  call: string;
+}
+type Answer = (asked: Asked) => { status?: number; body: unknown } | undefined;
+
+let asked: string[];
+let answer: Answer;
+
+beforeEach(() => {
+  asked = [];
+  answer = () => undefined;
+  const reply = async (side: Asked['side'], method: string, target: string) => {
+    const call = `${method} ${decodeURIComponent(target)}`;
+    asked.push(`${side} ${call}`);
+    const { status = 200, body } = { status: 200, ...(answer({ side, call }) ?? { body: { total: 0, items: [] } }) };
+    return { ok: status < 300, status, statusText: '', body: typeof body === 'string' ? body : JSON.stringify(body) };
+  };
+  const pelorin = {
+    hotCollectorLocalRequest: ({ method, path }: { method: string; path: string }) => reply('local', method, path),
+    apiRequest: ({ method, url }: { method: string; url: string }) =>
+      reply('cloud', method, new URL(url).pathname + new URL(url).search),
+  };
+  vi.stubGlobal('window', { pelorin });
+  beginAccountScope({ access_token: 'token', actor_user_id: 1 });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const yes = async () => true;
+const batch = { id: '3', batch_id: 'local_3', client_batch_id: 'sent', cloud_sync_status: 'failed' };
+
+/** The library of this computer holds so many products in one batch. */
+const libraryOf =
+  (count: number): Answer =>
+  ({ side, call }) => {
+    if (side === 'cloud' || !call.startsWith('GET')) return undefined;
+    if (call.includes('/batches?')) return { body: { items: [batch], total: 1 } };
+    const { searchParams } = new URL(call.slice(4), 'http://local');
+    const start = (Number(searchParams.get('page')) - 1) * 100;
+    const items = Array.from({ length: Math.min(100, count - start) }, (_, index) => ({
+      id: start + index,
+      rank: start + index,
+    }));
+    return { body: { items, total: count } };
+  };
+
+async function opened(count: number) {
+  answer = libraryOf(count);
+  const library = createCollectorLibrary('token');
+  await library.loadLibrary();
+  library.setFilters({ batch: library.view.getState().batches[0] });
+  asked = [];
+  return { library, actions: libraryActions(library, yes) };
+}
+
+test('the first load pulls from the cloud, later ones do not', async () => {
+  const library = createCollectorLibrary('token');
+  await library.loadLibrary();
+  expect(library.view.getState().status).toBe('云端暂无需要同步到本地的新数据；暂无本地爆款商品数据');
+  await library.loadLibrary();
+  expect(library.view.getState().status).toBe('暂无数据，请使用 Chrome 插件采集并同步到本机软件');
+  expect(asked.filter((call) => call.includes('cloud-to-local'))).toHaveLength(1);
+});
+
+test('at most 2000 products are sorted, and the pager ends with them', async () => {
+  const { library } = await opened(2500);
+  library.sortBy('rank');
+  await vi.waitFor(() => expect(library.view.getState().rows[0]?.rank).toBe('1999'));
+  expect(library.view.getState()).toMatchObject({
+    total: 2500,
+    status: '本地爆款库已读取，已按当前筛选前 2000 条排序',
+  });
+  await library.loadLibrary(41);
+  expect(library.view.getState()).toMatchObject({ page: 40, rows: { length: 50 } });
+});
+
+test('a clear names the batch to the cloud by the name that the cloud knows', async () => {
+  const { library, actions } = await opened(1);
+  // It has dropped out of the list meanwhile.
+  library.view.setState({ batches: [] });
+  await actions.clearFiltered();
+  const [cloud, local] = asked;
+  expect(cloud).toMatch(/^cloud DELETE \/client\/hot-products\?time_range=7d.*&batch_id=sent&/);
+  expect(local).toMatch(/^local DELETE \/client\/hot-products\?time_range=7d.*&batch_id=3&/);
+});
+
+test.each([
+  ['failed', 404, ['cloud', 'local'], '当前批次云端无记录，本地已删除'],
+  ['success', 404, ['cloud'], '采集批次不存在'],
+  ['failed', 500, ['cloud'], '删除批次失败'],
+])('a batch that was "%s" is deleted while the cloud answers %i', async (cloudSyncStatus, status, sides, text) => {
+  const { library, actions } = await opened(1);
+  const chosen = library.view.getState().filters.batch;
+  if (chosen) library.setFilters({ batch: { ...chosen, cloudSyncStatus } });
+  const said: string[] = [];
+  library.view.subscribe((view) => said.push(view.status));
+  answer = ({ side }) =>
+    side === 'cloud' ? { status, body: status === 404 ? { detail: '采集批次不存在' } : '<html>' } : undefined;
+  await actions.deleteCurrentBatch();
+  expect(asked.filter((call) => call.includes('DELETE')).map((call) => call.split(' ')[0])).toEqual(sides);
+  expect(said).toContain(text);
+});
+
+test('another account that signs in during a clear keeps its products', async () => {
+  const { actions } = await opened(1);
+  answer = () => {
+    beginAccountScope({ access_token: 'other', actor_user_id: 2 });
+    return { body: {} };
+  };
+  await actions.clearAll();
+  expect(asked).toEqual(['cloud DELETE /client/hot-products']);
+});
+
+test('no id and no empty query reaches the whole library', async () => {
+  const client = createHotCollectorClient('https://cloud.example', 'token', false);
+  await expect(client.deleteBatch('..')).rejects.toThrow();
+  await expect(client.deleteProduct('')).rejects.toThrow();
+  await expect(client.clearProducts({})).rejects.toThrow();
+  expect(asked).toEqual([]);
+});
+
+test('a failed reading keeps what was there', async () => {
+  const { library } = await opened(1);
+  answer = () => ({ status: 500, body: { detail: '磁盘空间不足' } });
+  await library.loadLibrary();
+  expect(library.view.getState()).toMatchObject({
+    status: '磁盘空间不足',
+    readFailed: true,
+    running: 0,
+    rows: { length: 1 },
+  });
+});
