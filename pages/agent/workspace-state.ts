@@ -15,7 +15,7 @@ export interface AgentWorkspaceState {
   /** A message is on its way. */
   planning: boolean;
   /** That message, as long as the conversation doesn't show it. */
-  sending?: { text: string; assetIds: readonly string[] } | undefined;
+  sending?: { text: string } | undefined;
   box: PromptBox;
   create: () => Promise<boolean>;
   /** False: the text goes back into the box. */

@@ -157,7 +157,9 @@ async function draw(work: Work, tool: string, count: number): Promise<void> {
       for (const url of resultAddresses(context, task)) {
         if (!url || progressOf(context, task) === 'failed') continue;
         const name = `生成结果 ${made.length + 1}`;
-        made.push({ asset_id: state.id('asset_'), name, url, kind: 'image', role: 'result', sourceTaskId: task.id });
+        const asset = { asset_id: state.id('asset_'), name, url, kind: 'image', role: 'result' } as const;
+        made.push({ ...asset, sourceTaskId: task.id });
+        conversation.context.references.push({ ...asset, sourceTaskId: task.id });
       }
     }
     if (ended.length === done) continue;
@@ -171,7 +173,6 @@ async function draw(work: Work, tool: string, count: number): Promise<void> {
       addEvent(state, turn, 'tool.progress', { ...call, note: '', percent: (done / count) * 100, result });
     }
   }
-  conversation.context.references.push(...made);
   if (isOver(turn)) return;
   if (made.length === 0)
     addEvent(state, turn, 'tool.failed', { ...call, error: '内容安全审核未通过，请调整素材或描述后重试' });

@@ -45,7 +45,6 @@ export interface SendingMessage {
   conversationId: string;
   requestId: string;
   text: string;
-  assetIds: readonly string[];
 }
 
 export interface AgentRuntimeView {

@@ -27,8 +27,8 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
     if (conversation.selectedAssetIds.length > mostReferences) throw new Error('每条消息最多引用 100 个素材');
     const message = messageOf(conversation, text.trim());
     const { client_request_id: requestId } = message.body;
-    const { id: conversationId, selectedAssetIds: assetIds } = conversation;
-    view.setState({ sending: { conversationId, requestId, text: message.body.text, assetIds } });
+    const { conversationId } = message;
+    view.setState({ sending: { conversationId, requestId, text: message.body.text } });
     await flushContextDraft(state, conversationId);
     if (!state.isLive()) return false;
     if (pendingMessages(state).some((pending) => isSameMessage(pending, message))) {

@@ -1,6 +1,6 @@
 import { acceptAgentEventSeq } from '../stream/event-order.ts';
 import { type AgentRuntimeEvent, readAgentEventStream } from '../stream/parse-events.ts';
-import { newAgentTurn, reduceAgentTurn } from '../stream/turn.ts';
+import { isTurnOver, newAgentTurn, reduceAgentTurn } from '../stream/turn.ts';
 import type { AgentRuntimeState, OpenStream } from './runtime-state.ts';
 import { drawSoon } from './shown-conversations.ts';
 
@@ -27,9 +27,11 @@ export function applyEvent(state: AgentRuntimeState, conversationId: string, eve
   const id = event.turn_id;
   const turn = reduceAgentTurn(state.turns.get(id) ?? newAgentTurn(id, conversationId), event);
   state.turns.set(id, turn);
-  const isKnown = event.seq <= (state.turnRecords.get(id)?.latestSeq ?? 0);
+  const record = state.turnRecords.get(id);
+  const isKnown = event.seq <= (record?.latestSeq ?? 0);
   if (turn.balance && turn.ledgerVersion >= state.ledgerVersion) {
-    if (turn.ledgerVersion > state.ledgerVersion && !isKnown) state.announceQuotaChange();
+    const isOld = isKnown && isTurnOver(record?.status ?? '');
+    if (turn.ledgerVersion > state.ledgerVersion && !isOld) state.announceQuotaChange();
     state.ledgerVersion = turn.ledgerVersion;
     if (turn.balance !== state.view.getState().balance) state.view.setState({ balance: turn.balance });
   }

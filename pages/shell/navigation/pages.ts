@@ -72,7 +72,12 @@ const pages: Record<PageId, PageEntry> = {
     load: async () => (await import('../dashboard/dashboard-page.tsx')).DashboardPage,
   },
   canvas: { title: '创作画布', icon: Frame },
-  ai_agent_workflow: { title: 'Ombrix Agent', icon: MessageCircle, hasOwnHeading: true },
+  ai_agent_workflow: {
+    title: 'Ombrix Agent',
+    icon: MessageCircle,
+    hasOwnHeading: true,
+    load: async () => (await import('../../agent/agent-workspace.tsx')).AgentWorkspace,
+  },
   ai_director: { title: 'Ombrix编导台', icon: Clapperboard, hasOwnHeading: true },
   multi_image: {
     title: '图片生成',

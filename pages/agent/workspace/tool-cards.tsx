@@ -1,0 +1,121 @@
+import { Check, TriangleAlert } from 'lucide-react';
+import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { Button, Icon, Message, Progress, Skeleton, Spinner } from '../../ui/index.ts';
+import { type AgentToolStep, type AgentTurnState, isTurnOver } from '../stream/turn.ts';
+import { AgentMediaThumb } from './media-thumb.tsx';
+import { stepLabel, toolLabel, turnLabel } from './step-labels.ts';
+import s from './tool-cards.module.css';
+import { type ToolMedium, toolResultMedia } from './tool-media.ts';
+
+type AgentToolCardsProps = {
+  turn: AgentTurnState;
+  onStop: () => void;
+  /** The next message speaks of this asset. */
+  onUse: (assetId: string) => void;
+};
+
+/** What the agent does about a message: one card for each step, and how the turn goes. */
+export function AgentToolCards({ turn, onStop, onUse }: AgentToolCardsProps) {
+  return (
+    <>
+      {turn.tools.map((step) => (
+        <ToolCard key={step.callId} step={step} onUse={onUse} />
+      ))}
+      {!isTurnOver(turn.status) && (
+        <p className={s.live}>
+          <span>{`${turnLabel(turn.status)} · 可以继续发送消息`}</span>
+          <Button size="xs" onClick={onStop}>
+            停止后续步骤
+          </Button>
+        </p>
+      )}
+      <TurnEnd status={turn.status} />
+    </>
+  );
+}
+
+function TurnEnd({ status }: Pick<AgentTurnState, 'status'>) {
+  if (status === 'stopped') {
+    return <p className={s.end}>已停止后续步骤，已经受理的生成任务仍按原任务状态处理。</p>;
+  }
+  if (status === 'max_rounds') return <p className={s.end}>本轮已达到执行上限，已有结果已保留，可以发送新消息继续。</p>;
+  if (status !== 'failed') return null;
+  return (
+    <Message bare tone="danger" className={s.end}>
+      本轮未完成，已有记录已保留。可以检查步骤结果或补充要求后继续。
+    </Message>
+  );
+}
+
+function ToolCard({ step, onUse }: { step: AgentToolStep } & Pick<AgentToolCardsProps, 'onUse'>) {
+  const { name, status, note, error, percent } = step;
+  const media = toolResultMedia(step);
+  return (
+    <section className={s.card} data-status={status} aria-label={toolLabel(name)}>
+      <p className={s.title}>
+        {status === 'done' && <Icon of={Check} size={14} />}
+        {status === 'failed' && <Icon of={TriangleAlert} size={14} />}
+        {status !== 'done' && status !== 'failed' && <Spinner />}
+        <b>{toolLabel(name)}</b>
+        <span>{stepLabel(status)}</span>
+      </p>
+      {note && <p className="muted">{publicStatusText(note)}</p>}
+      {error && (
+        <p role="alert" className={s.error}>
+          {publicStatusText(error)}
+        </p>
+      )}
+      {countsOf(step).map((line) => (
+        <p key={line}>{line}</p>
+      ))}
+      {percent !== undefined && status === 'running' && <Progress value={percent} aria-label="步骤进度" />}
+      {media.length > 0 && (
+        <div className={s.media}>
+          {media.map((medium) => (
+            <MadeMedium key={medium.url} medium={medium} onUse={onUse} />
+          ))}
+          {status === 'running' && <Skeleton className={s.coming} />}
+        </div>
+      )}
+    </section>
+  );
+}
+
+/** What a step says of its numbers, and its warnings. */
+function countsOf({ name, result = {} }: AgentToolStep): string[] {
+  const lines: string[] = [];
+  const { total, warnings } = result;
+  if (name === 'outfit_prepare' && typeof total === 'number') {
+    lines.push(`已准备 ${total} 张换装计划，生成结果会逐项显示。`);
+  }
+  if (name === 'outfit_generate' && typeof total === 'number') lines.push(outfitCounts(total, result));
+  if (!Array.isArray(warnings)) return lines;
+  return [...lines, ...warnings.filter((warning) => typeof warning === 'string').map(publicStatusText)];
+}
+
+function outfitCounts(total: number, { completed, failed, not_started: waiting }: Fields): string {
+  const counts = `共 ${total} 张 · 已完成 ${completed ?? 0} 张 · 失败 ${failed ?? 0} 张`;
+  return Number(waiting) > 0 ? `${counts} · 尚未提交 ${waiting} 张` : counts;
+}
+
+function MadeMedium({ medium, onUse }: { medium: ToolMedium } & Pick<AgentToolCardsProps, 'onUse'>) {
+  const use = () => onUse(medium.id);
+  if (medium.kind === 'video') {
+    return (
+      <figure className={s.video}>
+        {/* biome-ignore lint/a11y/useMediaCaption: nobody has written captions for it */}
+        <video src={medium.url} controls preload="metadata" aria-label={medium.name} />
+        <Button kind="quiet" size="xs" title="继续使用这段视频" disabled={!medium.id} onClick={use}>
+          继续使用
+        </Button>
+      </figure>
+    );
+  }
+  return (
+    <button type="button" className={s.image} title="继续使用这张图片" disabled={!medium.id} onClick={use}>
+      <AgentMediaThumb asset={medium} />
+      <span>继续使用</span>
+    </button>
+  );
+}
