@@ -1,8 +1,10 @@
+import { acceptedImageFiles } from '../images/picked-pictures.ts';
 import type { ComposerImage } from './composer-image.ts';
 
 interface ImageRules {
   maxImages: number;
-  acceptedTypes: readonly string[];
+  /** As a file chooser takes it. */
+  accept: string;
   /** The page names types of its own. */
   hasOwnTypes: boolean;
 }
@@ -11,9 +13,9 @@ interface ImageRules {
 export function checkPickedFiles(
   files: readonly File[],
   imageCount: number,
-  { maxImages, acceptedTypes, hasOwnTypes }: ImageRules,
+  { maxImages, accept, hasOwnTypes }: ImageRules,
 ): { accepted: File[]; notice: string } {
-  const accepted = files.filter(({ type }) => acceptedTypes.includes(type.toLowerCase()));
+  const accepted = acceptedImageFiles(files, accept);
   const refusal = hasOwnTypes ? '图片格式不受支持。' : '仅支持 JPG、JPEG、PNG、WEBP 图片。';
   if (accepted.length === 0) return { accepted, notice: refusal };
   const limit = `最多上传 ${maxImages} 张参考图`;

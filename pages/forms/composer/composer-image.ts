@@ -30,8 +30,6 @@ export const composerImageRoles = [
   role('reference', '参考图'),
 ] as const;
 
-export const composerImageTypes: readonly string[] = ['image/jpeg', 'image/jpg', 'image/png', 'image/webp'];
-
 function rolePrefix(value: string): string {
   return composerImageRoles.find((known) => known.value === value)?.prefix ?? '参考图';
 }

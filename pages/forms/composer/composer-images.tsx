@@ -22,7 +22,6 @@ type ComposerImagesProps = {
   cardTitle: string;
   uploadLabel: string;
   uploadNote: string;
-  acceptedTypes: readonly string[];
   accept: string;
   onFiles: (files: File[]) => void;
   onStore: (images: ComposerImage[]) => void;
@@ -80,7 +79,7 @@ export function ComposerImages(props: ComposerImagesProps) {
       )}
       {openFiles && (
         <ImageSourcePickerDialog
-          acceptedTypes={new Set(props.acceptedTypes)}
+          acceptedTypes={new Set(props.accept.split(','))}
           onComputer={openFiles}
           onFile={(file) => props.onFiles([file])}
           onClose={() => setOpenFiles(undefined)}

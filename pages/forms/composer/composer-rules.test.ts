@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest';
+import { pictureAccept } from '../images/picked-pictures.ts';
 import { checkPickedFiles } from './add-images.ts';
-import {
-  type ComposerImage,
-  composerImageTypes,
-  externalComposerImages,
-  labelReferenceImages,
-  moveItemById,
-} from './composer-image.ts';
+import { type ComposerImage, externalComposerImages, labelReferenceImages, moveItemById } from './composer-image.ts';
 import { pointsPhrase } from './points-phrase.ts';
 import { insertTokenAt, normalizePromptText } from './prompt-text.ts';
 import { promptTokenSegments, rewriteImageReferenceTokens } from './reference-tokens.ts';
@@ -96,7 +91,7 @@ test.each([
   ['a GIF is left out', ['a.png', 'b.gif'], 0, 1, '仅支持 JPG、JPEG、PNG、WEBP 图片。'],
 ])('picked files: %s', (_what, names, imageCount, added, notice) => {
   const files = names.map((name) => new File([], name, { type: `image/${name.slice(2).toUpperCase()}` }));
-  const rules = { maxImages: 9, acceptedTypes: composerImageTypes, hasOwnTypes: false };
+  const rules = { maxImages: 9, accept: pictureAccept, hasOwnTypes: false };
   const checked = checkPickedFiles(files, imageCount, rules);
   expect([checked.accepted.length, checked.notice]).toEqual([added, notice]);
 });

@@ -1,8 +1,9 @@
 import { useRef, useState } from 'react';
 import { useConfirm, WorkSettings } from '../../ui/index.ts';
+import { pictureAccept } from '../images/picked-pictures.ts';
 import { checkPickedFiles, imagesOfFiles } from './add-images.ts';
 import { ComposerActions } from './composer-actions.tsx';
-import { type ComposerImage, composerImageTypes } from './composer-image.ts';
+import type { ComposerImage } from './composer-image.ts';
 import { ComposerImages } from './composer-images.tsx';
 import { ComposerParameters } from './composer-parameters.tsx';
 import { ComposerPrompt } from './composer-prompt.tsx';
@@ -13,7 +14,6 @@ import { insertedTokenOf, referenceTokensOf } from './reference-tokens.ts';
 import { useComposerContent } from './use-composer-content.ts';
 import { usePictureDrops } from './use-picture-drops.ts';
 
-const defaultExtensions = ['.jpg', '.jpeg', '.png', '.webp'];
 const defaultPlaceholder = '请输入你想生成的图片内容，支持中文描述，也可以引用上方参考图片。';
 
 /**
@@ -39,12 +39,12 @@ export function MultimodalImageComposer(props: MultimodalImageComposerProps) {
   const locked = disabled || loading;
   const canChangeImages = showImageUpload && !locked;
   const imageCount = `${images.length}/${maxImages}`;
-  const acceptedTypes = acceptedImageTypes ?? composerImageTypes;
+  const accept = acceptedImageTypes?.join() ?? pictureAccept;
 
   function addFiles(files: File[]) {
     if (!canChangeImages || files.length === 0) return;
     const { ownImages: old, images: all } = latest.current;
-    const rules = { maxImages, acceptedTypes, hasOwnTypes: acceptedImageTypes !== undefined };
+    const rules = { maxImages, accept, hasOwnTypes: acceptedImageTypes !== undefined };
     const checked = checkPickedFiles(files, all.length, rules);
     setNotice(checked.notice);
     if (checked.accepted.length === 0) return;
@@ -97,8 +97,7 @@ export function MultimodalImageComposer(props: MultimodalImageComposerProps) {
       cardTitle={props.uploadCardTitle ?? '上传图片'}
       uploadLabel={props.uploadLabel ?? '上传参考图'}
       uploadNote={props.uploadNote ?? 'JPG / PNG / WEBP'}
-      acceptedTypes={acceptedTypes}
-      accept={[...(acceptedImageTypes ? [] : defaultExtensions), ...acceptedTypes].join()}
+      accept={accept}
       onFiles={addFiles}
       onStore={content.storeImages}
       onRemove={removeImage}

@@ -1,4 +1,5 @@
 import { customerMessage } from '../../api/error-texts/customer-message.ts';
+import { Refusal } from '../../base/refusal.ts';
 
 const networkText = '素材上传网络异常，已尝试备用上传通道';
 
@@ -12,6 +13,7 @@ const withoutErrorName = (text: string) => text.replace(/^\s*Error:\s*/i, '');
 
 /** The line that a page shows when an upload failed. */
 export function uploadErrorDetail(error: unknown): string {
+  if (error instanceof Refusal) return error.message;
   const text = withoutErrorName(error instanceof Error ? error.message : String(error ?? ''));
   const known = knownFailures.find(([pattern]) => pattern.test(text));
   if (known) return known[1];

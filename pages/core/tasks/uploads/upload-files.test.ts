@@ -11,7 +11,14 @@ beforeEach(() => {
   // The settings of one test must not serve the next.
   time += 10 * minute;
   vi.useFakeTimers({ toFake: ['Date'], now: time });
-  return () => vi.useRealTimers();
+  vi.stubGlobal('createImageBitmap', async ({ size }: File) => {
+    if (size === 0) throw new Error('InvalidStateError');
+    return { close() {} };
+  });
+  return () => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  };
 });
 
 /** A service that stores every file under its name and refuses all kinds but images. */
@@ -70,6 +77,15 @@ test.each<[string, unknown, File, string, string]>([
   const uploading = uploadFiles(serviceWith(config), [file], role);
   if (outcome === 'taken') return expect(await uploading).toHaveLength(1);
   await expect(uploading).rejects.toThrow('文件格式不支持，请更换服务端允许的文件后重试');
+});
+
+test('a picture that cannot be read is named, and nothing is uploaded', async () => {
+  const service = serviceWith({});
+  const files = [fileOf('a.png'), fileOf('签名.webp', '', 0)];
+  const failure = await uploadFiles(service, files).catch((error: unknown) => error);
+  expect(uploadErrorDetail(failure)).toBe('图片无法读取：签名.webp');
+  expect(service.kinds).toEqual([]);
+  expect(await uploadFiles(service, files, 'ticket_attachment')).toHaveLength(2);
 });
 
 test('a document above the limit is refused, an expired sign-in passed on', async () => {

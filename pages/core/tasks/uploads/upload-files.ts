@@ -4,6 +4,7 @@ import { Refusal } from '../../base/refusal.ts';
 import { replyText, responseRecord, stringFromResponse } from '../../base/reply-readers.ts';
 import { fileRulesOf, pageUploadConfig } from './page-upload-config.ts';
 import { prepareUploadFile } from './shrink-image.ts';
+import { refuseUnreadablePictures } from './unreadable-pictures.ts';
 
 interface UploadedFile {
   url: string;
@@ -14,6 +15,9 @@ type UploadClient = Parameters<typeof uploadMaterialFile>[0] & Pick<ApiClient, '
 
 /** What the files are for: "product", "reference", "scene", "model", "ticket_attachment" and the like. */
 type UploadRole = string;
+
+/** Nothing is generated from these: even a broken picture may say something. */
+const freeRoles: ReadonlySet<UploadRole> = new Set(['recharge_proof', 'ticket_attachment']);
 
 /** Brings files to the service, one after another, and gives their public addresses in the same order. */
 export async function uploadFiles(
@@ -35,6 +39,7 @@ export async function uploadFiles(
   { includeAssetIds = false } = {},
 ): Promise<string[] | UploadedFile[]> {
   if (files.length === 0) return [];
+  if (!freeRoles.has(role)) await refuseUnreadablePictures(files);
   const upload = role === 'recharge_proof' ? proofUpload(client) : await materialUpload(client, role);
   const uploaded: UploadedFile[] = [];
   for (const file of files) uploaded.push(await upload(file));
