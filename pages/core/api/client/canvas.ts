@@ -1,42 +1,45 @@
 import { path, query } from './path.ts';
-import type { Body, Send } from './send.ts';
+import { type Body, limitedTo, type Send } from './send.ts';
 
 type Id = string | number;
 
+/** Changes wait for each other: one lost reply must not hold up the others for ever. */
+const write = limitedTo(60);
+
 export const canvasMethods = (send: Send) => ({
   listCanvases: (limit = 30) => send.get(`/client/canvas${query({ limit })}`),
-  createCanvas: (body: Body = {}) => send.post('/client/canvas', body),
+  createCanvas: (body: Body = {}) => send.post('/client/canvas', body, write),
   getCanvas: async (id: Id) => send.get(path`/client/canvas/${id}`),
-  renameCanvas: async (id: Id, title: string) => send.patch(path`/client/canvas/${id}`, { title }),
-  deleteCanvas: async (id: Id) => send.delete(path`/client/canvas/${id}`),
-  duplicateCanvas: async (id: Id) => send.post(path`/client/canvas/${id}/duplicate`, {}),
-  setCanvasCover: async (id: Id, nodeId: Id) => send.post(path`/client/canvas/${id}/cover`, { node_id: nodeId }),
+  renameCanvas: async (id: Id, title: string) => send.patch(path`/client/canvas/${id}`, { title }, write),
+  deleteCanvas: async (id: Id) => send.delete(path`/client/canvas/${id}`, undefined, write),
+  duplicateCanvas: async (id: Id) => send.post(path`/client/canvas/${id}/duplicate`, {}, write),
+  setCanvasCover: async (id: Id, nodeId: Id) => send.post(path`/client/canvas/${id}/cover`, { node_id: nodeId }, write),
   getCanvasCreditUsage: async (id: Id) => send.get(path`/client/canvas/${id}/credit-usage`),
-  patchCanvasSnapshot: async (id: Id, body: Body) => send.patch(path`/client/canvas/${id}/snapshot`, body),
+  patchCanvasSnapshot: async (id: Id, body: Body) => send.patch(path`/client/canvas/${id}/snapshot`, body, write),
 
   listCanvasGroups: async (id: Id) => send.get(path`/client/canvas/${id}/groups`),
-  createCanvasGroup: async (id: Id, body: Body) => send.post(path`/client/canvas/${id}/groups`, body),
+  createCanvasGroup: async (id: Id, body: Body) => send.post(path`/client/canvas/${id}/groups`, body, write),
   patchCanvasGroup: async (id: Id, groupId: Id, body: Body) =>
-    send.patch(path`/client/canvas/${id}/groups/${groupId}`, body),
+    send.patch(path`/client/canvas/${id}/groups/${groupId}`, body, write),
   deleteCanvasGroup: async (id: Id, groupId: Id, body: Body) =>
-    send.delete(path`/client/canvas/${id}/groups/${groupId}`, body),
+    send.delete(path`/client/canvas/${id}/groups/${groupId}`, body, write),
 
-  createCanvasNode: async (id: Id, body: Body) => send.post(path`/client/canvas/${id}/nodes`, body),
-  duplicateCanvasNode: async (id: Id, body: Body) => send.post(path`/client/canvas/${id}/nodes/duplicate`, body),
+  createCanvasNode: async (id: Id, body: Body) => send.post(path`/client/canvas/${id}/nodes`, body, write),
+  duplicateCanvasNode: async (id: Id, body: Body) => send.post(path`/client/canvas/${id}/nodes/duplicate`, body, write),
   getCanvasNode: async (id: Id, nodeId: Id) => send.get(path`/client/canvas/${id}/nodes/${nodeId}`),
   patchCanvasNode: async (id: Id, nodeId: Id, body: Body) =>
-    send.patch(path`/client/canvas/${id}/nodes/${nodeId}`, body),
+    send.patch(path`/client/canvas/${id}/nodes/${nodeId}`, body, write),
   deleteCanvasNode: async (id: Id, nodeId: Id, revision: number) =>
-    send.delete(path`/client/canvas/${id}/nodes/${nodeId}` + query({ expected_revision: revision })),
+    send.delete(path`/client/canvas/${id}/nodes/${nodeId}` + query({ expected_revision: revision }), undefined, write),
 
-  createCanvasEdge: async (id: Id, body: Body) => send.post(path`/client/canvas/${id}/edges`, body),
+  createCanvasEdge: async (id: Id, body: Body) => send.post(path`/client/canvas/${id}/edges`, body, write),
   deleteCanvasEdge: async (id: Id, edgeId: Id, revision: number) =>
-    send.delete(path`/client/canvas/${id}/edges/${edgeId}` + query({ expected_revision: revision })),
+    send.delete(path`/client/canvas/${id}/edges/${edgeId}` + query({ expected_revision: revision }), undefined, write),
 
   runCanvasNode: async (id: Id, nodeId: Id, body: Body) =>
-    send.post(path`/client/canvas/${id}/nodes/${nodeId}/run`, body),
+    send.post(path`/client/canvas/${id}/nodes/${nodeId}/run`, body, write),
   getCanvasRun: async (id: Id, runId: Id) => send.get(path`/client/canvas/${id}/runs/${runId}`),
-  refreshCanvasRun: async (id: Id, runId: Id) => send.post(path`/client/canvas/${id}/runs/${runId}/refresh`, {}),
-  cancelCanvasRun: async (id: Id, runId: Id) => send.post(path`/client/canvas/${id}/runs/${runId}/cancel`, {}),
+  refreshCanvasRun: async (id: Id, runId: Id) => send.post(path`/client/canvas/${id}/runs/${runId}/refresh`, {}, write),
+  cancelCanvasRun: async (id: Id, runId: Id) => send.post(path`/client/canvas/${id}/runs/${runId}/cancel`, {}, write),
   getCanvasModelRoutes: () => send.get('/client/canvas/model-routes'),
 });

@@ -1,0 +1,162 @@
+import type { Fields } from '../../core/base/read-first.ts';
+import {
+  type CanvasEdge,
+  type CanvasEdgeType,
+  type CanvasNode,
+  type CanvasNodeType,
+  type CanvasRecord,
+  isLocalNode,
+  newNodeSize,
+  type Point,
+} from './canvas-records.ts';
+import type { CanvasDocumentBase } from './document.ts';
+import type { LayoutSaving } from './layout-saving.ts';
+import type { LocalNodes } from './local-nodes.ts';
+import { nodeTypeLabel } from './node-reading.ts';
+
+/** Changes of cards, lines and title. Each is one request; what it answers takes the place of what the page had. */
+export function createDocumentChanges(document: CanvasDocumentBase, layout: LayoutSaving, local: LocalNodes) {
+  const { apiClient, canvasId, state, currentId } = document;
+  const { flushLayout } = layout;
+
+  const showEdges = (edges: readonly CanvasEdge[]) => document.show({ edges });
+
+  async function patchNode(nodeId: string, changes: Fields, fallback = '节点未能保存'): Promise<boolean> {
+    const isSaved = await document.change(
+      fallback,
+      (mark) => apiClient.patchCanvasNode(canvasId, currentId(nodeId), { ...changes, ...mark }),
+      (reply) => {
+        document.takeNode(reply as CanvasNode);
+        return true;
+      },
+    );
+    return isSaved === true;
+  }
+
+  return {
+    patchNode,
+
+    addNode: (type: CanvasNodeType, { x, y }: Point): Promise<CanvasNode | undefined> =>
+      document.change(
+        '节点创建失败',
+        (mark) =>
+          apiClient.createCanvasNode(canvasId, {
+            ...mark,
+            node_type: type,
+            title: `${nodeTypeLabel({ type, editor_state: null })}节点`,
+            position_x: Math.round(x),
+            position_y: Math.round(y),
+            ...newNodeSize,
+          }),
+        (reply) => {
+          const node = reply as CanvasNode;
+          document.hold(node);
+          document.showNodes([...state.getState().nodes, node]);
+          return node;
+        },
+      ),
+
+    async writeNodePayload(nodeId: string, payload: Fields, reason = 'manual_edit'): Promise<boolean> {
+      const isSaved = await patchNode(nodeId, { current_payload: payload, commit_reason: reason }, '内容未能保存');
+      if (isSaved) local.endDerivative(currentId(nodeId));
+      return isSaved;
+    },
+
+    async removeNode(nodeId: string): Promise<boolean> {
+      if (!(await flushLayout())) return false;
+      // Undo can show a card that the service has deleted long ago.
+      if (!document.isHeld(currentId(nodeId)) && !isLocalNode(nodeId)) {
+        local.removeNodeLocal(nodeId);
+        return true;
+      }
+      const isGone = await document.change(
+        '节点删除失败',
+        ({ expected_revision }) => apiClient.deleteCanvasNode(canvasId, currentId(nodeId), expected_revision),
+        () => {
+          local.removeNodeLocal(currentId(nodeId));
+          return true;
+        },
+      );
+      return isGone === true;
+    },
+
+    /** The copy shows at once. */
+    async duplicateNode(nodeId: string): Promise<CanvasNode | undefined> {
+      const source = document.nodeOf(nodeId);
+      if (!source || !document.isWanted()) return undefined;
+      const position = { x: source.position.x + 40, y: source.position.y + 40 };
+      const copy = local.addNodeOptimistic(source.type, position, {
+        title: `${source.title} 副本`,
+        size: source.size,
+        editor_state: source.editor_state,
+        current_payload: source.current_payload,
+        last_output_payload: source.last_output_payload,
+        current_version: source.current_version,
+      });
+      await flushLayout();
+      return local.replaceWith(copy.id, '复制失败', (mark) =>
+        apiClient.duplicateCanvasNode(canvasId, {
+          ...mark,
+          source_node_id: currentId(nodeId),
+          position_x: position.x,
+          position_y: position.y,
+        }),
+      );
+    },
+
+    async addEdge(
+      sourceId: string,
+      targetId: string,
+      type: CanvasEdgeType = 'instruction',
+      replacedEdgeId?: string,
+    ): Promise<boolean> {
+      if (sourceId === targetId) return false;
+      await flushLayout();
+      const isAdded = await document.change(
+        '连线未能创建',
+        (mark) =>
+          apiClient.createCanvasEdge(canvasId, {
+            ...mark,
+            source_node_id: currentId(sourceId),
+            target_node_id: currentId(targetId),
+            edge_type: type,
+          }),
+        (reply) => {
+          const edge = reply as CanvasEdge;
+          const { edges } = state.getState();
+          const isReplacing = edges.some(({ id }) => id === replacedEdgeId);
+          showEdges(isReplacing ? edges.map((old) => (old.id === replacedEdgeId ? edge : old)) : [...edges, edge]);
+          return true;
+        },
+      );
+      return isAdded === true;
+    },
+
+    async removeEdge(edgeId: string): Promise<boolean> {
+      await flushLayout();
+      const isGone = await document.change(
+        '连线删除失败',
+        ({ expected_revision }) => apiClient.deleteCanvasEdge(canvasId, edgeId, expected_revision),
+        () => {
+          showEdges(state.getState().edges.filter(({ id }) => id !== edgeId));
+          return true;
+        },
+      );
+      return isGone === true;
+    },
+
+    /** Names no revision and raises none. */
+    rename: (title: string): Promise<void> =>
+      document.turn(async () => {
+        if (!document.isWanted()) return;
+        try {
+          const record = (await apiClient.renameCanvas(canvasId, title)) as CanvasRecord;
+          document.show({ record });
+        } catch (error) {
+          document.reportFailure(error, '标题未能保存');
+        }
+      }),
+  };
+}
+
+export type DocumentChanges = ReturnType<typeof createDocumentChanges>;

@@ -1,0 +1,193 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { isLostReply } from '../../core/tasks/older-request-run.ts';
+import type { DocumentState } from '../workspace/workspace.ts';
+import { canvasErrorText, canvasRevisionConflict } from './canvas-error-text.ts';
+import type { CanvasDocument, CanvasNode } from './canvas-records.ts';
+import { emptyDocument, mergedDocument, placeOf, withNodes } from './document-state.ts';
+import { nextCanvasOpId } from './operation-ids.ts';
+import { requestQueue } from './request-queue.ts';
+
+export interface DocumentSetup {
+  account: AccountScopeSnapshot;
+  apiClient: ApiClient;
+  canvasId: string;
+}
+
+/** What every change tells the service. */
+export interface ChangeMark {
+  client_op_id: string;
+  expected_revision: number;
+}
+
+/**
+ * The page's copy of a canvas, and the way to the service's own: every change and every reading waits for its turn and
+ * names the revision that holds then. What is asked for is sent, also when the canvas has been closed meanwhile; a change
+ * of account drops it.
+ */
+export function createCanvasDocument({ account, apiClient, canvasId }: DocumentSetup) {
+  const state = createStore<DocumentState>(() => emptyDocument);
+  const turn = requestQueue(canvasId);
+  let revision = 0;
+  /** Until the canvas is read again, nobody knows its revision. */
+  let isOutdated = true;
+  let isOpen = true;
+  let selectionCount = 0;
+  /** Cards whose place the service doesn't know yet. */
+  const unsavedPlaces = new Set<string>();
+  /** Cards that the service has. Undo can show others. */
+  let heldIds = new Set<string>();
+  /** What became of cards that the page had shown before the service knew them. */
+  const heldIdOf = new Map<string, string>();
+
+  const isWanted = () => isAccountScopeCurrent(account);
+  const show = (changes: Partial<DocumentState>) => isWanted() && state.setState(changes);
+  const showNodes = (nodes: readonly CanvasNode[]) => show(withNodes(nodes));
+
+  async function read(): Promise<void> {
+    const isFirst = state.getState().record === null;
+    const countBefore = selectionCount;
+    show({ loading: true, error: '' });
+    try {
+      const reply = (await apiClient.getCanvas(canvasId)) as CanvasDocument;
+      if (!isWanted()) return;
+      const shown = state.getState();
+      const merged = mergedDocument(shown, reply, unsavedPlaces);
+      const selectedId =
+        isFirst && countBefore === selectionCount ? (reply.workspace.last_selected_node_id ?? null) : shown.selectedId;
+      revision = reply.workspace.revision;
+      isOutdated = false;
+      heldIds = new Set(reply.nodes.map(({ id }) => id));
+      show({
+        ...merged,
+        record: reply.workspace,
+        selectedId: selectedId !== null && merged.nodeById.has(selectedId) ? selectedId : null,
+        conflict: null,
+      });
+    } finally {
+      show({ loading: false });
+    }
+  }
+
+  /** False: the canvas couldn't be read, and the page keeps what it had. */
+  const reload = (isNeeded = () => true) =>
+    turn(async () => {
+      if (!isWanted()) return false;
+      try {
+        if (isNeeded()) await read();
+        return isWanted();
+      } catch (error) {
+        show({ error: canvasErrorText(error, '画布加载失败') });
+        return false;
+      }
+    });
+
+  /** Says why a change failed. Whatever waits behind it finds the canvas read again. */
+  function reportFailure(error: unknown, fallback: string): void {
+    const conflict = canvasRevisionConflict(error);
+    if (!conflict) {
+      // The service may have made the change all the same.
+      isOutdated ||= isLostReply(error);
+      show({ notice: canvasErrorText(error, fallback) });
+      return;
+    }
+    isOutdated = true;
+    unsavedPlaces.clear();
+    show({ conflict, notice: '画布已在别处更新，已为你刷新' });
+    void reload(() => isOutdated);
+  }
+
+  /** For use inside a turn. */
+  async function nextChange(): Promise<ChangeMark> {
+    if (isOutdated) await read();
+    return { client_op_id: nextCanvasOpId(), expected_revision: revision };
+  }
+
+  /**
+   * Undefined: it failed, which the notice says, the account has changed, or it isn't needed any more now that its turn has
+   * come.
+   */
+  function change<Result>(
+    fallback: string,
+    send: (mark: ChangeMark) => Promise<unknown>,
+    onDone: (reply: unknown) => Result,
+    isNeeded = () => true,
+  ): Promise<Result | undefined> {
+    return turn(async () => {
+      if (!isWanted()) return undefined;
+      try {
+        const mark = await nextChange();
+        if (!isNeeded()) return undefined;
+        const reply = await send(mark);
+        if (!isWanted()) return undefined;
+        revision += 1;
+        return onDone(reply);
+      } catch (error) {
+        reportFailure(error, fallback);
+        return undefined;
+      }
+    });
+  }
+
+  function updateNode(id: string, update: (node: CanvasNode) => CanvasNode): void {
+    showNodes(state.getState().nodes.map((node) => (node.id === id ? update(node) : node)));
+  }
+
+  return {
+    apiClient,
+    canvasId,
+    state,
+    turn,
+    isWanted,
+    show,
+    showNodes,
+    reload: () => reload(),
+    reportFailure,
+    nextChange,
+    change,
+    updateNode,
+    unsavedPlaces,
+
+    isOpen: () => isOpen && isWanted(),
+    close: () => {
+      isOpen = false;
+    },
+
+    nodeOf: (id: string) => state.getState().nodeById.get(id),
+    isHeld: (id: string) => heldIds.has(id),
+    /** The service's id of a card that was shown before the service knew it. */
+    currentId: (id: string) => heldIdOf.get(id) ?? id,
+
+    setRevision: (next: number) => {
+      revision = next;
+    },
+    raiseRevision: () => {
+      revision += 1;
+    },
+
+    /** The service has a new card, which may take the place of one that only the page had. */
+    hold(node: CanvasNode, localId?: string): void {
+      heldIds.add(node.id);
+      if (!localId) return;
+      heldIdOf.set(localId, node.id);
+      if (unsavedPlaces.delete(localId)) unsavedPlaces.add(node.id);
+    },
+
+    release(id: string): void {
+      heldIds.delete(id);
+      unsavedPlaces.delete(id);
+    },
+
+    /** The service's record of a card, without its place. */
+    takeNode: (reply: CanvasNode) => updateNode(reply.id, (node) => ({ ...reply, ...placeOf(node) })),
+
+    /** Counts, so that the first reading of the canvas doesn't undo a choice. */
+    showSelection(id: string | null): void {
+      selectionCount += 1;
+      show({ selectedId: id });
+    },
+  };
+}
+
+export type CanvasDocumentBase = ReturnType<typeof createCanvasDocument>;

@@ -1,0 +1,146 @@
+import {
+  type CanvasEdge,
+  type CanvasNode,
+  type CanvasNodeType,
+  isLocalNode,
+  localEdgeId,
+  localNodeId,
+  newNodeSize,
+  type Point,
+} from './canvas-records.ts';
+import type { CanvasDocumentBase, ChangeMark } from './document.ts';
+import type { LayoutSaving } from './layout-saving.ts';
+import { nodeTypeLabel } from './node-reading.ts';
+import { nextCanvasOpId } from './operation-ids.ts';
+
+/** Cards that show before the service knows them. */
+export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSaving) {
+  const { state } = document;
+  /** They say that they run although their run hasn't begun. */
+  const derivativeIds = new Set<string>();
+
+  function addNodeOptimistic(
+    type: CanvasNodeType,
+    position: Point,
+    overrides: Partial<CanvasNode> = {},
+    sourceId?: string,
+  ): CanvasNode {
+    const { nodes, edges } = state.getState();
+    const now = new Date().toISOString();
+    const node: CanvasNode = {
+      id: localNodeId(nextCanvasOpId()),
+      type,
+      title: `${nodeTypeLabel({ type, editor_state: overrides.editor_state ?? null })}节点`,
+      position,
+      size: newNodeSize,
+      z_index: Math.max(0, ...nodes.map(({ z_index }) => z_index)) + 1,
+      status: 'running',
+      current_version: 0,
+      current_payload: { type },
+      editor_state: {},
+      last_output_payload: null,
+      last_run_error: null,
+      last_run_failure_context: null,
+      active_run: null,
+      card_role: 'generated',
+      input_slot: null,
+      created_at: now,
+      updated_at: now,
+      ...overrides,
+    };
+    document.showNodes([...nodes, node]);
+    if (sourceId) document.show({ edges: [...edges, derivedEdge(sourceId, node)] });
+    return node;
+  }
+
+  /** Without a request. */
+  function removeNodeLocal(nodeId: string): void {
+    const { nodes, edges, selectedId } = state.getState();
+    document.release(nodeId);
+    derivativeIds.delete(nodeId);
+    document.showNodes(nodes.filter(({ id }) => id !== nodeId));
+    document.show({ edges: edges.filter((edge) => !touches(edge, nodeId)) });
+    if (selectedId === nodeId) layout.select(null);
+  }
+
+  /** The card that the service makes takes the place of the local one, which goes when the service refuses. */
+  async function replaceWith(
+    localId: string,
+    fallback: string,
+    send: (mark: ChangeMark) => Promise<unknown>,
+    kept: (local: CanvasNode) => Partial<CanvasNode> = () => ({}),
+  ): Promise<CanvasNode | undefined> {
+    const created = await document.change(fallback, send, (reply) => {
+      const made = reply as CanvasNode;
+      const { nodes, edges, selectedId } = state.getState();
+      const local = document.nodeOf(localId);
+      document.hold(made, localId);
+      // It may have been moved meanwhile.
+      const node = local ? { ...made, position: local.position, size: local.size, ...kept(local) } : made;
+      document.showNodes(local ? nodes.map((old) => (old.id === localId ? node : old)) : [...nodes, node]);
+      document.show({ edges: edges.map((edge) => withNodeId(edge, localId, node.id)) });
+      if (document.unsavedPlaces.has(node.id)) layout.moveNodes(new Map([[node.id, {}]]));
+      if (selectedId === localId) layout.select(node.id);
+      return node;
+    });
+    if (!created) removeNodeLocal(localId);
+    return created;
+  }
+
+  return {
+    addNodeOptimistic,
+    removeNodeLocal,
+    replaceWith,
+
+    async persistOptimisticNode(localId: string): Promise<CanvasNode | undefined> {
+      const local = document.nodeOf(localId);
+      if (!local || !isLocalNode(localId)) return undefined;
+      const { type, title, position, size, z_index, editor_state } = local;
+      const node = await replaceWith(
+        localId,
+        '节点创建失败',
+        (mark) =>
+          document.apiClient.createCanvasNode(document.canvasId, {
+            ...mark,
+            node_type: type,
+            title,
+            position_x: Math.round(position.x),
+            position_y: Math.round(position.y),
+            ...size,
+            z_index,
+            editor_state,
+          }),
+        ({ status }) => ({ status }),
+      );
+      if (node?.editor_state?.canvas_derivative_spec) derivativeIds.add(node.id);
+      return node;
+    },
+
+    isDerivativePending: (nodeId: string) => derivativeIds.has(nodeId),
+    endDerivative: (nodeId: string) => derivativeIds.delete(nodeId),
+  };
+}
+
+export type LocalNodes = ReturnType<typeof createLocalNodes>;
+
+const touches = (edge: CanvasEdge, nodeId: string) => edge.source_node_id === nodeId || edge.target_node_id === nodeId;
+
+const withNodeId = (edge: CanvasEdge, oldId: string, id: string): CanvasEdge =>
+  touches(edge, oldId)
+    ? {
+        ...edge,
+        source_node_id: edge.source_node_id === oldId ? id : edge.source_node_id,
+        target_node_id: edge.target_node_id === oldId ? id : edge.target_node_id,
+      }
+    : edge;
+
+const derivedEdge = (sourceId: string, node: CanvasNode): CanvasEdge => ({
+  id: localEdgeId(node.id),
+  source_node_id: sourceId,
+  target_node_id: node.id,
+  source_handle: null,
+  target_handle: null,
+  edge_type: 'derived',
+  label: null,
+  created_at: node.created_at,
+});
