@@ -62,3 +62,12 @@ function isSame(one: unknown, other: unknown): boolean {
     names.every((name) => isSame(one[name as never], other[name as never]))
   );
 }
+
+/** The cards that feed this one, apart from the video that it was cut from. */
+export const upstreamNodes = (
+  { edges, nodeById }: Pick<DocumentState, 'edges' | 'nodeById'>,
+  nodeId: string,
+): readonly CanvasNode[] =>
+  edges
+    .filter((edge) => edge.target_node_id === nodeId && edge.edge_type !== 'derived')
+    .flatMap((edge) => nodeById.get(edge.source_node_id) ?? []);

@@ -45,6 +45,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   const show = (changes: Partial<DocumentState>) => isWanted() && state.setState(changes);
   const showNodes = (nodes: readonly CanvasNode[]) => show(withNodes(nodes));
 
+  /** For use inside a turn. */
   async function read(): Promise<void> {
     const isFirst = state.getState().record === null;
     const countBefore = selectionCount;
@@ -142,6 +143,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     isWanted,
     show,
     showNodes,
+    read,
     reload: () => reload(),
     reportFailure,
     nextChange,
@@ -159,6 +161,10 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     /** The service's id of a card that was shown before the service knew it. */
     currentId: (id: string) => heldIdOf.get(id) ?? id,
 
+    /** The next change reads the canvas first. */
+    forgetRevision: () => {
+      isOutdated = true;
+    },
     setRevision: (next: number) => {
       revision = next;
     },

@@ -7,6 +7,8 @@ export const accountKeys = {
   generationTasks: 'plrn.generation.tasks.v2',
   /** Followed by mode, page and workspace. */
   pendingImageRequests: 'plrn.image.pending.v1',
+  /** Followed by the id of the canvas. */
+  pendingCanvasRuns: 'plrn.canvas.pending.v1',
   savedTemplates: 'plrn.saved.templates.v2',
   templatesSyncedAt: 'plrn.saved.templates.last_sync_at.v1',
   templatePendingDeletes: 'plrn.saved.templates.pending_deletes.v1',

@@ -1,0 +1,187 @@
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
+import type { DocumentChanges } from '../document/document-changes.ts';
+import { upstreamNodes } from '../document/document-state.ts';
+import { isCloudAddress, nodeAssetId } from '../document/node-reading.ts';
+import type { CanvasUpload, uploadCanvasMedia } from '../media/canvas-upload.ts';
+import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
+import { canvasGenerationForm } from '../settings/normalize-settings.ts';
+import { canvasRoutesForNode, workflowImageModel } from '../settings/spec-options.ts';
+import { validateCanvasGeneration } from '../settings/validate-generation.ts';
+import type { CanvasDraftImage } from '../workspace/workspace.ts';
+import { isRetiredModel, type NodeRuns, type RunReply, retiredModel } from './node-runs.ts';
+
+/** What an earlier attempt has reached already, so that no picture is uploaded or put on the board twice. */
+interface PreparedReference extends CanvasUpload {
+  file: File;
+  nodeId?: string;
+  isLinked?: boolean;
+}
+
+type Reference = Pick<CanvasDraftImage, 'id' | 'file'>;
+
+interface PreparationParts {
+  document: CanvasDocumentBase;
+  changes: DocumentChanges;
+  runs: NodeRuns;
+  businessMode: BusinessMode;
+  upload: typeof uploadCanvasMedia;
+}
+
+/** The way from the composer to a run: settings checked, own pictures uploaded and joined to the card. */
+export function createGenerationPreparation({ document, changes, runs, businessMode, upload }: PreparationParts) {
+  const { state } = document;
+  const prepared = new Map<string, PreparedReference>();
+  const keyOf = (nodeId: string, { id }: Pick<Reference, 'id'>) => `${nodeId}:${id}`;
+  const routesOf = (node: CanvasNode) => canvasRoutesForNode(node, state.getState().models);
+  const linkedIds = (nodeId: string) => state.getState().linkedReferenceImageIds[nodeId] ?? [];
+
+  // A picture that the seller takes off the board isn't joined to its card any more.
+  state.subscribe(({ nodes, nodeById, linkedReferenceImageIds }, before) => {
+    if (nodes.length >= before.nodes.length) return;
+    const isThere = (nodeId: string, id: string) => nodeById.has(prepared.get(keyOf(nodeId, { id }))?.nodeId ?? '');
+    const entries = Object.entries(linkedReferenceImageIds);
+    if (entries.every(([nodeId, ids]) => ids.every((id) => isThere(nodeId, id)))) return;
+    const left = entries.map(([nodeId, ids]) => [nodeId, ids.filter((id) => isThere(nodeId, id))]);
+    document.show({ linkedReferenceImageIds: Object.fromEntries(left) });
+  });
+
+  /** The card's new settings. Fails with the reason why it can't run. */
+  function checkedSettings(node: CanvasNode, form: CanvasGenerationForm, references: readonly Reference[]): Fields {
+    if (isRetiredModel(node, form.model)) throw new Error(retiredModel);
+    const connected = upstreamNodes(state.getState(), node.id);
+    const pictures = connected.filter(({ type }) => type === 'image');
+    const unlinked = references.filter(({ id, file }) => file && !linkedIds(node.id).includes(id));
+    const routes = routesOf(node);
+    const settings = validateCanvasGeneration(node, routes, form, connected, unlinked.length);
+
+    if (form.model === workflowImageModel && !pictures.every(nodeAssetId)) {
+      throw new Error('参考图缺少当前账号的上传证明，请下载原图后重新上传并替换参考连线');
+    }
+    const most = mostReferences(routes.find(({ key }) => key === form.model));
+    if (!Number.isInteger(most) || most < 0 || pictures.length + unlinked.length > most) {
+      throw new Error('参考图数量超过服务端允许范围，请调整后生成');
+    }
+    const hasAddress = ({ current_payload: payload }: CanvasNode) =>
+      isCloudAddress(payload?.download_url || payload?.preview_url);
+    if (!pictures.every(hasAddress)) throw new Error('上游参考图尚无可用云端地址，请先上传素材');
+    const knownIds = new Set([...references, ...connected].map(({ id }) => id));
+    if (!form.image_refs.every((reference) => knownIds.has(referenceId(reference)))) {
+      throw new Error('参考图未关联到当前节点，请重新添加后生成');
+    }
+    return { ...settings, business_mode: businessMode };
+  }
+
+  async function uploadReference(nodeId: string, reference: Reference, model: string): Promise<void> {
+    const { file } = reference;
+    const key = keyOf(nodeId, reference);
+    if (prepared.get(key)?.file === file) return;
+    if (!file?.type.startsWith('image/')) throw new Error('参考素材必须是可上传的图片文件');
+    const uploaded = await upload(document.apiClient, file, document.isOpen, 'reference');
+    if (model === workflowImageModel && !uploaded.assetId) {
+      throw new Error('参考图缺少当前账号的上传证明，请重新上传');
+    }
+    prepared.set(key, { ...uploaded, file });
+  }
+
+  /** A picture that the seller has deleted from the board since the last attempt is put there again. */
+  async function linkReference(node: CanvasNode, reference: Reference, position: number): Promise<void> {
+    const known = prepared.get(keyOf(node.id, reference));
+    if (!known) return;
+    if (known.nodeId && !document.nodeOf(known.nodeId)) {
+      known.nodeId = undefined;
+      known.isLinked = false;
+    }
+    if (!known.nodeId) {
+      const place = { x: node.position.x - node.size.width - 100, y: node.position.y + 80 * position };
+      known.nodeId = (await changes.addNode('image', place))?.id;
+      if (!known.nodeId) throw new Error('参考图节点创建失败，尚未生成');
+    }
+    if (!known.isLinked) {
+      const payload = {
+        type: 'image',
+        asset_type: 'image',
+        media_type: 'image',
+        preview_url: known.url,
+        download_url: known.url,
+        ...(known.assetId && { asset_id: known.assetId }),
+        file_name: known.file.name,
+        mime_type: known.file.type,
+      };
+      if (!(await changes.writeNodePayload(known.nodeId, payload, 'reference_upload'))) {
+        throw new Error('参考图保存失败，尚未生成');
+      }
+      if (!(await changes.addEdge(known.nodeId, node.id, 'reference'))) {
+        throw new Error('参考图关联失败，尚未生成');
+      }
+      known.isLinked = true;
+    }
+    const linked = state.getState().linkedReferenceImageIds;
+    const ids = new Set([...linkedIds(node.id), reference.id]);
+    document.show({ linkedReferenceImageIds: { ...linked, [node.id]: [...ids] } });
+  }
+
+  async function prepareAndSend(
+    node: CanvasNode,
+    form: CanvasGenerationForm,
+    references: readonly Reference[],
+  ): Promise<RunReply | undefined> {
+    const settings = checkedSettings(node, form, references);
+    for (const reference of references) await uploadReference(node.id, reference, form.model);
+    for (const [position, reference] of references.entries()) {
+      if (!document.isOpen()) return undefined;
+      await linkReference(node, reference, position);
+    }
+    return runs.send(node.id, settings);
+  }
+
+  /** Does one thing with a card that may run, and says why it failed. */
+  async function submit(
+    nodeId: string,
+    fallback: string,
+    work: (node: CanvasNode) => Promise<RunReply | undefined>,
+  ): Promise<RunReply | undefined> {
+    const end = runs.beginSubmission(nodeId);
+    const node = document.nodeOf(nodeId);
+    if (!end || !node) return undefined;
+    try {
+      return await work(node);
+    } catch (error) {
+      if (document.isOpen()) document.show({ notice: canvasErrorText(error, fallback) });
+      return undefined;
+    } finally {
+      end();
+    }
+  }
+
+  return {
+    routesOf,
+
+    submitGeneration: (nodeId: string, form: CanvasGenerationForm, references: readonly Reference[]) =>
+      submit(nodeId, '生成准备失败，尚未提交任务', (node) => prepareAndSend(node, form, references)),
+
+    /** Runs the card with the settings that it has. */
+    runNode: (nodeId: string) =>
+      submit(nodeId, '当前节点暂不可生成', async (node) => {
+        const settings = node.editor_state ?? {};
+        if (!settings.canvas_derivative_spec) {
+          const message = typeof settings.message === 'string' ? settings.message : '';
+          const form = canvasGenerationForm(settings, message);
+          validateCanvasGeneration(node, routesOf(node), form, upstreamNodes(state.getState(), nodeId));
+        }
+        return runs.send(nodeId);
+      }),
+  };
+}
+
+export type GenerationPreparation = ReturnType<typeof createGenerationPreparation>;
+
+/** How many reference pictures a model takes. */
+export const mostReferences = (route: CanvasModelRoute | undefined) =>
+  Number(route?.limits?.max_reference_images ?? route?.limits?.max_image_count ?? 0);
+
+const referenceId = (reference: unknown) =>
+  typeof reference === 'object' && reference !== null && 'id' in reference ? String(reference.id) : String(reference);
