@@ -35,19 +35,9 @@ interface PreparationParts {
 export function createGenerationPreparation({ document, changes, runs, businessMode, upload }: PreparationParts) {
   const { state } = document;
   const prepared = new Map<string, PreparedReference>();
-  const keyOf = (nodeId: string, { id }: Pick<Reference, 'id'>) => `${nodeId}:${id}`;
+  const keyOf = (nodeId: string, { id }: Reference) => `${nodeId}:${id}`;
   const routesOf = (node: CanvasNode) => canvasRoutesForNode(node, state.getState().models);
   const linkedIds = (nodeId: string) => state.getState().linkedReferenceImageIds[nodeId] ?? [];
-
-  // A picture that the seller takes off the board isn't joined to its card any more.
-  state.subscribe(({ nodes, nodeById, linkedReferenceImageIds }, before) => {
-    if (nodes.length >= before.nodes.length) return;
-    const isThere = (nodeId: string, id: string) => nodeById.has(prepared.get(keyOf(nodeId, { id }))?.nodeId ?? '');
-    const entries = Object.entries(linkedReferenceImageIds);
-    if (entries.every(([nodeId, ids]) => ids.every((id) => isThere(nodeId, id)))) return;
-    const left = entries.map(([nodeId, ids]) => [nodeId, ids.filter((id) => isThere(nodeId, id))]);
-    document.show({ linkedReferenceImageIds: Object.fromEntries(left) });
-  });
 
   /** The card's new settings. Fails with the reason why it can't run. */
   function checkedSettings(node: CanvasNode, form: CanvasGenerationForm, references: readonly Reference[]): Fields {

@@ -1,0 +1,8 @@
+/** The system's file chooser. It opens only within a few seconds after a press. */
+export function chooseFiles(accept: string, onFiles: (files: readonly File[]) => void): void {
+  const input = document.createElement('input');
+  input.type = 'file';
+  input.accept = accept;
+  input.addEventListener('change', () => onFiles([...(input.files ?? [])]));
+  input.click();
+}

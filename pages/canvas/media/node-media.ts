@@ -1,0 +1,192 @@
+import type { StoreApi } from 'zustand/vanilla';
+import type { Fields } from '../../core/base/read-first.ts';
+import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
+import type { DocumentChanges } from '../document/document-changes.ts';
+import type { LayoutSaving } from '../document/layout-saving.ts';
+import { isAudioNode, nodeMediaAddress } from '../document/node-reading.ts';
+import type { CanvasWorkspace, FlightState, ScreenState } from '../workspace/workspace.ts';
+import type { CanvasUpload, uploadCanvasMedia } from './canvas-upload.ts';
+import { chooseFiles } from './choose-files.ts';
+import { downloadCanvasAssets, readCanvasAssetFile, saveCanvasAssetToLibrary } from './library-exchange.ts';
+import { canvasNodeAsset } from './node-asset.ts';
+
+interface NodeMediaParts {
+  document: CanvasDocumentBase;
+  changes: DocumentChanges;
+  layout: LayoutSaving;
+  screen: StoreApi<ScreenState>;
+  flights: StoreApi<FlightState>;
+  upload: typeof uploadCanvasMedia;
+  outputDir: () => string;
+}
+
+type NodeMedia = Pick<
+  CanvasWorkspace,
+  | 'uploadIntoNode'
+  | 'pickReplacementFile'
+  | 'openAssetPicker'
+  | 'placeLibraryAsset'
+  | 'saveNodeMedia'
+  | 'setCanvasCoverNode'
+  | 'showMediaPreview'
+>;
+
+/** Media on their way into cards and out of them. */
+export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
+  const { document, changes, layout, screen, flights, upload, outputDir } = parts;
+  const { isOpen } = document;
+  /** The last upload: an earlier one no longer decides which card shows as uploading. */
+  let lastUpload: symbol | undefined;
+
+  const say = (notice: string) => isOpen() && screen.setState({ notice });
+
+  function beginUpload(nodeId: string): () => void {
+    const own = Symbol(nodeId);
+    lastUpload = own;
+    flights.setState({ uploadingNodeId: nodeId });
+    return () => {
+      if (lastUpload === own) flights.setState({ uploadingNodeId: '' });
+    };
+  }
+
+  async function uploadIntoNode(nodeId: string, [file]: readonly File[]): Promise<boolean> {
+    const node = document.nodeOf(nodeId);
+    // A picture in a text card would take the place of its text.
+    if (!isOpen() || !node || !file || node.type === 'markdown') return false;
+    const end = beginUpload(nodeId);
+    try {
+      const kind = fileKind(file);
+      checkKind(node, kind);
+      const uploaded = await upload(document.apiClient, file, isOpen, kind);
+      if (!(await changes.writeNodePayload(nodeId, mediaPayload(file, kind, uploaded), 'upload'))) {
+        if (!isOpen()) return false;
+        throw new Error('素材上传成功，但节点未保存，请重试');
+      }
+      say('素材已添加');
+      return true;
+    } catch (error) {
+      say(canvasErrorText(error, '素材上传失败'));
+      return false;
+    } finally {
+      end();
+    }
+  }
+
+  async function download(assets: readonly LibraryAsset[]): Promise<string> {
+    const { message } = await downloadCanvasAssets(assets, outputDir(), isOpen);
+    return message || `已保存 ${assets.length} 项到本地输出目录`;
+  }
+
+  async function saveToLibrary(assets: readonly LibraryAsset[]): Promise<string> {
+    const failures: string[] = [];
+    for (const asset of assets) {
+      try {
+        await saveCanvasAssetToLibrary(asset, isOpen);
+      } catch (error) {
+        if (!isOpen()) return '';
+        failures.push(`${asset.name}：${canvasErrorText(error, '保存失败')}`);
+      }
+    }
+    const count = assets.length - failures.length;
+    return failures.length > 0 ? `已保存 ${count} 项；${failures.join('；')}` : `已存入资产库，共 ${count} 项`;
+  }
+
+  return {
+    uploadIntoNode,
+
+    pickReplacementFile(nodeId) {
+      const node = document.nodeOf(nodeId);
+      if (!isOpen() || !node || node.type === 'markdown') return;
+      const accept = isAudioNode(node) ? 'audio/*' : `${node.type}/*`;
+      chooseFiles(accept, (files) => void uploadIntoNode(nodeId, files));
+    },
+
+    openAssetPicker(nodeId) {
+      if (isOpen()) screen.setState({ assetPickerNodeId: nodeId });
+    },
+
+    async placeLibraryAsset(nodeId, asset) {
+      if (!isOpen()) return;
+      screen.setState({ assetPickerNodeId: null });
+      const end = beginUpload(nodeId);
+      try {
+        await uploadIntoNode(nodeId, [await readCanvasAssetFile(asset, isOpen)]);
+      } catch (error) {
+        say(canvasErrorText(error, '资产读取失败'));
+      } finally {
+        end();
+      }
+    },
+
+    async saveNodeMedia(nodes, to) {
+      if (!isOpen() || flights.getState().savingMedia) return;
+      const assets = nodes.flatMap((node) => canvasNodeAsset(node) ?? []);
+      if (assets.length === 0) {
+        say('请选择已有结果的图片或视频节点');
+        return;
+      }
+      flights.setState({ savingMedia: true });
+      try {
+        say(await (to === 'download' ? download(assets) : saveToLibrary(assets)));
+      } finally {
+        flights.setState({ savingMedia: false });
+      }
+    },
+
+    async setCanvasCoverNode(node) {
+      if (!isOpen() || flights.getState().settingCover || !canvasNodeAsset(node)) return;
+      flights.setState({ settingCover: true });
+      try {
+        if (!(await layout.flushLayout())) return;
+        await document.turn(async () => {
+          if (document.isWanted()) await document.apiClient.setCanvasCover(document.canvasId, node.id);
+        });
+        await document.reload();
+        say('已设为画布封面');
+      } catch (error) {
+        say(canvasErrorText(error, '设置封面失败'));
+      } finally {
+        flights.setState({ settingCover: false });
+      }
+    },
+
+    showMediaPreview(node) {
+      const url = nodeMediaAddress(node);
+      if (url) screen.setState({ preview: { url, kind: node.type === 'video' ? 'video' : 'image' } });
+    },
+  };
+}
+
+type FileKind = 'image' | 'video' | 'audio';
+
+function fileKind({ type, name }: File): FileKind {
+  const isUnnamed = type === '' || type === 'application/octet-stream';
+  if (type.startsWith('video/') || (isUnnamed && /\.(?:mp4|mov|webm|m4v)$/i.test(name))) return 'video';
+  return type.startsWith('audio/') ? 'audio' : 'image';
+}
+
+function checkKind(node: CanvasNode, kind: FileKind): void {
+  if (node.type === 'image' && kind !== 'image') throw new Error('图片节点仅支持上传图片文件');
+  if (node.type === 'video' && !isAudioNode(node) && kind !== 'video') throw new Error('视频节点仅支持上传视频文件');
+}
+
+function mediaPayload({ name, type, size }: File, kind: FileKind, uploaded: CanvasUpload): Fields {
+  const { url, assetId, durationSeconds } = uploaded;
+  const assetType = kind === 'image' ? 'image' : 'video';
+  const length = durationSeconds !== undefined && { duration_seconds: durationSeconds };
+  return {
+    type: assetType,
+    asset_type: assetType,
+    media_type: kind,
+    preview_url: url,
+    download_url: url,
+    ...(assetId && { asset_id: assetId }),
+    ...length,
+    file_name: name,
+    mime_type: type || 'application/octet-stream',
+    attributes: { size, ...length, ...(kind === 'audio' && { media_type: 'audio' }) },
+  };
+}

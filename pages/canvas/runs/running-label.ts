@@ -1,0 +1,17 @@
+import type { CanvasNode, CanvasRun } from '../document/canvas-records.ts';
+
+const actionLabels: Record<string, string> = {
+  video_script_breakdown: '正在分析视频并生成脚本…',
+  video_keyframe_grid: '正在抽帧…',
+  video_shot_clips: '正在按镜头拆分视频…',
+  video_trim: '正在处理视频…',
+  video_audio_separate: '正在处理视频…',
+};
+
+/** What a card says while it runs. Until the service has named the run, it is being submitted. */
+export function nodeRunningLabel({ type, editor_state }: CanvasNode, run: CanvasRun | undefined): string {
+  const spec = editor_state?.canvas_derivative_spec as { action?: string } | undefined;
+  if (!run) return actionLabels[spec?.action ?? ''] ?? '正在提交…';
+  if (run.run_kind === 'derivative') return '正在处理视频…';
+  return type === 'video' ? '正在生成视频…' : '正在生成图片…';
+}

@@ -1,0 +1,197 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { TextStore } from '../../core/base/page-storage.ts';
+import type { Clock } from '../../core/tasks/clock.ts';
+import type { CanvasAgentHandoff } from '../../forms/workspace-page.ts';
+import { createBoardView } from '../board/board-view.ts';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
+import { createCanvasDocument } from '../document/document.ts';
+import { createDocumentChanges } from '../document/document-changes.ts';
+import { createLayoutSaving } from '../document/layout-saving.ts';
+import { createLocalNodes } from '../document/local-nodes.ts';
+import { createVideoMetadata } from '../document/video-metadata.ts';
+import { createCanvasGroups } from '../groups/groups.ts';
+import type { uploadCanvasMedia } from '../media/canvas-upload.ts';
+import { createNodeMedia } from '../media/node-media.ts';
+import { createGenerationPreparation } from '../runs/generation-preparation.ts';
+import { createNodeRuns } from '../runs/node-runs.ts';
+import { createCanvasRunJournal } from '../runs/run-journal.ts';
+import { createRunRecovery } from '../runs/run-recovery.ts';
+import { nodeRunningLabel } from '../runs/running-label.ts';
+import type { CanvasModelRoutes } from '../settings/model-routes.ts';
+import { agentHandoff } from './agent-handoff.ts';
+import { createDrafts } from './drafts.ts';
+import { createInsertNode } from './insert-node.ts';
+import { nodeInfoText } from './node-info.ts';
+import { createSelection } from './selection.ts';
+import { createUndoHistory } from './undo-history.ts';
+import type { CanvasWorkspace, FlightState, LinkState, ScreenState } from './workspace.ts';
+
+export interface WorkspaceSetup {
+  account: AccountScopeSnapshot;
+  apiClient: ApiClient;
+  canvasId: string;
+  businessMode: BusinessMode;
+  /** What the workspace stands on. Tests hand in their own. */
+  parts: {
+    store: () => TextStore;
+    clock: Clock;
+    upload: typeof uploadCanvasMedia;
+  };
+  /** As it is now: the page gives new ones with every rendering. */
+  page: () => {
+    outputDir: string;
+    onQuotaChanged: () => void;
+    onOpenAgent: (handoff: CanvasAgentHandoff) => void;
+  };
+}
+
+/** An open canvas, until `close`. */
+export function createCanvasWorkspace({ account, apiClient, canvasId, businessMode, parts, page }: WorkspaceSetup) {
+  const screen = createStore<ScreenState>(() => ({
+    tool: 'select',
+    selectedNodeIds: [],
+    selectedEdgeId: null,
+    insertMenuOpen: false,
+    contextMenu: null,
+    modelPicker: null,
+    directGenerationNodeId: null,
+    assetPickerNodeId: null,
+    preview: null,
+    notice: '',
+  }));
+  const link = createStore<LinkState>(() => ({ preview: null, candidateId: null, drop: null }));
+  const flights = createStore<FlightState>(() => ({ uploadingNodeId: '', savingMedia: false, settingCover: false }));
+
+  const document = createCanvasDocument({ account, apiClient, canvasId });
+  const layout = createLayoutSaving(document);
+  const local = createLocalNodes(document, layout);
+  const changes = createDocumentChanges(document, layout, local);
+  const board = createBoardView({ nodes: () => document.state.getState().nodes, saveView: layout.saveView });
+
+  const { clock, store, upload } = parts;
+  const onQuotaChanged = () => page().onQuotaChanged();
+  const journal = createCanvasRunJournal(canvasId, account, store);
+  const runs = createNodeRuns({ document, layout, local, journal, clock, onQuotaChanged });
+  const recovery = createRunRecovery({ document, runs, clock, onQuotaChanged });
+  const preparation = createGenerationPreparation({ document, changes, runs, businessMode, upload });
+
+  const groups = createCanvasGroups(document, layout);
+  const history = createUndoHistory(document, layout, changes);
+  const { takeUndoSnapshot } = history;
+  const drafts = createDrafts({ document, changes, preparation, screen });
+  const media = createNodeMedia({
+    document,
+    changes,
+    layout,
+    screen,
+    flights,
+    upload,
+    outputDir: () => page().outputDir,
+  });
+  const refreshGroups = groups.refresh;
+  const selection = createSelection({ document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups });
+
+  /** `forMs`: a hint that goes by itself, unless something else is said meanwhile. */
+  function say(notice: string, forMs?: number): void {
+    if (!document.isOpen()) return;
+    screen.setState({ notice });
+    if (!forMs) return;
+    setTimeout(() => {
+      if (screen.getState().notice === notice) screen.setState({ notice: '' });
+    }, forMs);
+  }
+
+  async function loadModels(): Promise<void> {
+    document.show({ models: null, modelsError: '' });
+    try {
+      const models = (await apiClient.getCanvasModelRoutes()) as CanvasModelRoutes;
+      document.show({ models });
+    } catch (error) {
+      document.show({ modelsError: canvasErrorText(error, '模型清单加载失败') });
+    }
+  }
+
+  const workspace: CanvasWorkspace = {
+    canvasId,
+    businessMode,
+    document: document.state,
+    groupList: groups.state,
+    screen,
+    link,
+    flights,
+    ...changes,
+    ...layout,
+    ...board,
+    ...selection,
+    ...history,
+    ...drafts,
+    ...media,
+    persistVideoMetadata: createVideoMetadata(document, layout),
+    reload: async () => void (await document.reload()),
+    clearNotice() {
+      document.show({ notice: '', conflict: null });
+    },
+    insertNode: createInsertNode({ document, changes, board, link, say, takeUndoSnapshot, ...selection, ...media }),
+    recoverGeneration: recovery.recoverGeneration,
+    cancelRun: runs.cancelRun,
+    nodeRunningLabel: (node) => nodeRunningLabel(node, document.state.getState().runs[node.id]),
+    createGroup: groups.createGroup,
+    renameGroup: groups.renameGroup,
+    removeGroup: groups.removeGroup,
+
+    async copyNodeInfo(nodeId) {
+      screen.setState({ contextMenu: null });
+      const node = document.nodeOf(nodeId);
+      if (!node) {
+        say('节点已不存在，请重试');
+        return;
+      }
+      const model = drafts.routesOf(node).find(({ key }) => key === node.editor_state?.logical_model_key);
+      try {
+        await navigator.clipboard.writeText(nodeInfoText(node, model?.display_name ?? ''));
+        say('节点信息已复制');
+      } catch {
+        say('复制失败，请检查剪贴板权限');
+      }
+    },
+
+    openAgentHandoff() {
+      const { nodes, selectedId } = document.state.getState();
+      const { selectedNodeIds } = screen.getState();
+      const chosen = selectedNodeIds.length > 0 ? selectedNodeIds : [selectedId];
+      try {
+        page().onOpenAgent(
+          agentHandoff(
+            canvasId,
+            nodes.filter(({ id }) => chosen.includes(id)),
+          ),
+        );
+      } catch {
+        say('暂时无法打开 Agent，请稍后重试');
+      }
+    },
+  };
+
+  async function open(): Promise<void> {
+    runs.start();
+    void loadModels();
+    void groups.refresh();
+    if (await document.reload()) board.showStoredView(document.state.getState().record?.viewport);
+    await recovery.start();
+  }
+
+  return {
+    workspace,
+    open: () => void open(),
+
+    /** What waits to be saved still goes out. */
+    close(): void {
+      void layout.flushLayout();
+      document.close();
+      drafts.releaseImages();
+    },
+  };
+}

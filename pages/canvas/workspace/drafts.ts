@@ -1,0 +1,155 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
+import type { DocumentChanges } from '../document/document-changes.ts';
+import { upstreamNodes } from '../document/document-state.ts';
+import { isNodeRunning } from '../document/node-reading.ts';
+import { type GenerationPreparation, mostReferences } from '../runs/generation-preparation.ts';
+import { canvasGenerationForm, normalizeCanvasSettings } from '../settings/normalize-settings.ts';
+import { validateCanvasGeneration } from '../settings/validate-generation.ts';
+import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
+
+interface DraftParts {
+  document: CanvasDocumentBase;
+  changes: DocumentChanges;
+  preparation: GenerationPreparation;
+  screen: StoreApi<ScreenState>;
+}
+
+/** What was typed and chosen for the next generation of each card. Nothing of it is sent before a run. */
+export function createDrafts({ document, changes, preparation, screen }: DraftParts) {
+  const store = createStore<DraftState>(() => ({ prompts: {}, drafts: {} }));
+  const { routesOf } = preparation;
+
+  const upstreamReferenceNodes = (nodeId: string) => upstreamNodes(document.state.getState(), nodeId);
+  const unlinked = (nodeId: string, images: readonly CanvasDraftImage[]) => {
+    const linked = document.state.getState().linkedReferenceImageIds[nodeId] ?? [];
+    return images.filter(({ id }) => !linked.includes(id));
+  };
+
+  function nodePrompt(nodeId: string): string {
+    const node = document.nodeOf(nodeId);
+    const texts = [store.getState().prompts[nodeId], node?.editor_state?.message, node?.current_payload?.prompt];
+    return (texts.find((text) => typeof text === 'string') as string | undefined) ?? '';
+  }
+
+  /** A form that was kept before the models were known still lacks one. */
+  function draftOf(node: CanvasNode): CanvasComposerDraft {
+    const kept = store.getState().drafts[node.id];
+    if (kept?.payload.model) return kept;
+    const settings = normalizeCanvasSettings(node, routesOf(node));
+    return { payload: canvasGenerationForm(settings, nodePrompt(node.id)), images: kept?.images ?? [] };
+  }
+
+  function setDraft(nodeId: string, draft: CanvasComposerDraft): void {
+    store.setState(({ drafts }) => ({ drafts: { ...drafts, [nodeId]: draft } }));
+  }
+
+  function dropImages(nodeId: string, isDropped: (image: CanvasDraftImage) => boolean): void {
+    const draft = store.getState().drafts[nodeId];
+    if (!draft?.images.some(isDropped)) return;
+    for (const image of draft.images) if (isDropped(image)) URL.revokeObjectURL(image.url);
+    setDraft(nodeId, { ...draft, images: draft.images.filter((image) => !isDropped(image)) });
+  }
+
+  const formOf = (node: CanvasNode) => {
+    const prompt = nodePrompt(node.id);
+    return { ...draftOf(node).payload, prompt, prompt_text: prompt };
+  };
+
+  function runRefusal(node: CanvasNode): string {
+    const { submittingNodeIds, models } = document.state.getState();
+    if (isNodeRunning(node) || submittingNodeIds.has(node.id)) return '处理中，请稍候';
+    const action = derivativeAction(node);
+    if (action) {
+      const { available, reason } = models?.derivatives?.actions?.[action] ?? {};
+      return available === true ? '' : reason || '当前处理能力尚未开通';
+    }
+    try {
+      const pending = unlinked(node.id, draftOf(node).images).length;
+      validateCanvasGeneration(node, routesOf(node), formOf(node), upstreamReferenceNodes(node.id), pending);
+      return '';
+    } catch (error) {
+      return canvasErrorText(error);
+    }
+  }
+
+  const submitGeneration: CanvasWorkspace['submitGeneration'] = async (nodeId, form, images) => {
+    await preparation.submitGeneration(nodeId, form, images);
+    // They lie on the board by now.
+    const left = unlinked(nodeId, images);
+    dropImages(nodeId, (image) => images.includes(image) && !left.includes(image));
+  };
+
+  const drafts = {
+    drafts: store,
+    routesOf,
+    upstreamReferenceNodes,
+    nodePrompt,
+    draftOf,
+    setDraft,
+    runRefusal,
+    submitGeneration,
+
+    setNodePrompt: (nodeId, text) => store.setState(({ prompts }) => ({ prompts: { ...prompts, [nodeId]: text } })),
+    removeDraftImage: (nodeId, imageId) => dropImages(nodeId, ({ id }) => id === imageId),
+
+    addReferenceImages(files) {
+      const node = document.nodeOf(document.state.getState().selectedId ?? '');
+      if (!node || files.length === 0) return;
+      const draft = draftOf(node);
+      const most = mostReferences(routesOf(node).find(({ key }) => key === draft.payload.model));
+      const upstream = upstreamReferenceNodes(node.id).filter(({ type }) => type === 'image');
+      const count = upstream.length + unlinked(node.id, draft.images).length + files.length;
+      const isAllowed = Number.isInteger(most) && most > 0 && count <= most;
+      if (!isAllowed || !files.every(({ type }) => type.startsWith('image/'))) {
+        const notice = most > 0 ? `参考图最多 ${most} 张，请减少图片数量` : '当前模型未开放参考图';
+        screen.setState({ notice });
+        return;
+      }
+      setDraft(node.id, { ...draft, images: [...draft.images, ...files.map(draftImage)] });
+    },
+
+    async pickNodeModel(modelKey) {
+      const node = document.nodeOf(screen.getState().modelPicker?.nodeId ?? '');
+      const isOffered = node && routesOf(node).some(({ key }) => key === modelKey);
+      if (!isOffered || document.state.getState().submittingNodeIds.has(node.id)) return;
+      const settings = normalizeCanvasSettings(node, routesOf(node), modelKey);
+      const payload = canvasGenerationForm(settings, nodePrompt(node.id));
+      setDraft(node.id, { payload, images: draftOf(node).images });
+      await changes.patchNode(node.id, { editor_state: settings });
+    },
+
+    async runSelectedNode() {
+      const node = document.nodeOf(document.state.getState().selectedId ?? '');
+      if (!node || runRefusal(node)) return;
+      if (derivativeAction(node)) await preparation.runNode(node.id);
+      else await submitGeneration(node.id, formOf(node), draftOf(node).images);
+    },
+  } satisfies Partial<CanvasWorkspace>;
+
+  return {
+    ...drafts,
+    /** Pictures take up memory until they are let go. */
+    releaseImages(): void {
+      for (const nodeId of Object.keys(store.getState().drafts)) dropImages(nodeId, () => true);
+    },
+  };
+}
+
+/** What the service does with a video for this card; '' for a card that generates. */
+function derivativeAction({ editor_state }: CanvasNode): string {
+  const spec = editor_state?.canvas_derivative_spec as { action?: string } | undefined;
+  return spec?.action ?? '';
+}
+
+const draftImage = (file: File): CanvasDraftImage => ({
+  id: `${Date.now()}-${crypto.randomUUID().replaceAll('-', '')}`,
+  file,
+  url: URL.createObjectURL(file),
+  fileName: file.name,
+  role: 'reference',
+  label: '',
+  insertedToken: '',
+});

@@ -1,0 +1,78 @@
+import type { CanvasEdge, CanvasNode } from '../document/canvas-records.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
+import type { DocumentChanges } from '../document/document-changes.ts';
+import { placeOf } from '../document/document-state.ts';
+import type { LayoutSaving } from '../document/layout-saving.ts';
+
+interface Snapshot {
+  nodes: readonly CanvasNode[];
+  edges: readonly CanvasEdge[];
+}
+
+const mostSnapshots = 50;
+
+/** Where the cards stood and how they were joined. Their content isn't undone: the service may have changed it since. */
+export function createUndoHistory(document: CanvasDocumentBase, layout: LayoutSaving, changes: DocumentChanges) {
+  let undo: Snapshot[] = [];
+  let redo: Snapshot[] = [];
+  let last: Promise<void> = Promise.resolve();
+
+  const present = (): Snapshot => {
+    const { nodes, edges } = document.state.getState();
+    return { nodes, edges };
+  };
+
+  function showNodes({ nodes }: Snapshot): void {
+    const places = new Map<string, Partial<CanvasNode>>();
+    const shown = nodes.map((node) => {
+      const now = document.nodeOf(document.currentId(node.id));
+      if (now) places.set(now.id, placeOf(node));
+      return now ?? node;
+    });
+    document.showNodes(shown);
+    layout.moveNodes(places);
+  }
+
+  async function restoreEdges({ edges }: Snapshot): Promise<void> {
+    const idsOf = (list: readonly CanvasEdge[]) => new Set(list.map(({ id }) => id));
+    const now = present().edges;
+    const [wanted, there] = [idsOf(edges), idsOf(now)];
+    for (const { id } of now) if (!wanted.has(id)) await changes.removeEdge(id);
+    for (const { id, source_node_id: source, target_node_id: target, edge_type } of edges) {
+      // The service has no cards that undo only shows again.
+      const isJoinable = [source, target].every((end) => document.isHeld(document.currentId(end)));
+      if (!there.has(id) && isJoinable) await changes.addEdge(source, target, edge_type);
+    }
+    await layout.flushLayout();
+  }
+
+  /** One after the other: each begins with what the one before has left. */
+  function step(from: () => Snapshot[], to: () => Snapshot[]): Promise<void> {
+    last = last.then(async () => {
+      const snapshot = document.isOpen() ? from().pop() : undefined;
+      if (!snapshot) return;
+      to().push(present());
+      showNodes(snapshot);
+      await restoreEdges(snapshot);
+    });
+    return last;
+  }
+
+  return {
+    takeUndoSnapshot(): void {
+      undo = [...undo, present()].slice(-mostSnapshots);
+      redo = [];
+    },
+
+    undoCanvas: () =>
+      step(
+        () => undo,
+        () => redo,
+      ),
+    redoCanvas: () =>
+      step(
+        () => redo,
+        () => undo,
+      ),
+  };
+}
