@@ -7,6 +7,7 @@ import { FloatingCards } from './chrome/floating-cards.tsx';
 import { SideNav } from './chrome/side-nav.tsx';
 import { TopBar } from './chrome/top-bar.tsx';
 import { DefaultOutputSetupDialog } from './dialogs/output-folder-dialog.tsx';
+import { routeTabKey } from './navigation/navigation-state.ts';
 import { crossNav, domesticNav } from './navigation/navigation-tables.ts';
 import { RouteTabs } from './navigation/route-tabs.tsx';
 import type { SignedInAccount } from './session/client-session.ts';
@@ -27,25 +28,28 @@ export function Workspace({ account, active, endSession }: WorkspaceProps) {
   const [work] = useState(() => createWorkSession(account.record, account.scope, endSession));
   useWorkSessionLoops(work);
   const { businessMode, page } = useStore(work.navigation);
+  const scheme = useStore(work.windowSchemes, (schemes) => schemes[routeTabKey(businessMode, page)]);
   const session = useStore(work.session, ({ record }) => record);
   const [asksForFolder, setAsksForFolder] = useState(
     () => Boolean(session.access_token) && !rememberedDefaultOutputRoot(),
   );
 
   return (
-    <Layer active={active}>
-      <div className={s.window}>
+    <Layer active={active} scheme={scheme ?? undefined}>
+      <div className={s.window} data-filled={scheme ? true : undefined}>
         <TopBar work={work} />
-        <SideNav
-          groups={businessMode === 'crossBorder' ? crossNav : domesticNav}
-          activePage={page}
-          activeBusinessMode={businessMode}
-          onSelect={work.navigateToPage}
-        />
+        {!scheme && (
+          <SideNav
+            groups={businessMode === 'crossBorder' ? crossNav : domesticNav}
+            activePage={page}
+            activeBusinessMode={businessMode}
+            onSelect={work.navigateToPage}
+          />
+        )}
         <main className={s.page}>
           <RouteTabs work={work} />
         </main>
-        <BottomUsageBar session={session} />
+        {!scheme && <BottomUsageBar session={session} />}
         <FloatingCards work={work} />
         {asksForFolder && <DefaultOutputSetupDialog onClose={() => setAsksForFolder(false)} />}
       </div>

@@ -9,3 +9,6 @@ type Ground = {
 export const GroundContext = createContext<Ground>({ element: undefined, active: true });
 
 export const useGround = () => useContext(GroundContext);
+
+/** Whether the page shows: it can lie behind another one, or behind the sign-in view. */
+export const useLayerActive = (): boolean => useGround().active;

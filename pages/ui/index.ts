@@ -14,6 +14,7 @@ export * from './drop-target.tsx';
 export * from './facts.tsx';
 export { Field, FieldGrid, type FieldProps } from './field.tsx';
 export * from './fold.tsx';
+export { useLayerActive } from './ground.ts';
 export * from './icon.tsx';
 export * from './layer.tsx';
 export * from './menu.tsx';

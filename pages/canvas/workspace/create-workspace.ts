@@ -48,6 +48,8 @@ export interface WorkspaceSetup {
   };
 }
 
+const retryMs = 15_000;
+
 /** An open canvas, until `close`. */
 export function createCanvasWorkspace({ account, apiClient, canvasId, businessMode, parts, page }: WorkspaceSetup) {
   const screen = createStore<ScreenState>(() => ({
@@ -104,14 +106,21 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     }, forMs);
   }
 
-  async function loadModels(): Promise<void> {
-    document.show({ models: null, modelsError: '' });
+  async function loadModels(): Promise<boolean> {
+    document.show({ modelsError: '' });
     try {
       const models = (await apiClient.getCanvasModelRoutes()) as CanvasModelRoutes;
       document.show({ models });
+      return true;
     } catch (error) {
       document.show({ modelsError: canvasErrorText(error, '模型清单加载失败') });
+      return false;
     }
+  }
+
+  /** Without them there is nothing to work with, so they come as soon as the connection is back. */
+  async function untilLoaded(load: () => Promise<boolean>): Promise<void> {
+    while (!(await load()) && document.isOpen()) await clock.pause(retryMs);
   }
 
   const workspace: CanvasWorkspace = {
@@ -177,9 +186,11 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
 
   async function open(): Promise<void> {
     runs.start();
-    void loadModels();
+    void untilLoaded(loadModels);
     void groups.refresh();
-    if (await document.reload()) board.showStoredView(document.state.getState().record?.viewport);
+    await untilLoaded(document.reload);
+    if (!document.isOpen()) return;
+    board.showStoredView(document.state.getState().record?.viewport);
     await recovery.start();
   }
 

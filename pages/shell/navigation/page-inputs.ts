@@ -8,6 +8,8 @@ import type {
   WorkspacePageProps,
 } from '../../forms/workspace-page.ts';
 
+export type WindowScheme = 'light' | 'dark';
+
 export interface PageCallbacks {
   /** Points were charged or given back. */
   onTaskSettled: () => void;
@@ -20,6 +22,8 @@ export interface PageCallbacks {
   /** Canvas. */
   onOpenVideoTools: (preset: VideoToolPreset) => void;
   onOpenAgent: (handoff: CanvasAgentHandoff) => void;
+  /** The page takes the place of navigation and status bar, and gives the whole window its scheme; null ends that. */
+  onFillWindow: (scheme: WindowScheme | null) => void;
   /** Director desk. */
   onApply: (
     scriptText: DirectorScript['scriptText'],

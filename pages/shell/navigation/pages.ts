@@ -71,7 +71,11 @@ const pages: Record<PageId, PageEntry> = {
     icon: LayoutDashboard,
     load: async () => (await import('../dashboard/dashboard-page.tsx')).DashboardPage,
   },
-  canvas: { title: '创作画布', icon: Frame },
+  canvas: {
+    title: '创作画布',
+    icon: Frame,
+    load: async () => (await import('../../canvas/canvas-studio-page.tsx')).CanvasStudioPage,
+  },
   ai_agent_workflow: {
     title: 'Ombrix Agent',
     icon: MessageCircle,

@@ -50,6 +50,7 @@ function callbacksFor({ key, businessMode, page }: RouteTab, work: WorkSession):
     onOpenRechargeWallet: work.openRechargeWallet,
     onOpenVideoTools: (preset) => work.openVideoTools(businessMode, preset),
     onOpenAgent: work.openAgent,
+    onFillWindow: (scheme) => work.fillWindow(key, scheme),
     onApply: (scriptText, imageRefs, settings) =>
       work.applyDirectorScript(businessMode, { scriptText, imageRefs, settings }),
     onSmartScriptApplied: (id) => work.handOffs.clearAppliedScript(key, id),

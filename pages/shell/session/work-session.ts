@@ -13,6 +13,7 @@ import type {
   WalletType,
 } from '../../forms/workspace-page.ts';
 import { changeBusinessMode, firstPage, leaveGuide, openPage, routeTabKey } from '../navigation/navigation-state.ts';
+import type { WindowScheme } from '../navigation/page-inputs.ts';
 import { createNotices } from '../notices/notices.ts';
 import { createBalanceRefresh } from './balance-refresh.ts';
 import { createEpoch } from './epoch.ts';
@@ -44,6 +45,8 @@ export function createWorkSession(
   const notices = createNotices(epoch);
   const handOffs = createHandOffs(scope.generation);
   const navigation = createStore(() => firstPage);
+  /** Pages that want the whole window, by the key of their tab. */
+  const windowSchemes = createStore<Readonly<Record<string, WindowScheme | null>>>(() => ({}));
 
   const navigateToPage: NavigateToPage = (page, businessMode) => {
     if (page === 'video_subtitle_erase') {
@@ -61,6 +64,7 @@ export function createWorkSession(
     signOut: () => endSession(''),
     session,
     navigation,
+    windowSchemes,
     handOffs,
     notices,
     rechargeWallet,
@@ -71,6 +75,7 @@ export function createWorkSession(
 
     navigateToPage,
     changeBusinessMode: (mode: BusinessMode) => navigation.setState((state) => changeBusinessMode(state, mode)),
+    fillWindow: (tabKey: string, scheme: WindowScheme | null) => windowSchemes.setState({ [tabKey]: scheme }),
     returnFromGuide: () => navigation.setState(leaveGuide),
 
     openRechargeWallet(wallet: WalletType): void {

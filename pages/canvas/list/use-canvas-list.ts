@@ -1,0 +1,81 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
+
+export interface CanvasListItem {
+  id: string;
+  title?: string;
+  cover_preview_url?: string | null;
+  node_count?: number;
+  updated_at?: string;
+}
+
+const mostCanvases = 50;
+
+type ListClient = Pick<ApiClient, 'listCanvases' | 'createCanvas' | 'duplicateCanvas' | 'deleteCanvas'>;
+
+/** The canvases of the signed-in account. `busy` is "create", or the id of the canvas that something happens to. */
+export function useCanvasList(client: ListClient) {
+  const [items, setItems] = useState<readonly CanvasListItem[]>([]);
+  const [loading, setLoading] = useState(true);
+  const [error, setError] = useState('');
+  const [busy, setBusy] = useState('');
+
+  const load = useCallback(async () => {
+    setLoading(true);
+    setError('');
+    try {
+      const reply = (await client.listCanvases(mostCanvases)) as { items?: CanvasListItem[] } | null;
+      setItems(Array.isArray(reply?.items) ? reply.items : []);
+    } catch (cause) {
+      setError(canvasErrorText(cause, '画布列表加载失败'));
+    } finally {
+      setLoading(false);
+    }
+  }, [client]);
+  useEffect(() => void load(), [load]);
+
+  async function act<Result>(
+    what: string,
+    fallback: string,
+    action: () => Promise<Result>,
+  ): Promise<Result | undefined> {
+    setBusy(what);
+    setError('');
+    try {
+      return await action();
+    } catch (cause) {
+      setError(canvasErrorText(cause, fallback));
+      return undefined;
+    } finally {
+      setBusy('');
+    }
+  }
+
+  return {
+    items,
+    loading,
+    error,
+    busy,
+    load,
+
+    create: () =>
+      act('create', '新建画布失败', async () => {
+        const created = (await client.createCanvas({ title: '未命名画布' })) as CanvasListItem | null;
+        if (!created?.id) throw new Error('新建画布失败');
+        return created;
+      }),
+    duplicate: (id: string) =>
+      act(id, '复制失败', async () => {
+        await client.duplicateCanvas(id);
+        await load();
+      }),
+    remove: (id: string) =>
+      act(id, '删除失败', async () => {
+        await client.deleteCanvas(id);
+        setItems((shown) => shown.filter((item) => item.id !== id));
+      }),
+  };
+}
+
+export type CanvasList = ReturnType<typeof useCanvasList>;
