@@ -13,6 +13,7 @@ export const notCharged = { allowed: false, charged: false };
 const idPrefixes: Record<GenerationTask['route'], string> = {
   v2: 'v2_',
   legacy: 'task_',
+  canvas: 'run_',
   'presenter-script': 'dhs_',
   'presenter-audio': 'dhtts_',
   'presenter-video': 'dhv_',

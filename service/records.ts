@@ -1,4 +1,5 @@
 import type { AgentRecords } from './agent/agent-records.ts';
+import type { CanvasRow } from './canvas/canvas-rows.ts';
 
 /** Amounts are whole hundredths of a point, so that no sum ever drifts. */
 export type Hundredths = number;
@@ -57,7 +58,7 @@ export type Outcome = 'complete' | 'partial' | 'failed' | 'review' | 'stuck' | '
 
 export interface GenerationTask {
   id: string;
-  route: 'v2' | 'legacy' | 'presenter-script' | 'presenter-audio' | 'presenter-video';
+  route: 'v2' | 'legacy' | 'canvas' | 'presenter-script' | 'presenter-audio' | 'presenter-video';
   clientRequestId: string;
   accountId: number;
   model: string;
@@ -127,6 +128,7 @@ export interface CollectedBatch {
 
 export interface Records {
   agent?: AgentRecords;
+  canvases?: CanvasRow[];
   accounts: Account[];
   sessions: Session[];
   charges: Charge[];

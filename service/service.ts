@@ -11,6 +11,7 @@ import { Faults } from './faults.ts';
 import { accountRoutes } from './routes/account.ts';
 import { agentRoutes } from './routes/agent.ts';
 import { type AnnouncedVersion, applicationRoutes } from './routes/application.ts';
+import { canvasRoutes } from './routes/canvas.ts';
 import { contentRoutes } from './routes/content.ts';
 import { digitalHumanRoutes } from './routes/digital-human.ts';
 import { generationV2Routes } from './routes/generation-v2.ts';
@@ -65,6 +66,7 @@ export async function startService(
   legacyGenerationRoutes(app, context);
   agentRoutes(app, context);
   contentRoutes(app, context);
+  canvasRoutes(app, context);
   const samples = options.samples ?? path.join(fileURLToPath(new URL('.', import.meta.url)), 'samples');
   digitalHumanRoutes(app, context, samples);
   const media = mediaRoutes(context, samples);

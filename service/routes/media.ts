@@ -38,9 +38,13 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
       .filter((upload) => upload.contentType.startsWith('image/'))
       .filter((upload) => body.includes(upload.path) || body.includes(upload.id))
       .map((upload) => state.mediaFile(upload.path));
+    const earlier = state.records.tasks
+      .flatMap((one) => one.outputs.map((_, place) => resultName(one, place)))
+      .filter((name) => body.includes(name) && existsSync(state.mediaFile(name)))
+      .map((name) => state.mediaFile(name));
     const number = state.records.tasks.indexOf(task);
     const onWhite = task.workspace === 'white_bg';
-    const picture = await composePicture(samples, { ...output, task: number, output: index, photos, onWhite });
+    const picture = await composePicture(samples, { ...output, task: number, output: index, photos: [...photos, ...earlier], onWhite });
     // Whoever asks meanwhile must not find half of it.
     await writeFile(`${file}.new`, picture);
     await rename(`${file}.new`, file);
