@@ -44,7 +44,13 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
       .map((name) => state.mediaFile(name));
     const number = state.records.tasks.indexOf(task);
     const onWhite = task.workspace === 'white_bg';
-    const picture = await composePicture(samples, { ...output, task: number, output: index, photos: [...photos, ...earlier], onWhite });
+    const picture = await composePicture(samples, {
+      ...output,
+      task: number,
+      output: index,
+      photos: [...photos, ...earlier],
+      onWhite,
+    });
     // Whoever asks meanwhile must not find half of it.
     await writeFile(`${file}.new`, picture);
     await rename(`${file}.new`, file);
