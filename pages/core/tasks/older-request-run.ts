@@ -1,16 +1,17 @@
 import type { ApiClient } from '../api/client/create-client.ts';
 import type { OnBody } from '../api/client/send.ts';
-import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
+import { type AccountScopeSnapshot, currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
 import { isRecord } from '../base/read-first.ts';
 import { firstRecordText, pointFromResponse, standardDataRecord } from '../base/reply-readers.ts';
 import { isTaskQueryRecoveryError, TaskQueryRecoveryError } from '../base/request-errors.ts';
 import { payloadHasResultUrls } from '../base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
 import { taskStatusFromResponse } from '../base/task-replies.ts';
+import { refuseUnless } from '../contracts/refuse-unless.ts';
 import { type Clock, pageClock } from './clock.ts';
 import { holdTask } from './hold-task.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from './poll-claims.ts';
-import { imageTaskPollOptions, pollTaskStatus } from './poll-task.ts';
+import { imageTaskPollOptions, type PollOptions, pollTaskStatus } from './poll-task.ts';
 import { publicTaskFailureMessage } from './public-texts.ts';
 
 /** What the service said to a request when it took it. */
@@ -26,6 +27,8 @@ export interface SubmittedRequest {
 export interface OlderRequest {
   /** Its client request id. */
   id: string;
+  /** How often to ask for the results. Pictures have twenty minutes. */
+  patience?: PollOptions;
   /** Sends the request once. `onBody` has to be called in the instant before it leaves. */
   send: (onBody: OnBody) => Promise<unknown>;
   /** In that instant: writes down that the request may be with the service. What it throws keeps the request back. */
@@ -42,7 +45,7 @@ export interface OlderRequest {
   isSettled: () => boolean;
 }
 
-type OlderRequestOutcome =
+export type OlderRequestOutcome =
   | { state: 'done'; submitted: SubmittedRequest }
   /** Without `submitted` it was refused, or never left. */
   | { state: 'failed'; submitted?: SubmittedRequest; error: unknown }
@@ -63,7 +66,7 @@ export async function runOlderRequest(
   const account = currentAccountScope();
   let submitted: SubmittedRequest | undefined;
   try {
-    const accepted = readSubmission(await submitOnce(request));
+    const accepted = readSubmission(await submitOnce(request, account));
     if (!isAccountScopeCurrent(account)) return { state: 'abandoned' };
     submitted = accepted;
     request.onSubmitted(accepted);
@@ -82,12 +85,14 @@ export async function runOlderRequest(
 }
 
 /** A reply that was lost on its way says nothing about the request: the service may have taken and charged it. */
-async function submitOnce({ id, send, onLeaving }: OlderRequest): Promise<unknown> {
+async function submitOnce({ id, send, onLeaving }: OlderRequest, account: AccountScopeSnapshot): Promise<unknown> {
   let hasLeft = false;
   // The service may take minutes to answer. Nobody looks the request up meanwhile.
   const isHeld = acquireBatchPollTask(id);
   try {
     return await send(() => {
+      // Files may take minutes to upload.
+      refuseUnless(isAccountScopeCurrent(account), '账号已切换，本次未提交');
       onLeaving?.();
       hasLeft = true;
     });
@@ -133,9 +138,10 @@ async function lastReply(
   clock: Clock,
 ): Promise<unknown> {
   const isFinal = isTaskFailed(status) || (isTaskDone(status) && payloadHasResultUrls(first));
-  const options = imageTaskPollOptions({
+  const options: PollOptions = {
+    ...(request.patience ?? imageTaskPollOptions()),
     onTransientError: (_error, errorsInRow, mostErrors) => request.onTransientError?.(errorsInRow, mostErrors),
-  });
+  };
   const onProgress = request.onProgress ?? (() => undefined);
   const reply = isFinal || !taskId ? first : await pollTaskStatus(client, taskId, onProgress, options, clock);
 

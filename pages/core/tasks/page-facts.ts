@@ -8,6 +8,8 @@ export interface PageFacts {
   workspace?: readonly [domestic: string, crossBorder: string];
   /** It looks after its lost tasks of the older route itself, so nobody else follows them. */
   recoversOwnTasks?: true;
+  /** Its requests of the older route stand in a journal of its own: only the page says how they end. */
+  keepsJournal?: true;
   /** How a picture is cut that only the service lists. Absent: pictures are used as they come. */
   grid?: { rows: number; cols: number; ratio: string };
 }
@@ -19,13 +21,13 @@ const factsByPage = {
   ai_agent_workflow: {},
   ai_director: {},
   multi_image: { folder: 'multi_image', workspace: ['图片生成', '图片生成'] },
-  pose_generation: { folder: 'pose_generation', recoversOwnTasks: true },
+  pose_generation: { folder: 'pose_generation', recoversOwnTasks: true, keepsJournal: true },
   ecommerce_set_designer: { workspace: ['商品套图', '商品套图'] },
   white: { folder: 'white', workspace: ['白底图', '白底图'] },
   sku_image: { folder: 'sku_image' },
   buyer_show: { folder: 'buyer_show', workspace: ['买家秀生成', '买家秀生成'] },
   pose_studio: { recoversOwnTasks: true },
-  outfit_batch: { folder: 'outfit_batch', recoversOwnTasks: true },
+  outfit_batch: { folder: 'outfit_batch', recoversOwnTasks: true, keepsJournal: true },
   video: { folder: 'video', workspace: ['视频生成', '跨境视频'], recoversOwnTasks: true },
   motion_transfer: {},
   video_upscale: {},

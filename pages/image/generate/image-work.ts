@@ -31,8 +31,7 @@ export function createImageWork(setup: ImageWorkSetup) {
   function start(): void {
     work.followTasks();
     newerRun.start();
-    if (work.isWanted()) singleRequest.endUnsent();
-    else work.view.setState({ capability: closedCapability('登录后查看可用选项') });
+    if (!work.isWanted()) work.view.setState({ capability: closedCapability('登录后查看可用选项') });
   }
 
   return {

@@ -93,12 +93,3 @@ test('a store that fills up while replies are out keeps what finds their request
     expect(findable).toEqual(expect.arrayContaining(page.sent.map((body) => body.client_request_id)));
   }
 });
-
-test('what an earlier run of the program has not sent is no longer shown as being sent', async () => {
-  const { page } = await uploadingPage('image_nanoBanana2');
-  page.open();
-  expect(page.tasks()).toMatchObject([{ status: '上传素材' }]);
-  page.patch(page.tasks()[0]?.id ?? '', { createdAt: new Date(performance.timeOrigin - 1_000).toISOString() });
-  page.open();
-  expect(page.tasks()).toMatchObject([{ status: '提交失败', chargedPoints: '0' }]);
-});

@@ -2,13 +2,6 @@ import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { formatPointNumber } from '../../core/tasks/image-requests/point-prices.ts';
 
-/** The task of the service that made an image, and the image's place in it. */
-export interface ImageSource {
-  taskId: string;
-  resultIndex: number;
-  chargedPoints?: string;
-}
-
 /** '' when the charge isn't known. */
 export function perImagePoints(chargedPoints: unknown, imageCount: number): string {
   const total = Number(String(chargedPoints ?? '').replace(/[^\d.]/g, ''));
@@ -24,8 +17,6 @@ interface SplitResult {
   images: readonly string[];
   /** By position: '' where an image was not saved. */
   savedPaths: readonly string[];
-  sources: readonly ImageSource[];
-  outputDir: string;
   pointsEach: string;
   message: string;
   isPartial: boolean;
@@ -33,25 +24,22 @@ interface SplitResult {
 
 /** One task for each image of a task that brought several. */
 export function tasksOfImages(task: StoredGenerationTask, result: SplitResult): StoredGenerationTask[] {
-  const { images, savedPaths, sources, outputDir, pointsEach, message, isPartial } = result;
+  const { images, savedPaths, pointsEach, message, isPartial } = result;
   const savedStatus = isPartial ? '部分完成' : '已完成';
   const savedMessage = isPartial ? message : '生成完成，已自动保存';
   const updatedAt = new Date().toISOString();
   return images.map((image, index) => {
-    const source = sources[index];
     const isSaved = Boolean(savedPaths[index]);
     return {
       ...task,
       id: `${task.id}-${index + 1}`,
-      taskId: source?.taskId || task.taskId,
-      resultIndex: source?.resultIndex ?? index,
+      resultIndex: index,
       title: task.title || '图片生成',
       outputCount: '1',
       status: keptFailure(task.status) || (isSaved ? savedStatus : '保存失败'),
       progress: 100,
-      chargedPoints: source?.chargedPoints || pointsEach,
+      chargedPoints: pointsEach,
       resultImages: [image],
-      outputDir,
       message: isSaved ? savedMessage : message || '生成完成，本地保存失败，请重新保存',
       details: { ...task.details, 结果序号: `${index + 1}/${images.length}` },
       updatedAt,

@@ -8,6 +8,7 @@ import {
 } from '../../core/contracts/multi-image/request-bodies.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
+import { newOlderTask } from '../../core/tasks/older-task.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import type { ComposerSubmission } from '../../forms/composer/composer-props.ts';
 import { type ImageWorkBase, pageId } from './image-work-base.ts';
@@ -78,8 +79,7 @@ export function requestInput(
 export function submissionRecord(work: ImageWorkBase, { form, images }: Submission, id: string): StoredGenerationTask {
   const choice = choiceOf(form);
   const fileCount = filesOf(images).length;
-  const now = new Date().toISOString();
-  return {
+  return newOlderTask({
     id,
     businessMode: work.businessMode,
     page: pageId,
@@ -87,8 +87,6 @@ export function submissionRecord(work: ImageWorkBase, { form, images }: Submissi
     title: '图片生成',
     outputCount: String(clampImageCount(form.count)),
     estimatedPoints: estimatedPoints(choice, form.count),
-    status: '上传素材',
-    progress: 20,
     operator: work.operator(),
     message: fileCount > 0 ? '正在上传素材' : '正在提交任务',
     selectedClientModel: modelIdForComposerFamily(choice.family),
@@ -102,10 +100,7 @@ export function submissionRecord(work: ImageWorkBase, { form, images }: Submissi
       上传图片: `${fileCount} 张`,
       图片引用: form.image_refs.map(({ label }) => label).join('、') || '-',
     },
-    resultImages: [],
-    createdAt: now,
-    updatedAt: now,
-  };
+  });
 }
 
 /** One paid request for each image of the 3.5 model, as it will be sent. */

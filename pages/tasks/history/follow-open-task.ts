@@ -5,6 +5,7 @@ import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
 import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
 import { statusProgress } from '../../core/tasks/progress-texts.ts';
 import { publicTaskFailureMessage, publicTaskStatus } from '../../core/tasks/public-texts.ts';
+import { standsInJournal } from '../../core/tasks/restore/lost-task.ts';
 import {
   hasPartialResults,
   isQueryInterrupted,
@@ -16,8 +17,10 @@ import { resaveHistoryTask } from './resave-task.ts';
 import { isV2ImageRequest } from './v2-request.ts';
 
 /** The service has it, and its results aren't saved yet. */
-export function isOpenTask({ taskId, status = '' }: StoredGenerationTask): boolean {
-  return Boolean(taskId) && !isTaskDone(status) && (!isTaskFailed(status) || isQueryInterrupted(status));
+export function isOpenTask(task: StoredGenerationTask): boolean {
+  const { taskId, status = '' } = task;
+  const isEnded = isTaskDone(status) || (isTaskFailed(status) && !isQueryInterrupted(status));
+  return Boolean(taskId) && !isEnded && !standsInJournal(task);
 }
 
 /** Asks the service how far a task is, and saves its results once they are there. */

@@ -20,8 +20,8 @@ export const legacyGenerationMethods = (
   send: Send,
   { fetchAccountHistory }: Pick<ReturnType<typeof accountMethods>, 'fetchAccountHistory'>,
 ) => {
-  const submit = async ({ route, body, wholeReply, announced }: LegacySubmission, onBody?: OnBody) => {
-    const options = { ...(wholeReply && whole), onBody: announced ? onBody : undefined };
+  const submit = async ({ route, body, wholeReply }: LegacySubmission, onBody?: OnBody) => {
+    const options = { ...(wholeReply && whole), onBody };
     const reply = await send.post(`/client/generation/${route}`, body, options);
     if (!wholeReply) return assertNoUpstreamFailure(reply);
     if (recordOrEmpty(reply).allowed === false) throw refusal(reply);
@@ -30,6 +30,7 @@ export const legacyGenerationMethods = (
   const findInHistory = async (clientRequestId: string, actorUserId: number) =>
     findOriginalGenerationInHistory(fetchAccountHistory, clientRequestId, actorUserId);
 
+  // A page that pays hands in `onBody`: only what stands in its record can be looked up when the reply is lost.
   return {
     /** A refusal is an answer too: it says why the request would not be taken. */
     quoteGeneration: async (request: Fields, signal?: AbortSignal) => {
@@ -44,9 +45,11 @@ export const legacyGenerationMethods = (
     },
 
     submitGeneration: async (request: Fields, onBody?: OnBody) => submit(legacySubmission(request), onBody),
-    submitDetailGeneration: async (request: Fields) => submit(detailCollageSubmission(request)),
-    submitProductMainFast: async (request: Fields) => submit(fastProductMainSubmission(request)),
-    submitWhiteBgGpt: async (request: Fields) => submit(gptWhiteBackgroundSubmission(request)),
+    submitDetailGeneration: async (request: Fields, onBody?: OnBody) =>
+      submit(detailCollageSubmission(request), onBody),
+    submitProductMainFast: async (request: Fields, onBody?: OnBody) =>
+      submit(fastProductMainSubmission(request), onBody),
+    submitWhiteBgGpt: async (request: Fields, onBody?: OnBody) => submit(gptWhiteBackgroundSubmission(request), onBody),
 
     findOriginalGenerationInHistory: findInHistory,
 

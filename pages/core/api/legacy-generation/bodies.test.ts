@@ -60,8 +60,6 @@ interface Case {
   request: Fields;
   route?: string;
   body: Fields;
-  /** The page isn't told of this body. */
-  silent?: true;
 }
 
 const cases: Case[] = [
@@ -214,7 +212,6 @@ const cases: Case[] = [
   },
   {
     kind: 'a batch video',
-    silent: true,
     request: {
       ...common,
       model: 'video_omni_human',
@@ -330,7 +327,6 @@ const cases: Case[] = [
   {
     kind: 'nine detail pages in one image',
     method: 'submitDetailGeneration',
-    silent: true,
     request: {
       ...common,
       prompt: '固定 3 列网格',
@@ -371,7 +367,6 @@ const cases: Case[] = [
   {
     kind: 'fast main pictures, with the page’s parameters as they are',
     method: 'submitProductMainFast',
-    silent: true,
     request: {
       ...common,
       output_count: '4',
@@ -415,16 +410,15 @@ const cases: Case[] = [
   {
     kind: 'an Ombrix3.0 white background',
     method: 'submitWhiteBgGpt',
-    silent: true,
     request: { ...common, workspace: 'white', product_type: '杯子', urls: [a], size: '2048x2048', aspectRatio: '1:1' },
     route: 'white-bg/submit',
     body: { ...common, model: 'image_gpt', workspace: 'white_bg', product_type: '杯子', urls: [a] },
   },
 ];
 
-it.each(cases)('sends $kind', async ({ method = 'submitGeneration', request, route = 'submit', body, silent }) => {
+it.each(cases)('sends $kind', async ({ method = 'submitGeneration', request, route = 'submit', body }) => {
   const { sent, heard } = await submit(method, request);
   expect(sent?.call).toBe(`POST /client/generation/${route}`);
   expect(sent?.body).toEqual(body);
-  expect(heard).toEqual(silent ? [] : [body]);
+  expect(heard).toEqual([body]);
 });

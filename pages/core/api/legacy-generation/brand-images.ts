@@ -91,7 +91,6 @@ export function brandImageSubmission(request: Fields, model: BrandModel): Legacy
   return {
     route: isWhite ? 'white-bg/submit' : 'submit',
     wholeReply: true,
-    announced: true,
     body: {
       model: model.id,
       business_mode: businessModeWireName(request.business_mode),

@@ -51,7 +51,6 @@ export function skuImageSubmission(request: Fields): LegacySubmission {
   return {
     route: 'submit',
     wholeReply: true,
-    announced: true,
     body: {
       model,
       business_mode: businessModeWireName(request.business_mode),

@@ -8,6 +8,4 @@ export interface LegacySubmission {
   body: Fields;
   /** The reply is read with its envelope, which says whether the request was allowed. */
   wholeReply?: boolean;
-  /** Whether the page hears of the body in the instant before it leaves. */
-  announced?: boolean;
 }

@@ -28,7 +28,6 @@ export function ombrix21WhiteBackgroundSubmission(request: Fields): LegacySubmis
   return {
     route: 'white-bg/submit',
     wholeReply: true,
-    announced: true,
     body: {
       model: 'image_nanoBanana2_1',
       business_mode: businessModeWireName(request.business_mode),

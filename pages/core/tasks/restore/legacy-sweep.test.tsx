@@ -163,3 +163,15 @@ test('another sign-in ends the sweep, and its late answer is dropped', async () 
   expect(client.queryTask).toHaveBeenCalledTimes(1);
   expect(stored()?.status).toBe('等待恢复');
 });
+
+test.each<[what: string, changes: Partial<StoredGenerationTask>, status: string]>([
+  ['an earlier sign-in has prepared', {}, '提交失败'],
+  ['is being prepared', { updatedAt: new Date(signedInAt + 1_000).toISOString() }, '上传素材'],
+  ['may have left', { generationSubmissionState: 'unknown' }, '上传素材'],
+  ['stands in a ledger', { generationRoute: 'v2' }, '上传素材'],
+  ['stands in the journal of its page', { page: 'outfit_batch' }, '上传素材'],
+])('a request that %s is ended only when it can’t have been sent', async (_, changes, status) => {
+  writeGenerationTasks([task({ status: '上传素材', generationSubmissionState: 'unconfirmed', ...changes })]);
+  await createLegacySweep(service({ kind: 'accepting' }), 7, () => signedInAt).sweep();
+  expect(stored()?.status).toBe(status);
+});

@@ -6,11 +6,11 @@ import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
 import { runWithConcurrency } from '../concurrency.ts';
-import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
+import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
-import { loadGenerationTasks, patchGenerationTask } from '../store/task-store.ts';
+import { loadGenerationTasks, patchGenerationTask, upsertGenerationTasks } from '../store/task-store.ts';
 import { taskQueryRouteFromRecord } from '../task-route.ts';
-import { isLeftBehind, isLegacyRecoveryCandidate } from './lost-task.ts';
+import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent } from './lost-task.ts';
 import { createRecoveryPollThrottle } from './poll-throttle.ts';
 import { hasPartialResults, restoreCompletedStoredTask } from './restore-task.ts';
 import { normalizeStoredTaskForRecovery } from './stored-task-spec.ts';
@@ -42,10 +42,26 @@ export function createLegacySweep(
       .sort((one, other) => lastTry(one) - lastTry(other));
   }
 
+  function endUnsent(): void {
+    const unsent = loadGenerationTasks().filter(
+      (task) => isNeverSent(task, startedAt) && !activeBatchPollTaskIds.has(task.id),
+    );
+    const message = '提交前程序已关闭，本次未提交';
+    const ended = {
+      status: '提交失败',
+      progress: 100,
+      chargedPoints: '0',
+      message,
+      generationSubmissionState: undefined,
+    };
+    if (unsent.length > 0) upsertGenerationTasks(unsent.map((task) => ({ ...task, ...ended })));
+  }
+
   /** Never fails. What stays open is tried again by a later sweep. */
   async function sweep(): Promise<void> {
     if (isSweeping || !isWanted()) return;
     isSweeping = true;
+    endUnsent();
     let tries = 0;
     const tryTask = async (task: StoredGenerationTask) => {
       const key = keyOf(task);

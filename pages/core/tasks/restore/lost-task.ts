@@ -12,10 +12,22 @@ const quietMs = 45_000;
 
 const isWrittenBefore = ({ updatedAt = '' }: StoredGenerationTask, time: number) => Date.parse(updatedAt) < time;
 
+const isNewerRoute = ({ generationRoute, regenerateRequest }: StoredGenerationTask) =>
+  generationRoute === 'v2' || regenerateRequest?.submitMethod === 'generation-v2';
+
+/** Only its page may follow it or say how it ends. */
+export const standsInJournal = (task: StoredGenerationTask): boolean =>
+  pageFacts(task.page).keepsJournal === true && !isNewerRoute(task);
+
 /** Of the older route, and of a page that leaves its lost tasks to others. */
-function isUnattended({ page, details, generationRoute, regenerateRequest }: StoredGenerationTask): boolean {
-  const isNewerRoute = generationRoute === 'v2' || regenerateRequest?.submitMethod === 'generation-v2';
-  return !pageFacts(page).recoversOwnTasks && !details?.agentRunId && !isNewerRoute;
+function isUnattended(task: StoredGenerationTask): boolean {
+  return !pageFacts(task.page).recoversOwnTasks && !task.details?.agentRunId && !isNewerRoute(task);
+}
+
+/** An earlier sign-in has prepared it, and whatever leaves says so in its record first. */
+export function isNeverSent(task: StoredGenerationTask, signedInAt: number): boolean {
+  const isUnsent = task.generationSubmissionState === 'unconfirmed' && !task.taskId && isTaskRunning(task);
+  return isUnsent && !isNewerRoute(task) && !standsInJournal(task) && isWrittenBefore(task, signedInAt);
 }
 
 /** Its fate is known to the service alone, and nobody has written to it for a while. */

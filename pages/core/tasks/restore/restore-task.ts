@@ -39,11 +39,7 @@ export async function restoreCompletedStoredTask(
     patchGenerationTask(task.id, { status: '生成失败', progress: 100, message: '服务端已完成，但未返回结果链接' });
     return false;
   }
-  const describe = (outcome: SaveOutcome) => ({
-    ...restoredState(task, reply, outcome),
-    chargedPoints: chargedPointsOf(task, reply) || task.chargedPoints,
-  });
-  const outcome = await saveTaskResults(task, reply, { images, describe, ...(copy && { copy }) });
+  const outcome = await saveTaskResults(task, reply, { images, copy, describe: restoredFields(task, reply) });
   return outcome?.complete === true;
 }
 
@@ -51,6 +47,12 @@ export async function restoreCompletedStoredTask(
 export function hasPartialResults(task: StoredGenerationTask, reply: unknown): boolean {
   return givesPartialResults(task.selectedClientModel) && ownResults(task, reply).length > 0;
 }
+
+/** What the record of the older route says once the results of the reply were saved, whoever has done it. */
+export const restoredFields = (task: StoredGenerationTask, reply: unknown) => (outcome: SaveOutcome) => ({
+  ...restoredState(task, reply, outcome),
+  chargedPoints: chargedPointsOf(task, reply) || task.chargedPoints,
+});
 
 function restoredState(task: StoredGenerationTask, reply: unknown, outcome: SaveOutcome) {
   const status = taskStatusFromResponse(reply, '');

@@ -1,5 +1,6 @@
 import { recordText } from '../../base/reply-readers.ts';
 import type { SliceSpec, StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { pageFacts } from '../page-facts.ts';
 import { legacySliceSpec } from '../slicing/slice-spec.ts';
 import { isStoredProductGptFastTask, nestedRecord } from './fast-product.ts';
 
@@ -32,41 +33,29 @@ export function orderedTileRatio(payload: unknown): string {
   return recordText(nestedRecord(payload, 'params'), ['tile_ratio', 'tile_aspect_ratio']);
 }
 
-/** Every result of theirs is one picture. */
-const directPages = [
-  'hot_clone',
-  'xiaohongshu_note',
-  'douyin_post',
-  'poster',
-  'buyer_show',
-  'sku_image',
-  'multi_image',
-  'ecommerce_set_designer',
-  'pose_generation',
-  'pose_studio',
-  'outfit_batch',
+/** What a batch makes stands in its workspace. */
+const batchPages: readonly (readonly [words: RegExp, page: string])[] = [
+  [/详情/, 'detail'],
+  [/白底/, 'white'],
+  [/视频/, 'video'],
+  [/单图|买家秀|SKU|多图/, 'poster'],
 ];
 
-/** How the page of a stored task cuts its results. Batches say in their workspace what they make. */
+/** How the results of a task are cut whose record doesn't say it itself. */
 export function sliceSpecForStoredTask(task: StoredGenerationTask): SliceSpec {
   const { page = '', workspace, outputCount, targetOutputSize = '' } = task;
   const count = Math.max(Number(outputCount) || 1, 1);
-  const makes = (words: RegExp, ...pages: string[]) =>
-    pages.includes(page) || (page === 'batch' && words.test(workspace));
-
   if (isStoredProductGptFastTask(task)) {
     return makeDirectOutputSpec(count, aspectRatioFromOutputSize(targetOutputSize) || '1:1', 'product_fast_result');
   }
-  const values = { 输出比例: orderedTileRatio(task.regenerateRequest?.payload) };
-  if (makes(/详情/, 'detail')) {
-    const spec = legacySliceSpec('detail', values);
-    // A row of the service may say "1" for a collage of nine.
-    return count === 6 ? { ...spec, displayOutputCount: 6, rows: 2, cols: 3 } : spec;
+  const batchPage = batchPages.find(([words]) => words.test(workspace))?.[1] ?? 'product';
+  const maker = page === 'batch' ? batchPage : page;
+  if (!pageFacts(maker).grid && !['white', 'video'].includes(maker)) {
+    return makeDirectOutputSpec(count, '1:1', `${page}_result`);
   }
-  if (makes(/白底/, 'white')) return legacySliceSpec('white', {});
-  if (makes(/视频/, 'video')) return legacySliceSpec('video', {});
-  if (makes(/单图|买家秀|SKU|多图/, ...directPages)) return makeDirectOutputSpec(count, '1:1', `${page}_result`);
-  return legacySliceSpec('product', values);
+  const spec = legacySliceSpec(maker, { 输出比例: orderedTileRatio(task.regenerateRequest?.payload) });
+  // A row of the service may say "1" for a collage of nine.
+  return maker === 'detail' && count === 6 ? { ...spec, displayOutputCount: 6, rows: 2, cols: 3 } : spec;
 }
 
 /** Older records of several images name their image in the task's id: "T#2" is the second image of the task T. */

@@ -25,10 +25,15 @@ export function ownIndex({ page, resultIndex = -1 }: StoredGenerationTask): numb
 
 /** Without the references of the request, which the service may repeat among the results. */
 export function ownResults(task: StoredGenerationTask, reply: unknown): string[] {
-  const { urls, image_urls: pictures } = task.regenerateRequest?.payload ?? {};
   const films = isFilm(task) ? batchVideoResultUrls(reply) : [];
   const results = films.length > 0 ? films : resultUrlsFromResponse(reply);
-  return addressesExcept(results, [...httpUrlList(urls), ...httpUrlList(pictures)]);
+  return addressesExcept(results, requestReferences(task));
+}
+
+/** The pictures that the request was sent with. */
+export function requestReferences({ regenerateRequest }: StoredGenerationTask): string[] {
+  const { urls, image_urls: pictures } = regenerateRequest?.payload ?? {};
+  return [...httpUrlList(urls), ...httpUrlList(pictures)];
 }
 
 const isFilm = ({ page, workspace }: StoredGenerationTask) =>

@@ -8,14 +8,24 @@ const longestRetentionMs = 30 * 86_400_000;
 const maxTasks = 120;
 const maxResultImages = 12;
 
+const ageOf = ({ createdAt, updatedAt }: StoredGenerationTask, now: number) =>
+  now - Date.parse(createdAt || updatedAt || '');
+
 /** Counted from the creation: later updates don't make a task younger. One without a readable time stays. */
 export function isGenerationTaskFresh(task: StoredGenerationTask, now = Date.now()): boolean {
-  const age = now - Date.parse(task.createdAt || task.updatedAt || '');
+  const age = ageOf(task, now);
   return !(age > generationTaskRetentionMs) || (age <= longestRetentionMs && isPaidAndLate(task, age, now));
 }
 
-/** A request of the older route whose images are still to come, or came when its time was up. Only its record leads to them. */
+/** Images that the service has made, and the seller hasn't got. */
+const isUnsaved = ({ status = '' }: StoredGenerationTask) => /保存.*失败/.test(status);
+
+/**
+ * Its images could not be saved; or it is a request of the older route whose images are still to come, or came when its
+ * time was up. Only its record leads to them.
+ */
 function isPaidAndLate(task: StoredGenerationTask, age: number, now: number): boolean {
+  if (isUnsaved(task)) return Boolean(task.taskId);
   const hasLeft = Boolean(task.taskId) || task.generationSubmissionState === 'unknown';
   if (!hasLeft || task.regenerateRequest?.submitMethod !== 'generation') return false;
   const quietMs = now - Date.parse(task.updatedAt ?? '');
@@ -26,12 +36,15 @@ export function isTaskRunning({ status = '' }: { status?: string }): boolean {
   return !isTaskDone(status) && !isTaskFailed(status);
 }
 
-/** Results that could not be saved are paid for and still to be saved. */
-const isSettled = (task: StoredGenerationTask) => !isTaskRunning(task) && !/保存.*失败/.test(task.status ?? '');
+/** Unsaved images are waited for only so long. After that their tasks are the first to go. */
+function leavesAt(task: StoredGenerationTask, now: number): 0 | 1 | 2 {
+  if (isUnsaved(task)) return ageOf(task, now) > generationTaskRetentionMs ? 0 : 2;
+  return isTaskRunning(task) ? 2 : 1;
+}
 
 /**
  * What the store keeps of a list, the newest first. Where there are too many, settled tasks go before those that are
- * still to be followed.
+ * still to be followed or saved.
  */
 export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: readonly Task[], now: number): Task[] {
   const updated = (task: Task) => Date.parse(task.updatedAt ?? '') || 0;
@@ -41,7 +54,7 @@ export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: re
   const surplus = newestFirst.length - maxTasks;
   if (surplus <= 0) return newestFirst;
   const oldestFirst = newestFirst.toReversed();
-  const leaving = [...oldestFirst.filter(isSettled), ...oldestFirst.filter((task) => !isSettled(task))];
+  const leaving = oldestFirst.toSorted((one, other) => leavesAt(one, now) - leavesAt(other, now));
   const left = new Set(leaving.slice(0, surplus));
   return newestFirst.filter((task) => !left.has(task));
 }

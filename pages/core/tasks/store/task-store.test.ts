@@ -68,12 +68,14 @@ test('records leave 48 hours after their creation, unless paid images are still 
     makeTask('paid', { ...sent, createdAt: hoursAgo(100), status: '等待恢复' }),
     makeTask('saved late', { ...sent, createdAt: hoursAgo(100), updatedAt: hoursAgo(1), status: '已完成' }),
     makeTask('saved', { ...sent, createdAt: hoursAgo(100), updatedAt: hoursAgo(99), status: '已完成' }),
+    makeTask('unsaved', { taskId: 't2', createdAt: hoursAgo(100), updatedAt: hoursAgo(99), status: '保存失败' }),
+    makeTask('given up', { taskId: 't3', createdAt: hoursAgo(31 * 24), status: '保存失败' }),
     { ...makeTask('nameless'), workspace: '' },
     'damaged',
   ];
   storage.texts.set(keyOf(7), JSON.stringify(records));
-  expect(ids(store.loadGenerationTasks())).toEqual(['undated', 'recent', 'paid', 'saved late']);
-  expect(ids(storedIn(7))).toEqual(['undated', 'recent', 'paid', 'saved late']);
+  expect(ids(store.loadGenerationTasks())).toEqual(['undated', 'recent', 'paid', 'saved late', 'unsaved']);
+  expect(ids(storedIn(7))).toEqual(['undated', 'recent', 'paid', 'saved late', 'unsaved']);
   expect(events).toEqual([]);
 });
 
@@ -90,6 +92,12 @@ test('120 records stay: settled ones leave before those still to be followed or 
     makeTask('running', { status: '生成中', updatedAt: minutesAgo(500) }),
     makeTask('unsaved', { status: '保存失败', updatedAt: minutesAgo(499) }),
     makeTask('failed', { status: '生成失败', updatedAt: minutesAgo(498) }),
+    makeTask('unsaved for days', {
+      taskId: 't',
+      status: '保存失败',
+      createdAt: hoursAgo(49),
+      updatedAt: minutesAgo(1),
+    }),
     ...Array.from({ length: 120 }, (_, index) =>
       makeTask(`done-${index}`, { status: '已完成', updatedAt: minutesAgo(index) }),
     ),

@@ -13,13 +13,12 @@ export function generalSubmission(source: Fields): LegacySubmission {
   const request = classifyRequest(source);
   if (request.isCapabilityDriven) {
     const body = source.client_no_video_input_spec === true ? pictureVideoBody(request) : describedVideoBody(request);
-    return { route: 'submit', body: stripForbiddenRequestKeys(body), announced: true };
+    return { route: 'submit', body: stripForbiddenRequestKeys(body) };
   }
   const shaped = { ...request, ...shapeTexts(request) };
   return {
     route: 'submit',
     body: stripForbiddenRequestKeys({ ...sharedFields(shaped), ...fieldsOfKind(shaped) }),
-    announced: !request.isVideo && request.imageModel !== '',
   };
 }
 

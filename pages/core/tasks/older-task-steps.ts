@@ -1,0 +1,89 @@
+import { errorMessage } from '../base/error-message.ts';
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { taskStatusFromResponse } from '../base/task-replies.ts';
+import { errorStatusOf } from './image-requests/request-messages.ts';
+import { pointsOfReply, type SubmittedRequest } from './older-request-run.ts';
+import { publicGenerationProgressDetail, statusProgress } from './progress-texts.ts';
+import { publicTaskCode, publicTaskStatus } from './public-texts.ts';
+
+export type Changes = Partial<StoredGenerationTask>;
+
+/** How a request ended that has no results yet. */
+interface OpenEnd {
+  submitted?: SubmittedRequest;
+  error: unknown;
+}
+
+/** What a record says where its page has words or numbers of its own. */
+export interface TaskWords {
+  kind?: 'image' | 'video';
+  accepted?: (submitted: SubmittedRequest) => Changes;
+  progress?: (reply: unknown, attempt: number) => Changes;
+  /** How the line about a lost connection begins. */
+  unstable?: string;
+  recovering?: (end: OpenEnd) => Changes;
+  failed?: (end: OpenEnd) => Changes;
+  /** For a failure that says nothing itself. */
+  failure?: string;
+}
+
+/** What the record of an older request says at each step. */
+export function stepsOfRecord(words: TaskWords) {
+  const { kind = 'image', unstable = '连接波动', failure = '生成失败，请稍后重试' } = words;
+  return {
+    /** A task without a number can only be found again by its request. */
+    accepted(submitted: SubmittedRequest): Changes {
+      const { taskId, estimatedPoints, chargedPoints } = submitted;
+      return {
+        taskId: taskId || undefined,
+        status: taskId ? '生成中' : '已提交',
+        progress: taskId ? 55 : 45,
+        estimatedPoints,
+        chargedPoints,
+        message: taskId ? `${publicTaskCode(taskId)}，正在等待生成` : '服务端已接收任务',
+        generationSubmissionState: taskId ? undefined : 'unknown',
+        ...words.accepted?.(submitted),
+      };
+    },
+
+    progress(reply: unknown, attempt: number): Changes {
+      const status = taskStatusFromResponse(reply);
+      return {
+        status: publicTaskStatus(status),
+        progress: statusProgress(status, Math.min(90, 55 + 2 * attempt)),
+        ...knownPoints(reply),
+        message: publicGenerationProgressDetail(reply, attempt, kind),
+        ...words.progress?.(reply, attempt),
+      };
+    },
+
+    unstable: (errorsInRow: number, mostErrors: number): Changes => ({
+      status: '生成中',
+      progress: 55,
+      message: `${unstable}，正在重试（${errorsInRow}/${mostErrors}）`,
+    }),
+
+    /** The service may still work on it, so it keeps all that leads to its results. */
+    recovering: (end: OpenEnd): Changes => ({
+      status: '等待恢复',
+      message: errorMessage(end.error, failure),
+      ...words.recovering?.(end),
+    }),
+
+    failed: (end: OpenEnd): Changes => ({
+      status: end.submitted ? '生成失败' : '提交失败',
+      progress: 100,
+      message: errorMessage(end.error, failure),
+      generationSubmissionState: undefined,
+      // Neither a request that never left nor one that the service refused costs anything.
+      ...(!end.submitted && errorStatusOf(end.error) < 500 && { chargedPoints: '0' }),
+      ...words.failed?.(end),
+    }),
+  };
+}
+
+/** Without those that the reply leaves out: what is known of the cost stays. */
+export function knownPoints(reply: unknown): Changes {
+  const { estimatedPoints, chargedPoints } = pointsOfReply(reply);
+  return { ...(estimatedPoints && { estimatedPoints }), ...(chargedPoints && { chargedPoints }) };
+}

@@ -1,0 +1,132 @@
+import type { ApiClient } from '../api/client/create-client.ts';
+import type { OnBody } from '../api/client/send.ts';
+import { notifyQuotaChanged } from '../api/transport/quota-event.ts';
+import type { Fields } from '../base/read-first.ts';
+import { TaskQueryRecoveryError } from '../base/request-errors.ts';
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { refuseUnless } from '../contracts/refuse-unless.ts';
+import { type Clock, pageClock } from './clock.ts';
+import { type OlderRequestOutcome, runOlderRequest } from './older-request-run.ts';
+import { type Changes, stepsOfRecord, type TaskWords } from './older-task-steps.ts';
+import type { PollOptions } from './poll-task.ts';
+import { hasPartialResults, restoredFields } from './restore/restore-task.ts';
+import { saveResultsForPreview } from './saving/save-results.ts';
+import { saveTaskResults } from './saving/save-task-results.ts';
+import { cacheResultImages } from './store/preview-cache.ts';
+import { isTaskRunning } from './store/task-records.ts';
+import * as taskStore from './store/task-store.ts';
+
+/** What a page brings to a paid request of the older route. All else is the same for every page. */
+export interface OlderTask {
+  /** As the seller sees it first. Its id is the request's, and `outputDir` and `saveAs` say where the results go. */
+  task: StoredGenerationTask;
+  /** What is sent, or how it is made: files are uploaded here. */
+  body: Fields | (() => Promise<Fields>);
+  /** `submitGeneration` unless given. */
+  submit?: (body: Fields, onBody: OnBody) => Promise<unknown>;
+  /** How often to ask for the results. Pictures have twenty minutes. */
+  patience?: PollOptions;
+  words?: TaskWords;
+  /** The service has answered the request, or it never left. */
+  onAnswered?: () => void;
+  /** What the seller reads beside the button. The record says it too. */
+  tell?: (message: string, hasFailed: boolean) => void;
+  /** In place of saving the results as the record says. */
+  finish?: (task: StoredGenerationTask, reply: unknown) => Promise<void>;
+}
+
+/** What the work stands on. Tests hand in their own. */
+export interface OlderTaskParts {
+  tasks: Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'upsertGenerationTask' | 'patchGenerationTask'>;
+  clock: Clock;
+  save: typeof saveResultsForPreview;
+  keepPreviews: typeof cacheResultImages;
+  /** Balances are read again. */
+  announceQuotaChange: () => void;
+}
+
+const pageParts: OlderTaskParts = {
+  tasks: taskStore,
+  clock: pageClock,
+  save: saveResultsForPreview,
+  keepPreviews: cacheResultImages,
+  announceQuotaChange: notifyQuotaChanged,
+};
+
+/** The record of a request that hasn't been sent. What an earlier sign-in has left like this never will be. */
+export function newOlderTask(
+  own: Pick<StoredGenerationTask, 'id' | 'businessMode' | 'page' | 'workspace' | 'outputDir'> & Changes,
+): StoredGenerationTask {
+  const now = new Date().toISOString();
+  const first = { status: '上传素材', progress: 20, resultImages: [], createdAt: now, updatedAt: now };
+  return { ...first, ...own, generationSubmissionState: 'unconfirmed' };
+}
+
+/**
+ * Takes one paid request of the older route from its record to its saved results. The record holds the body before that
+ * leaves: whatever breaks off is looked up and finished by the sweep, and never sent again. It never fails.
+ */
+export async function runOlderTask(
+  apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
+  { task, body, submit = apiClient.submitGeneration, patience, words = {}, onAnswered, tell, finish }: OlderTask,
+  { tasks, clock, save, keepPreviews, announceQuotaChange }: OlderTaskParts = pageParts,
+): Promise<OlderRequestOutcome> {
+  const { id } = task;
+  const steps = stepsOfRecord(words);
+  const stored = () => tasks.loadGenerationTasks().find((record) => record.id === id);
+  const note = (changes: Changes) => tasks.patchGenerationTask(id, changes);
+  const noteAndTell = (changes: Changes, hasFailed = false) => {
+    note(changes);
+    tell?.(changes.message ?? '', hasFailed);
+  };
+  if (!stored()) tasks.upsertGenerationTask(task);
+
+  let payload: Fields = {};
+  async function send(onBody: OnBody): Promise<unknown> {
+    payload = typeof body === 'function' ? await body() : body;
+    return submit(payload, onBody);
+  }
+
+  const outcome = await runOlderRequest(
+    apiClient,
+    {
+      id,
+      ...(patience && { patience }),
+      send: (onBody) => send(onBody).finally(onAnswered),
+      onLeaving() {
+        const regenerateRequest = { submitMethod: 'generation', payload } as const;
+        const isWritten = note({ regenerateRequest, generationSubmissionState: 'unknown' });
+        const isStored = isWritten && stored()?.regenerateRequest !== undefined;
+        refuseUnless(isStored, '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
+      },
+      onSubmitted(submitted) {
+        const { taskId } = submitted;
+        noteAndTell(steps.accepted(submitted));
+        const isStored = stored()?.taskId === (taskId || undefined);
+        if (!isStored) throw new TaskQueryRecoveryError(taskId, '任务已受理，正在恢复连接');
+      },
+      onProgress: (reply, attempt) => note(steps.progress(reply, attempt)),
+      onTransientError: (...errors) => noteAndTell(steps.unstable(...errors)),
+      hasPartialResult: (reply) => hasPartialResults(task, reply),
+      async onFinished(reply) {
+        const record = stored();
+        announceQuotaChange();
+        if (!record) return;
+        if (finish) await finish(record, reply);
+        else
+          await saveTaskResults(record, reply, { describe: restoredFields(record, reply), note, save, keepPreviews });
+      },
+      isSettled() {
+        const record = stored();
+        return !record || !isTaskRunning(record);
+      },
+    },
+    clock,
+  );
+  if (outcome.state === 'recover') noteAndTell(steps.recovering(outcome));
+  if (outcome.state === 'failed') {
+    if (outcome.submitted) announceQuotaChange();
+    noteAndTell(steps.failed(outcome), true);
+  }
+  return outcome;
+}
