@@ -1,10 +1,13 @@
 import { useState } from 'react';
+import { flushSync } from 'react-dom';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { loadFormDraft } from '../form-drafts.ts';
 import { mergeTemplateDraftValues } from '../prompts/locked-values.ts';
+import { WorkspaceForm } from '../workspace-form.tsx';
 import { applySavedTemplateToCurrentDraft, templateAppliedEventName } from './apply-template.ts';
 import { collectCurrentTemplatePayload } from './template-payload.ts';
 import { normalizeTemplateRecord, type TemplateRecord } from './template-record.ts';
@@ -76,4 +79,27 @@ test('an applied template fills all open fields, becomes the draft and wins when
     prompt: '海边',
   });
   expect(mergeTemplateDraftValues('white', 'domestic', submission)).toBe(submission);
+});
+
+test('the form that a template fills keeps all of its locks', () => {
+  const nothing = () => {};
+  flushSync(() =>
+    render(
+      <WorkspaceForm
+        page="detail"
+        businessMode="domestic"
+        outputDir=""
+        onOutputDirChange={nothing}
+        onSubmit={nothing}
+        button={null}
+      >
+        <input name="prompt_a" />
+        <input name="prompt_b" />
+      </WorkspaceForm>,
+    ),
+  );
+  const payload = { prompt_a: '海边', prompt_b: '山里' };
+  const template = normalizeTemplateRecord({ id: '1', name: '夏天', payload }) as TemplateRecord;
+  expect(applySavedTemplateToCurrentDraft('detail', 'domestic', template)).toBe(2);
+  expect(loadFormDraft('detail', 'domestic').locked).toMatchObject(payload);
 });

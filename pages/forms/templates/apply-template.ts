@@ -25,9 +25,10 @@ export function applySavedTemplateToCurrentDraft(
   const payload = expandTemplatePayloadAliases(page, template.payload);
   const expanded = { ...template, payload };
   rememberTemplateSelection(expanded);
-  saveFormDraft(page, businessMode, payload, payload);
   for (const [name, value] of Object.entries(payload)) notifyDraftFieldValue(name, value);
   const filled = applyTemplateToCurrentForm(expanded);
+  // A filled field counts as typed, and its form then writes the draft anew, without locks.
+  saveFormDraft(page, businessMode, payload, payload);
   announceTemplateChange({ page, businessMode });
   return filled;
 }
