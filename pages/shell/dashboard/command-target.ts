@@ -5,7 +5,7 @@ const rules: readonly (readonly [words: RegExp, page: PageId])[] = [
   [/主图|商品图|图片/, 'multi_image'],
   [/白底/, 'white'],
   [/sku|规格/i, 'sku_image'],
-  [/口播|脚本|小红书|笔记|文案|配文|探店/, 'xiaohongshu_note'],
+  [/口播|脚本|小红书|笔记|文案|配文|探店/, 'content_agent'],
   [/暗水印|隐水印/, 'hidden_watermark_remove'],
   [/去水印/, 'watermark_remove'],
   [/视频|动作/, 'video'],

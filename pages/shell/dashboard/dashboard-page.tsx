@@ -1,4 +1,4 @@
-import { FolderOpen, GalleryVerticalEnd, ListChecks, type LucideIcon, NotebookPen, Package, Video } from 'lucide-react';
+import { FolderOpen, GalleryVerticalEnd, ListChecks, type LucideIcon, Package, ScrollText, Video } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { imageRemainingBalance, videoRemainingBalance } from '../../core/base/login-session.ts';
 import type { PageId } from '../../core/base/page-id.ts';
@@ -24,7 +24,7 @@ const entries: (Entry & { icon: LucideIcon })[] = [
   { page: 'ecommerce_set_designer', title: '商品套图', note: '自定义主图与详情页套图', icon: GalleryVerticalEnd },
   { page: 'product_package', title: '商品素材包', note: '多商品素材批量输出', icon: Package },
   { page: 'video', title: '视频工作区', note: '视频生成、动作迁移、去水印', icon: Video },
-  { page: 'xiaohongshu_note', title: '文案脚本', note: '笔记、图文、口播和视频脚本文案', icon: NotebookPen },
+  { page: 'content_agent', title: '文案脚本', note: '笔记、图文、口播和视频脚本文案', icon: ScrollText },
   { page: 'asset_library', title: '资产库', note: '生成资产和上传资产', icon: FolderOpen },
   { page: 'task_center', title: '统一任务队列', note: '执行中、历史和失败任务', icon: ListChecks },
 ];

@@ -7,7 +7,7 @@ test.each([
   ['做一张白底图片', 'multi_image'],
   ['换成白底', 'white'],
   ['SKU 组合', 'sku_image'],
-  ['做口播视频', 'xiaohongshu_note'],
+  ['做口播视频', 'content_agent'],
   ['暗水印去除', 'hidden_watermark_remove'],
   ['去水印', 'watermark_remove'],
   ['动作迁移', 'video'],

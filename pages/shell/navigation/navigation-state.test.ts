@@ -13,7 +13,7 @@ const moves: [what: string, from: Place, page: PageId, to: Place][] = [
   ['but not the other way round', ['domestic', 'history'], 'videoBatch', ['domestic', 'videoBatch']],
   ['pages without an entry can be opened', ['domestic', 'history'], 'usage', ['domestic', 'usage']],
   ['retired pages can not', ['domestic', 'history'], 'product', ['domestic', 'history']],
-  ['unknown pages neither', ['domestic', 'history'], 'content_agent', ['domestic', 'history']],
+  ['unknown pages neither', ['domestic', 'history'], 'poster', ['domestic', 'history']],
 ];
 test.each(moves)('%s', (_what, from, page, to) => {
   expect(placeAt(openPage(at(from), page))).toEqual(to);

@@ -55,6 +55,7 @@ export const domesticNav: readonly NavigationGroup[] = [
     items: [
       { key: 'xiaohongshu_note', label: '小红书笔记生成' },
       { key: 'douyin_post', label: '抖音图文生成' },
+      { key: 'content_agent', label: '文案脚本' },
     ],
   },
   {

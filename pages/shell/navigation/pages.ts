@@ -31,6 +31,7 @@ import {
   Scaling,
   ScanEye,
   Scissors,
+  ScrollText,
   Shirt,
   Square,
   SquareDashed,
@@ -59,6 +60,7 @@ interface PageEntry {
   inputs?: Partial<FixedInputs>;
 }
 
+const loadSocialCopy = async () => (await import('../../agent/copy/social-copy-page.tsx')).SocialCopyPage;
 const loadUsageLog = async () => (await import('../account/usage-log-page.tsx')).UsageLogPage;
 
 /**
@@ -108,8 +110,13 @@ const pages: Record<PageId, PageEntry> = {
   digital_human: { title: '数字人口播', icon: Mic },
   watermark_remove: { title: '视频去水印', icon: Eraser, crossIcon: Link },
   hidden_watermark_remove: { title: '暗水印去除', icon: ScanEye },
-  xiaohongshu_note: { title: '小红书笔记生成', icon: NotebookPen },
-  douyin_post: { title: '抖音图文生成', icon: GalleryHorizontal, inputs: { kind: 'douyin' } },
+  xiaohongshu_note: { title: '小红书笔记生成', icon: NotebookPen, load: loadSocialCopy },
+  douyin_post: {
+    title: '抖音图文生成',
+    icon: GalleryHorizontal,
+    load: loadSocialCopy,
+    inputs: { kind: 'douyin' },
+  },
   product_package: { title: '一键商品素材包', icon: Package },
   buyer_show_batch: { title: '买家秀批量', icon: Images },
   dou_shop_collector: {
@@ -165,7 +172,11 @@ const pages: Record<PageId, PageEntry> = {
   product_main_ai: { title: '四图 AI 智能匹配' },
   detail: { title: '详情页图片', crossTitle: '跨境详情页' },
   poster: { title: '图片生成', crossTitle: '跨境图片生成' },
-  content_agent: { title: '文案脚本' },
+  content_agent: {
+    title: '文案脚本',
+    icon: ScrollText,
+    load: async () => (await import('../../agent/copy/content-agent-page.tsx')).ContentAgentPage,
+  },
   hot_clone: { title: '一键复刻爆款' },
   video_replace_face: { title: '视频换人' },
   video_replace_product: { title: '视频换人' },

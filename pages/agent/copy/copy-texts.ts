@@ -1,4 +1,4 @@
-import { scalarText } from '../core/base/reply-readers.ts';
+import { scalarText } from '../../core/base/reply-readers.ts';
 
 /** Texts and numbers, whether they come as a list or as one value. */
 export function scalarTextList(value: unknown): string[] {
@@ -20,4 +20,29 @@ export async function copyTextToClipboard(text: string): Promise<boolean> {
   if (!text.trim()) return false;
   await navigator.clipboard.writeText(text);
   return true;
+}
+
+/** Also where the clipboard refuses: the page then copies a selection. False when neither works. */
+export async function copyByAnyMeans(text: string): Promise<boolean> {
+  try {
+    return await copyTextToClipboard(text);
+  } catch {
+    return copySelection(text);
+  }
+}
+
+function copySelection(text: string): boolean {
+  const field = document.createElement('textarea');
+  field.value = text;
+  field.style.position = 'fixed';
+  field.style.left = '-9999px';
+  document.body.append(field);
+  field.select();
+  try {
+    return document.execCommand('copy');
+  } catch {
+    return false;
+  } finally {
+    field.remove();
+  }
 }

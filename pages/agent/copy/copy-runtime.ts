@@ -1,6 +1,6 @@
-import { customerMessage } from '../core/api/error-texts/customer-message.ts';
-import { pointsSettledNote } from '../core/tasks/image-requests/point-prices.ts';
-import { createRuntime, setRuntimeStep, type TaskRuntime } from '../core/tasks/run-steps.ts';
+import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { pointsSettledNote } from '../../core/tasks/image-requests/point-prices.ts';
+import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../core/tasks/run-steps.ts';
 
 export const copyRuntime = (): TaskRuntime =>
   createRuntime(['检查填写内容', '生成文案', '接收文案结果', '整理文案结果']);

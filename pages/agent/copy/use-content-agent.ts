@@ -1,0 +1,51 @@
+import { useState } from 'react';
+import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { type ContentDraft, defaultContentDraft } from './content-draft.ts';
+import { type ContentAgentResult, requestContentPackage } from './content-package.ts';
+
+/** Whether the draft says what is to be written, and about what. */
+export function missingContent({ productName, category, sellingPoints, requirement }: ContentDraft): string {
+  if (!productName.trim() && !category.trim()) return '请填写商品名称或商品类目';
+  return sellingPoints.trim() || requirement.trim() ? '' : '请填写核心卖点或内容需求';
+}
+
+/** What the page says about a reply, and whether that tells of a failure. */
+export function outcomeOf({ hasFailed, rawMessage }: Pick<ContentAgentResult, 'hasFailed' | 'rawMessage'>) {
+  const plainWords = hasFailed ? '文案生成失败' : '内容已生成';
+  return { message: rawMessage ? customerMessage(rawMessage) : plainWords, hasFailed };
+}
+
+export function useContentAgent({ apiClient, session }: Pick<WorkspacePageProps, 'apiClient' | 'session'>) {
+  const [draft, setDraft] = useState(defaultContentDraft);
+  const [result, setResult] = useState<ContentAgentResult>();
+  const [busy, setBusy] = useState(false);
+  const [outcome, setOutcome] = useState({ message: '', hasFailed: false });
+
+  async function submit() {
+    if (busy) return;
+    const refusal = session?.access_token ? missingContent(draft) : '请先登录后再提交内容任务';
+    setOutcome({ message: refusal, hasFailed: refusal !== '' });
+    if (refusal) return;
+    setBusy(true);
+    setResult(undefined);
+    try {
+      const made = await requestContentPackage(apiClient, draft);
+      setResult(made);
+      setOutcome(outcomeOf(made));
+    } catch (error) {
+      setOutcome({ message: customerMessage(error), hasFailed: true });
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return {
+    draft,
+    patchDraft: (changes: Partial<ContentDraft>) => setDraft((current) => ({ ...current, ...changes })),
+    result,
+    busy,
+    ...outcome,
+    submit,
+  };
+}

@@ -1,0 +1,113 @@
+import { useState } from 'react';
+import { pointsSettledNote } from '../../core/tasks/image-requests/point-prices.ts';
+import { isRuntimeBusy, setRuntimeStep } from '../../core/tasks/run-steps.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import {
+  copyGenerationErrorText,
+  copyRuntime,
+  failedCopyGenerationRuntime,
+  failedCopyRuntime,
+} from './copy-runtime.ts';
+import { copyByAnyMeans } from './copy-texts.ts';
+import { parseSocialCopyReply, type SocialCopyResult } from './social-copy-reply.ts';
+
+export interface SocialCopyFacts {
+  productName: string;
+  category: string;
+  sellingPoints: string;
+  targetAudience: string;
+  usageScene: string;
+  offer: string;
+  avoidTerms: string;
+}
+
+export interface SocialCopyOrder extends SocialCopyFacts {
+  platform: string;
+  contentType: string;
+  tone: string;
+}
+
+/** The entry that is missing, and what to say about it; undefined when the order can go out. */
+export function missingFact({ productName, category, sellingPoints }: SocialCopyFacts) {
+  if (!productName.trim() && !category.trim()) {
+    return { field: 'productName', message: '商品名称或商品类目至少填写一个' } as const;
+  }
+  return sellingPoints.trim() ? undefined : ({ field: 'sellingPoints', message: '请填写核心卖点' } as const);
+}
+
+const doneSteps = ['填写内容已确认', '文案已生成', '已收到文案结果', '文案结果已整理'];
+
+export function useSocialCopy({ apiClient, session }: Pick<WorkspacePageProps, 'apiClient' | 'session'>) {
+  const [runtime, setRuntime] = useState(copyRuntime);
+  const [result, setResult] = useState<SocialCopyResult>();
+  const [notice, setNotice] = useState('');
+
+  async function generate(order: SocialCopyOrder) {
+    if (isRuntimeBusy(runtime)) return;
+    const refusal = session?.access_token ? missingFact(order)?.message : '请先登录';
+    if (refusal) {
+      setRuntime(failedCopyRuntime(refusal));
+      return;
+    }
+    setResult(undefined);
+    setNotice('');
+    const checked = setRuntimeStep(copyRuntime(), 0, 'done', doneSteps[0]);
+    const message = '正在生成文案';
+    const estimatedPoints = pointsSettledNote;
+    setRuntime({ ...setRuntimeStep(checked, 1, 'active', message), status: 'submitting', message, estimatedPoints });
+    try {
+      const made = parseSocialCopyReply(await apiClient.generateContentPackage(requestOf(order)));
+      setResult(made);
+      setRuntime(completedRuntime(made));
+    } catch (error) {
+      setRuntime(failedCopyGenerationRuntime(copyGenerationErrorText(error)));
+    }
+  }
+
+  async function copy(label: string, text: string) {
+    const trimmed = text.trim();
+    if (!trimmed) setNotice('暂无可复制内容');
+    else setNotice((await copyByAnyMeans(trimmed)) ? `${label}已复制` : '复制失败，请手动选择文本');
+  }
+
+  return {
+    runtime,
+    result,
+    notice,
+    generate,
+    copy,
+    changeBody: (body: string) => setResult(result && { ...result, body }),
+  };
+}
+
+function requestOf(order: SocialCopyOrder) {
+  const random = Math.random().toString(36).slice(2, 8);
+  return {
+    platform: order.platform,
+    content_type: order.contentType,
+    tone: order.tone,
+    product_name: order.productName,
+    category: order.category,
+    selling_points: order.sellingPoints,
+    target_audience: order.targetAudience,
+    usage_scene: order.usageScene,
+    offer: order.offer,
+    avoid_terms: order.avoidTerms,
+    client_request_id: `${order.platform}_content_${Date.now()}_${random}`,
+  };
+}
+
+function completedRuntime({ taskId, estimatedPoints, chargedPoints }: SocialCopyResult) {
+  const done = doneSteps.reduce(
+    (runtime, detail, index) => setRuntimeStep(runtime, index, 'done', detail),
+    copyRuntime(),
+  );
+  return {
+    ...done,
+    status: 'completed' as const,
+    message: '文案生成完成',
+    ...(taskId && { taskId }),
+    estimatedPoints: estimatedPoints || pointsSettledNote,
+    ...(chargedPoints && { chargedPoints }),
+  };
+}
