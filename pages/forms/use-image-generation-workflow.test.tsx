@@ -2,12 +2,12 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
-import type { SaveImagesRequest } from '../../bridge/images.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import { transportError } from '../core/base/request-errors.ts';
 import { imageService } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { posterRequests, posterWorkflow } from '../core/tasks/image-requests/poster-requests.fixture.ts';
 import type { ImageWorkflowOptions } from '../core/tasks/image-requests/workflow-run.ts';
+import { savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
 import { useImageGenerationWorkflow } from './use-image-generation-workflow.ts';
 
 function PosterPage(options: ImageWorkflowOptions) {
@@ -20,11 +20,8 @@ function PosterPage(options: ImageWorkflowOptions) {
 }
 
 test('a page that is opened again goes on where it was, also when it is mounted twice', async () => {
-  const saves: SaveImagesRequest[] = [];
-  const saveGeneratedImages = async (request: SaveImagesRequest) => {
-    saves.push(request);
-    return { savedPaths: ['/out/1.png'], results: [], failures: [], savedCount: 1, expectedCount: 1 };
-  };
+  const { saveGeneratedImages } = savingHost();
+  const saves = () => saveGeneratedImages.mock.calls;
   Object.defineProperty(window, 'pelorin', { value: { saveGeneratedImages }, configurable: true });
   const session = { access_token: 't', actor_user_id: 7 };
   beginAccountScope(session);
@@ -50,7 +47,7 @@ test('a page that is opened again goes on where it was, also when it is mounted 
 
   service.answers.lookup = lookup;
   const second = open();
-  await expect.poll(() => saves).toMatchObject([{ baseName: service.sent[0], outputDir: '/out' }]);
+  await expect.poll(saves).toMatchObject([[{ baseName: service.sent[0], outputDir: '/out' }]]);
   await expect.element(button).toHaveTextContent('0:');
   expect(service.sent).toHaveLength(1);
   second.unmount();

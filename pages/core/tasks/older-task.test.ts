@@ -3,7 +3,7 @@ import { beginAccountScope } from '../base/account-scope.ts';
 import type { Fields } from '../base/read-first.ts';
 import { ApiRequestError, transportError } from '../base/request-errors.ts';
 import { newOlderTask, type OlderTask, runOlderTask } from './older-task.ts';
-import type { ResultsToSave } from './saving/save-results.ts';
+import { savingHost } from './saving/saving-host.fixture.ts';
 import { memoryStorage } from './store/memory-storage.fixture.ts';
 import { createTaskStore } from './store/task-store.ts';
 
@@ -33,7 +33,7 @@ async function run(answer: () => unknown, changes: Partial<OlderTask> = {}) {
   };
   const tasks = createTaskStore({ storage: memoryStorage(), now: clock.now, announce: () => undefined });
   const stored = () => tasks.loadGenerationTasks()[0];
-  const saved: ResultsToSave[] = [];
+  const host = savingHost();
   const sentWith: unknown[] = [];
   const api = {
     async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
@@ -46,16 +46,12 @@ async function run(answer: () => unknown, changes: Partial<OlderTask> = {}) {
   const parts = {
     tasks,
     clock,
-    async save(files: ResultsToSave) {
-      saved.push(files);
-      const outcome = { savedCount: 1, expectedCount: 1, complete: true, failures: [], failureMessage: '' };
-      return { ...outcome, savedPaths: ['D:\\1.png'], previewImages: ['plrn-local://1'] };
-    },
+    save: host.save,
     keepPreviews: () => undefined,
     announceQuotaChange: () => undefined,
   };
   const outcome = await runOlderTask(api, { task: record, body: { client_request_id: id }, ...changes }, parts);
-  return { outcome, stored: stored(), saved, sentWith };
+  return { outcome, stored: stored(), saved: host.saveGeneratedImages.mock.calls.flat(), sentWith };
 }
 
 test('a request stands in its record before it leaves, and its pictures land where the record says', async () => {
@@ -66,7 +62,7 @@ test('a request stands in its record before it leaves, and its pictures land whe
     taskId: 't1',
     status: '已完成',
     chargedPoints: '2',
-    resultImages: ['plrn-local://1'],
+    progress: 100,
   });
   expect(stored?.generationSubmissionState).toBeUndefined();
 });

@@ -4,7 +4,8 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
-import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
+import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
+import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { createImageWork, type ImageWork } from './image-work.ts';
@@ -69,20 +70,10 @@ export function imagePage() {
     });
     while (!isOver) await pass(1_000);
   }
-  const save = async (results: ResultsToSave): Promise<SaveOutcome> => {
+  const host = savingHost((_, index) => answers.save(index));
+  const save = (results: ResultsToSave) => {
     saved.push(results);
-    const failures = results.images.map((_, index) => answers.save(index));
-    const savedPaths = failures.map((failure, index) => (failure ? '' : `D:\\out\\${saved.length}_${index}.png`));
-    const savedCount = savedPaths.filter(Boolean).length;
-    return {
-      savedPaths,
-      failures: failures.filter(Boolean),
-      savedCount,
-      expectedCount: savedPaths.length,
-      complete: savedCount === savedPaths.length,
-      failureMessage: failures.find(Boolean) ?? '',
-      previewImages: savedPaths.map((path, index) => path || (results.images[index] ?? '')),
-    };
+    return host.save(results);
   };
 
   let outputDir = 'D:\\out';

@@ -1,17 +1,12 @@
 import { expect, test } from 'vitest';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { previewSlotCount, taskPreviewMode } from './card-images.ts';
 import { mayRegenerate, mayRemoveTask, taskCardState } from './card-state.ts';
 
 type Changes = Partial<StoredGenerationTask>;
 
-const task = (changes: Changes): StoredGenerationTask => ({
-  id: 'domestic-multi-image-1',
-  businessMode: 'domestic',
-  workspace: '图片生成',
-  page: 'multi_image',
-  ...changes,
-});
+const task = storedTask;
 
 const v2 = (generationSubmissionState: StoredGenerationTask['generationSubmissionState'], status: string): Changes => ({
   generationRoute: 'v2',

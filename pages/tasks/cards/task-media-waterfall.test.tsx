@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
@@ -20,13 +22,7 @@ const bridge = {
   selectDirectory: vi.fn(async (_folder?: string) => ''),
   openPath: vi.fn(async (_path: string) => undefined),
   showMediaContextMenu: vi.fn(async () => undefined),
-  saveGeneratedImages: vi.fn(async ({ images = [] }: { images?: string[] }) => ({
-    savedPaths: images.map((_, index) => `D:\\out\\${index}.png`),
-    savedCount: images.length,
-    expectedCount: images.length,
-    failures: [],
-  })),
-  fileUrls: vi.fn(async (paths: string[]) => paths.map((path) => `plrn-local://preview/${encodeURIComponent(path)}`)),
+  ...savingHost(),
 };
 
 beforeEach(() => {
@@ -39,16 +35,7 @@ afterEach(() => {
 });
 
 const store = (changes: Partial<StoredGenerationTask>) =>
-  upsertGenerationTask({
-    id: 'task-1',
-    businessMode: 'domestic',
-    workspace: '图片生成',
-    page: 'multi_image',
-    title: '图片生成',
-    outputCount: '1',
-    outputDir: 'D:\\out',
-    ...changes,
-  });
+  upsertGenerationTask(storedTask({ id: 'task-1', ...changes }));
 
 function show(handlers = {}) {
   render(

@@ -4,18 +4,15 @@ import { createApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
+import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { box, render } from '../../ui/render.fixture.ts';
 import { HistoryPage } from './history-page.tsx';
 
 const session = { access_token: 'own', actor_user_id: 7, actor_user_name: '演示店铺' };
-const saveGeneratedImages = vi.fn(async ({ images }: { images: string[] }) => ({
-  savedPaths: images.map((_, index) => `D:\\out\\${index}.png`),
-  savedCount: images.length,
-  expectedCount: images.length,
-  failures: [],
-}));
+const { saveGeneratedImages } = savingHost();
 
 /** By the end of their paths. */
 let replies: Record<string, unknown>;
@@ -43,17 +40,7 @@ function show() {
 }
 
 const store = (changes: Partial<StoredGenerationTask>) =>
-  upsertGenerationTask({
-    id: 'r',
-    taskId: 't1',
-    businessMode: 'domestic',
-    workspace: '图片生成',
-    page: 'multi_image',
-    title: '红帆布鞋',
-    outputCount: '1',
-    outputDir: 'D:\\out',
-    ...changes,
-  });
+  upsertGenerationTask(storedTask({ taskId: 't1', title: '红帆布鞋', ...changes }));
 
 const image = 'https://img.example/1.png';
 const row = (text: string) => page.getByRole('row').filter({ hasText: text });

@@ -1,8 +1,10 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
+import type { RegenerateRequest, SaveAs } from '../../core/base/stored-generation-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { historyPageFromWorkspace } from './server-items.ts';
 
 /** A task that the service lists, as far as saving its results needs to know it. */
@@ -16,7 +18,11 @@ export interface ListedTask {
   /** '' when the item doesn't say. */
   operator: string;
   outputCount: string;
+  /** Never a path that the service names: it may be that of another computer. */
   outputDir: string;
+  /** As this computer's own record of the task says, so that its files are cut and put away as before. */
+  saveAs?: SaveAs;
+  regenerateRequest?: RegenerateRequest;
 }
 
 const taskIdNames = [
@@ -41,8 +47,8 @@ export function readListedTask(item: Fields, businessMode: BusinessMode): Listed
   const taskId = historyTaskId(item);
   const workspaceNames = ['workspace', 'workspace_name', 'workspaceName', 'task_name', 'taskName'];
   const workspace = recordText(item, workspaceNames, 'product');
-  const page = historyPageFromWorkspace(workspace);
-  const folder = recordText(item, ['output_dir', 'outputDir']);
+  const known = loadGenerationTasks().find((task) => taskId !== '' && task.taskId === taskId);
+  const page = known?.page ?? historyPageFromWorkspace(workspace);
   return {
     item,
     taskId,
@@ -51,6 +57,8 @@ export function readListedTask(item: Fields, businessMode: BusinessMode): Listed
     title: recordText(item, ['task_name', 'taskName', 'name', 'title']) || publicTaskCode(taskId),
     operator: recordText(item, ['actor_user_name', 'actorUserName', 'operator']),
     outputCount: recordText(item, ['output_count', 'outputCount', 'count'], '1'),
-    outputDir: folder && folder !== '-' ? folder : initialOutputDir(page, businessMode),
+    outputDir: known?.outputDir || initialOutputDir(page, businessMode),
+    ...(known?.saveAs && { saveAs: known.saveAs }),
+    ...(known?.regenerateRequest && { regenerateRequest: known.regenerateRequest }),
   };
 }

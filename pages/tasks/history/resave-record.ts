@@ -2,7 +2,8 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { payloadHasResultUrls, resultUrlsFromResponse } from '../../core/base/result-addresses.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
-import { saveOutcomeMessage, saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
+import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
 import { type HistoryWork, historyCopy, resavedText } from './history-work.ts';
 import { type ListedTask, readListedTask } from './listed-task.ts';
@@ -24,14 +25,9 @@ export async function resaveHistoryRecord(work: HistoryWork, item: Fields): Prom
 
 async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown): Promise<string> {
   const { businessMode, account } = work;
-  const { item: _, taskId, page, outputDir, ...shown } = listed;
-  const images = resultUrlsFromResponse(reply);
+  const { item: _, taskId, page, ...shown } = listed;
   const missing = taskId ? '暂时无法获取生成结果，请稍后刷新记录再保存' : '这条历史记录没有可保存的结果';
-  refuseUnless(images.length > 0, missing);
-  if (!taskId) {
-    const baseName = `${businessMode}_${page}_history`;
-    return saveOutcomeMessage(await saveResultsForPreview({ images, outputDir, baseName }));
-  }
+  refuseUnless(payloadHasResultUrls(reply), missing);
   // It only says how to cut and name the results, and never enters the list of tasks.
   const task = {
     ...shown,
@@ -41,7 +37,12 @@ async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown
     businessMode,
     page,
     status: '已完成',
-    outputDir,
   };
-  return resavedText(await restoreCompletedStoredTask(task, reply, historyCopy(businessMode, page, taskId)));
+  if (taskId)
+    return resavedText(await restoreCompletedStoredTask(task, reply, historyCopy(businessMode, page, taskId)));
+  const outcome = await saveTaskResults(task, reply, {
+    images: resultUrlsFromResponse(reply),
+    copy: { baseName: `${businessMode}_${page}_history` },
+  });
+  return outcome ? saveOutcomeMessage(outcome) : '账号或页面已切换，请返回原页面重新保存';
 }

@@ -27,7 +27,6 @@ export async function resaveHistoryTask(work: HistoryWork, task: StoredGeneratio
       model_id: receipt.model_id,
       output_count: task.outputCount,
       workspace: task.workspace,
-      output_dir: task.outputDir,
       business_mode: task.businessMode,
     });
   }

@@ -1,10 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { SaveImagesRequest } from '../../../bridge/images.ts';
 import { beginAccountScope, currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { buildGenerationV2Body } from '../../core/contracts/generation-v2/request/canonical-body.ts';
 import { taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { mergeImageRecoveryRecords, readImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { posterRequests } from '../../core/tasks/image-requests/poster-requests.fixture.ts';
+import { previewOf, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import type { HistoryWork } from './history-work.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
@@ -12,11 +15,10 @@ import { resaveHistoryTask } from './resave-task.ts';
 
 /** Files that lie on the seller's disk. */
 let disk: Set<string>;
-const saveGeneratedImages = vi.fn();
+const isThere = (image: string) => image.startsWith('https:') || disk.has(image.replace(previewOf(''), ''));
+const { saveGeneratedImages, fileUrls } = savingHost((image) => (isThere(image) ? '' : '资源读取失败或格式不支持'));
 const sliceGeneratedImage = vi.fn();
 const queryTask = vi.fn();
-
-const previewOf = (path: string) => `plrn-local://preview/${path}`;
 
 beforeEach(() => {
   vi.resetAllMocks();
@@ -24,17 +26,14 @@ beforeEach(() => {
   sessionStorage.clear();
   beginAccountScope({ actor_user_id: 7 });
   disk = new Set();
-  saveGeneratedImages.mockImplementation(async ({ images, baseName }: { images: string[]; baseName: string }) => {
-    const isThere = (image: string) => image.startsWith('https:') || disk.has(image.replace(previewOf(''), ''));
-    const savedPaths = images.map((image, index) => (isThere(image) ? `D:\\out\\${baseName}_${index}.png` : ''));
-    const failures = savedPaths.includes('') ? ['资源读取失败或格式不支持'] : [];
-    for (const path of savedPaths) if (path) disk.add(path);
-    return { savedPaths, failures, savedCount: savedPaths.filter(Boolean).length, expectedCount: images.length };
-  });
   vi.stubGlobal('pelorin', {
-    saveGeneratedImages,
+    async saveGeneratedImages(request: SaveImagesRequest) {
+      const reply = await saveGeneratedImages(request);
+      for (const path of reply.savedPaths) if (path) disk.add(path);
+      return reply;
+    },
     sliceGeneratedImage,
-    fileUrls: async (paths: string[]) => paths.map(previewOf),
+    fileUrls,
   });
 });
 
@@ -213,16 +212,8 @@ test('an entry that contradicts this computer’s record is refused', async () =
   await expect(resaveHistoryRecord(historyWork(), entry)).rejects.toThrow('任务记录信息不一致');
 });
 
-const olderTask = (changes: Partial<StoredGenerationTask>): StoredGenerationTask => ({
-  id: 'r',
-  taskId: 't1',
-  businessMode: 'domestic',
-  workspace: '四图生成',
-  page: 'product',
-  outputDir: 'D:\\out',
-  status: '已完成',
-  ...changes,
-});
+const olderTask = (changes: Partial<StoredGenerationTask>) =>
+  storedTask({ taskId: 't1', workspace: '四图生成', page: 'product', status: '已完成', ...changes });
 
 test('on the older route, what is gone from the disk is fetched and cut again', async () => {
   const task = olderTask({ resultImages: [previewOf('D:\\old\\1.png')] });

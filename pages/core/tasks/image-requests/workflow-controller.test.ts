@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { beginAccountScope } from '../../base/account-scope.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
-import type { ResultsToSave, SaveOutcome } from '../saving/save-results.ts';
+import type { ResultsToSave } from '../saving/save-results.ts';
+import { savingHost } from '../saving/saving-host.fixture.ts';
 import { memoryStorage } from '../store/memory-storage.fixture.ts';
 import { createTaskStore } from '../store/task-store.ts';
 import { requeryDelayMs } from './follow-up.ts';
@@ -20,29 +21,17 @@ function posterPage() {
   const service = imageService();
   const storage = memoryStorage();
   const saved: ResultsToSave[] = [];
-  const answers = { save: (_: ResultsToSave) => '' };
+  const answers = { save: (_image: string) => '' };
   const waiting = new Set<{ until: number; go: () => void }>();
   let time = Date.now();
   const clock = {
     now: () => time,
     pause: (ms: number) => new Promise<void>((go) => waiting.add({ until: time + ms, go })),
   };
-  const save = async (results: ResultsToSave): Promise<SaveOutcome> => {
+  const host = savingHost((image) => answers.save(image));
+  const save = (results: ResultsToSave) => {
     saved.push(results);
-    const failureMessage = answers.save(results);
-    const savedPaths = results.images.map((_, position) =>
-      failureMessage ? '' : `D:\\out\\${saved.length}_${position}.png`,
-    );
-    const count = savedPaths.length;
-    return {
-      savedPaths,
-      failures: failureMessage ? [failureMessage] : [],
-      savedCount: failureMessage ? 0 : count,
-      expectedCount: count,
-      complete: !failureMessage,
-      failureMessage,
-      previewImages: [...results.images],
-    };
+    return host.save(results);
   };
   const options = posterWorkflow(service.api, session);
   const tasks = createTaskStore({ storage, now: clock.now, announce: () => {} });
@@ -115,7 +104,11 @@ test('a picture is sent for, saved and remembered', async () => {
   await page.pass(0);
   expect(page.view()).toMatchObject({ pending: [], busy: false, message: '已自动保存 1 张图片' });
   expect(page.tasks.loadGenerationTasks()).toMatchObject([
-    { status: '已完成', chargedPoints: '1.5', details: { 保存目录: '/out', 已保存路径: 'D:\\out\\1_0.png' } },
+    {
+      status: '已完成',
+      chargedPoints: '1.5',
+      details: { 保存目录: '/out', 已保存路径: `/out\\${page.service.sent[0]}_0.png` },
+    },
   ]);
   expect(page.saved).toMatchObject([{ outputDir: '/out', onlyOnce: true }]);
 });
@@ -124,7 +117,9 @@ test('what could not be saved is saved later, without generating it again', asyn
   page.answers.save = () => '磁盘空间不足';
   await page.press();
   await page.pass(0);
-  expect(page.view()).toMatchObject({ pending: [{ status: '保存失败', message: '磁盘空间不足' }] });
+  expect(page.view()).toMatchObject({
+    pending: [{ status: '保存失败', message: '磁盘空间不足，请清理空间或重新选择目录' }],
+  });
   page.answers.save = () => '';
   page.service.answers.query = () => Promise.reject(new Error('the stored receipt says it all'));
   await page.pass(3_000);
@@ -133,7 +128,7 @@ test('what could not be saved is saved later, without generating it again', asyn
 });
 
 test('a picture whose address has expired before it could be saved comes from its new one', async () => {
-  page.answers.save = ({ images }) => (images[0]?.includes('renewed') ? '' : '资源下载失败，可重新保存');
+  page.answers.save = (image) => (image.includes('renewed') ? '' : '资源下载失败，可重新保存');
   await page.press();
   await page.pass(0);
   page.service.answers.query = (id) =>
@@ -349,19 +344,19 @@ test('the seller may save the selected pictures again, and into another folder',
   const [request] = page.view().pending;
   if (!request) throw new Error('The request has gone');
   page.answers.save = () => '';
-  page.selectTask({ ...request, outputDir: '/elsewhere' });
+  page.selectTask({ ...request, outputDir: 'D:\\elsewhere' });
   await page.saveSelected();
   expect(page.view().pending).toEqual([]);
   await page.saveSelected();
   // The seller has deleted the file.
-  page.answers.save = ({ images }) => (images[0]?.startsWith('D:') ? '资源读取失败或格式不支持' : '');
+  page.answers.save = (image) => (image.startsWith('https:') ? '' : '资源读取失败或格式不支持');
   await page.saveSelected();
   expect(page.view().message).toBe('已自动保存 1 张图片');
   expect(page.saved.map(({ outputDir, onlyOnce }) => [outputDir, onlyOnce])).toEqual([
     ['/out', true],
-    ['/elsewhere', undefined],
-    ['/elsewhere', undefined],
-    ['/elsewhere', undefined],
-    ['/elsewhere', undefined],
+    ['D:\\elsewhere', undefined],
+    ['D:\\elsewhere', undefined],
+    ['D:\\elsewhere', undefined],
+    ['D:\\elsewhere', undefined],
   ]);
 });

@@ -3,6 +3,8 @@ import type { LegacyLookupResult } from '../../api/request-lookup/lookup.ts';
 import { beginAccountScope } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
+import { savingHost } from '../saving/saving-host.fixture.ts';
+import { storedTask } from '../store/stored-task.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask, writeGenerationTasks } from '../store/task-store.ts';
 import { createLegacySweep } from './legacy-sweep.ts';
 
@@ -10,22 +12,12 @@ const signedInAt = Date.now();
 const ago = (seconds: number) => new Date(signedInAt - seconds * 1_000).toISOString();
 const results = ['https://img.example/1.png', 'https://img.example/2.png', 'https://img.example/3.png'];
 
-const task = (changes: Partial<StoredGenerationTask>): StoredGenerationTask => ({
-  id: 'r',
-  businessMode: 'domestic',
-  workspace: '图片生成',
-  page: 'multi_image',
-  outputCount: '1',
-  status: '等待恢复',
-  updatedAt: ago(60),
-  ...changes,
-});
+const task = (changes: Partial<StoredGenerationTask>) =>
+  storedTask({ status: '等待恢复', updatedAt: ago(60), ...changes });
 
 const stored = () => loadGenerationTasks()[0];
 
-const saveGeneratedImages = vi.fn(async ({ images = [] }: { images?: string[] }) =>
-  images.map((_, index) => `D:\\out\\${index}.png`),
-);
+const { saveGeneratedImages } = savingHost();
 
 beforeEach(() => {
   localStorage.clear();

@@ -1,22 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { savingHost } from '../saving/saving-host.fixture.ts';
+import { storedTask } from '../store/stored-task.fixture.ts';
 import { loadGenerationTasks, writeGenerationTasks } from '../store/task-store.ts';
 import { restoreCompletedStoredTask } from './restore-task.ts';
 
 const results = ['https://img.example/1.png', 'https://img.example/2.png', 'https://img.example/3.png'];
 
-const task = (changes: Partial<StoredGenerationTask>): StoredGenerationTask => ({
-  id: 'r',
-  taskId: 't1',
-  businessMode: 'domestic',
-  workspace: '图片生成',
-  page: 'multi_image',
-  outputCount: '1',
-  outputDir: 'D:\\out',
-  status: '等待恢复',
-  ...changes,
-});
+const task = (changes: Partial<StoredGenerationTask>) => storedTask({ taskId: 't1', status: '等待恢复', ...changes });
 
 const stored = () => loadGenerationTasks()[0];
 
@@ -28,13 +20,9 @@ beforeEach(() => {
 
 /** The host, with room for so many files. */
 function stubHost(room = 99) {
-  const save = vi.fn(async ({ images = [] }: { images?: string[] }) => {
-    const savedPaths = images.map((_, index) => (index < room ? `D:\\out\\${index}.png` : ''));
-    const failures = savedPaths.includes('') ? ['第 2 个结果：磁盘空间不足'] : [];
-    return { savedPaths, failures, savedCount: Math.min(room, images.length), expectedCount: images.length };
-  });
-  vi.stubGlobal('pelorin', { saveGeneratedImages: save });
-  return save;
+  const host = savingHost((_, index) => (index < room ? '' : '第 2 个结果：磁盘空间不足'));
+  vi.stubGlobal('pelorin', { saveGeneratedImages: host.saveGeneratedImages });
+  return host.saveGeneratedImages;
 }
 
 test.each<[what: string, changes: Partial<StoredGenerationTask>, reply: object, saved: string[], after: object]>([

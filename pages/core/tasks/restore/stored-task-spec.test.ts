@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { storedTask } from '../store/stored-task.fixture.ts';
 import {
   aspectRatioFromOutputSize,
   normalizeStoredTaskForRecovery,
@@ -7,13 +8,6 @@ import {
 } from './stored-task-spec.ts';
 
 type Changes = Partial<StoredGenerationTask>;
-
-const task = (changes: Changes): StoredGenerationTask => ({
-  id: 'r',
-  businessMode: 'domestic',
-  workspace: '图片生成',
-  ...changes,
-});
 
 const request = (params: object) => ({ submitMethod: 'generation' as const, payload: { params } });
 
@@ -47,7 +41,7 @@ test.each<[what: string, changes: Changes, grid: string, count: number, name: st
   ['a batch of them', { page: 'batch', workspace: '买家秀', outputCount: '3' }, '1x1 1:1', 3, 'batch_result'],
   ['a white ground', { page: 'batch', workspace: '白底图' }, '1x1 1:1', 1, 'white_source'],
 ])('%s', (_, changes, grid, count, name) => {
-  const spec = sliceSpecForStoredTask(task(changes));
+  const spec = sliceSpecForStoredTask(storedTask(changes));
   expect(`${spec.rows}x${spec.cols} ${spec.tileRatio}`).toBe(grid);
   expect([spec.displayOutputCount, spec.sourceBaseName]).toEqual([count, name]);
 });
@@ -63,7 +57,7 @@ test.each([
 
 test('older records name their image in the id of the task', () => {
   const record = (taskId: string, selectedClientModel: string) =>
-    task({ page: 'multi_image', taskId, selectedClientModel, details: { 结果序号: '1/4' } });
+    storedTask({ taskId, selectedClientModel, details: { 结果序号: '1/4' } });
   expect(normalizeStoredTaskForRecovery(record('T#1', 'image_gpt'))).toMatchObject({ taskId: 'T', resultIndex: 0 });
   expect(normalizeStoredTaskForRecovery(record('T#3', 'image_nanoBanana2'))).toMatchObject({ resultIndex: 2 });
   expect(() => normalizeStoredTaskForRecovery(record('T#3', 'image_gpt'))).toThrow('缺少原始任务号');

@@ -1,14 +1,9 @@
 import { expect, test } from 'vitest';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { storedTask } from '../store/stored-task.fixture.ts';
 import { ecommerceSetSaveLayout, poseGarmentImageBaseNames } from './save-layouts.ts';
 
-const taskOf = (page: string, fields: Partial<StoredGenerationTask>): StoredGenerationTask => ({
-  id: 'own',
-  businessMode: 'domestic',
-  workspace: '',
-  page,
-  ...fields,
-});
+const taskOf = (page: string, fields: Partial<StoredGenerationTask>) => storedTask({ id: 'own', page, ...fields });
 
 const place = { 结果序号: '3/8' };
 

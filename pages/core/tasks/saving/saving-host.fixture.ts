@@ -1,0 +1,23 @@
+import { vi } from 'vitest';
+import type { SaveImagesReply, SaveImagesRequest } from '../../../../bridge/images.ts';
+import { type ResultsToSave, saveResultsForPreview } from './save-results.ts';
+
+export const previewOf = (path: string) => `plrn-local://preview/${path}`;
+
+/** A host that saves. `refusalOf` gives the reason why an image can't be saved; '' when it can. */
+export function savingHost(refusalOf: (image: string, index: number) => string = () => '') {
+  const saveGeneratedImages = vi.fn(async (request: SaveImagesRequest): Promise<SaveImagesReply> => {
+    const { images = [], outputDir, baseName } = request;
+    const reasons = images.map(refusalOf);
+    const savedPaths = reasons.map((reason, index) => (reason ? '' : `${outputDir}\\${baseName}_${index}.png`));
+    const savedCount = savedPaths.filter(Boolean).length;
+    const failures = reasons.filter(Boolean);
+    return { savedPaths, results: [], failures, savedCount, expectedCount: images.length };
+  });
+  const host = { saveGeneratedImages, fileUrls: async (paths: string[]) => paths.map(previewOf) };
+  return {
+    ...host,
+    /** For work that is handed its parts. */
+    save: (results: ResultsToSave) => saveResultsForPreview(results, host),
+  };
+}
