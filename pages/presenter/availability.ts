@@ -23,6 +23,7 @@ export function availabilityOf(options: PresenterOptions | undefined, isSignedIn
     mayWriteScripts: isUsable && writesScripts,
     mayCheckPortrait: isUsable && checksPortraits,
     mayEstimate: isUsable && estimates,
+    mayVoice: isUsable && !lacksVoices,
     mayMakeVideos: isUsable && !lacksVoices && makesVideos,
     /** Each gives the reason that holds its action back, '' when nothing does. */
     refusals: {

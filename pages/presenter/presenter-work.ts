@@ -18,14 +18,14 @@ import { createScriptWriting } from './write-scripts.ts';
  */
 export function createPresenterWork(setup: PresenterSetup) {
   const work = createPresenterBase(setup);
-  const { apiClient, view, show, isWanted } = work;
+  const { apiClient, view, isWanted } = work;
   const requests = createPaidRequests(work);
   const queries = createTaskQueries(work);
   const history = createVideoHistory(work, requests, queries);
 
   return {
     view,
-    show,
+    apiClient,
     availability: work.availability,
     selectAudios: work.selectAudios,
     ...createScriptWriting(work),
@@ -38,6 +38,8 @@ export function createPresenterWork(setup: PresenterSetup) {
 
     change: (changes: Partial<PresenterForm>): void => view.setState(changes),
     clearNotice: (): void => view.setState({ notice: undefined }),
+    /** The limits of a number apply when its field is left: 0.8 begins with a 0. */
+    settleNumbers: (): void => view.setState(sentNumbers),
 
     async loadOptions(): Promise<void> {
       if (!work.isSignedIn()) {

@@ -107,7 +107,11 @@ const pages: Record<PageId, PageEntry> = {
   video_subtitle_erase: { title: '字幕擦除', icon: CaptionsOff, hasOwnHeading: true },
   video_tools: { title: '视频处理', icon: Scissors, hasOwnHeading: true },
   video_replace_person: { title: '视频换人', icon: Replace, inputs: { entry: 'replace_person' } },
-  digital_human: { title: '数字人口播', icon: Mic },
+  digital_human: {
+    title: '数字人口播',
+    icon: Mic,
+    load: async () => (await import('../../presenter/digital-human-page.tsx')).DigitalHumanPage,
+  },
   watermark_remove: { title: '视频去水印', icon: Eraser, crossIcon: Link },
   hidden_watermark_remove: { title: '暗水印去除', icon: ScanEye },
   xiaohongshu_note: { title: '小红书笔记生成', icon: NotebookPen, load: loadSocialCopy },

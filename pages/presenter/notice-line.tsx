@@ -1,0 +1,13 @@
+import { Message } from '../ui/index.ts';
+import type { PresenterView } from './presenter-base.ts';
+
+/** The outcome of the last action, above the buttons of the dock. */
+export function NoticeLine({ notice }: Pick<PresenterView, 'notice'>) {
+  if (!notice) return null;
+  const { text, tone } = notice;
+  return (
+    <Message busy={tone === 'busy'} tone={tone === 'busy' ? 'info' : tone}>
+      {text}
+    </Message>
+  );
+}

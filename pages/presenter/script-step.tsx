@@ -1,0 +1,115 @@
+import { FileText } from 'lucide-react';
+import { Badge, Button, Empty, Fold, SectionHead, TextArea } from '../ui/index.ts';
+import { NoticeLine } from './notice-line.tsx';
+import { unknownOptions } from './options.ts';
+import s from './presenter.module.css';
+import { scriptsToVoice } from './presenter-form.ts';
+import { scriptPriceText } from './prices.ts';
+import { ScriptBrief } from './script-brief.tsx';
+import type { StepProps } from './step-props.ts';
+
+const writingFolds = 'presenter-writing';
+
+export function ScriptFields({ work, view }: StepProps) {
+  const { script, rewriteInstruction, options = unknownOptions, busy } = view;
+  const { min, max, recommended } = options.scriptLimits;
+  const length = script.trim().length;
+  const { mayWriteScripts } = work.availability();
+  return (
+    <>
+      <TextArea
+        label="文案内容"
+        note={<span data-over={length > max || undefined} className={s.counter}>{`${length} / ${max} 字`}</span>}
+        hint={`建议 ${recommended} 字，支持 ${min}–${max} 字`}
+        className={s.script}
+        rows={9}
+        placeholder="粘贴文案，或在下方让 AI 帮你写…"
+        value={script}
+        onChange={(text) => work.change({ script: text })}
+      />
+      <Fold title="改写文案" group={writingFolds}>
+        <TextArea
+          label="改写要求"
+          rows={2}
+          value={rewriteInstruction}
+          onChange={(text) => work.change({ rewriteInstruction: text })}
+        />
+        <div className={s.line}>
+          <span className="hint">{`${scriptPriceText(options.billing)}，最终扣点以服务端返回为准`}</span>
+          <Button
+            kind="spend"
+            busy={busy === 'rewrite' && '改写中'}
+            disabled={!mayWriteScripts || (busy !== undefined && busy !== 'rewrite')}
+            onClick={work.rewritePresenterScript}
+          >
+            改写文案
+          </Button>
+        </div>
+      </Fold>
+      <Fold title="帮我写文案" summary="商品、卖点与要求" group={writingFolds}>
+        <ScriptBrief work={work} view={view} />
+      </Fold>
+    </>
+  );
+}
+
+export function ScriptDock({ work, view, onStep }: StepProps) {
+  const goOn = () => {
+    work.clearNotice();
+    onStep('tts');
+  };
+  return (
+    <>
+      <NoticeLine notice={view.notice} />
+      <Button kind="primary" size="l" wide disabled={scriptsToVoice(view).length === 0} onClick={goOn}>
+        下一步：配音
+      </Button>
+    </>
+  );
+}
+
+export function ScriptResults({ work, view: { drafts } }: StepProps) {
+  return (
+    <>
+      <div className={s.head}>
+        <SectionHead
+          title="文案清单"
+          note={`${drafts.length} 条`}
+          end={
+            <Button size="xs" onClick={work.addCurrentScriptToDrafts}>
+              加入文案清单
+            </Button>
+          }
+        />
+      </div>
+      {drafts.length === 0 ? (
+        <Empty icon={FileText} title="一条文案，也可以直接开始">
+          批量配音时，将多条文案加入清单。
+        </Empty>
+      ) : (
+        <>
+          <p className={s.explanation}>清单中的文案会批量配音；清单为空时使用右侧文案。</p>
+          <ul className={s.cards}>
+            {drafts.map(({ id, text, source }, index) => (
+              <li key={id} className={s.card}>
+                <div className={s.line}>
+                  <b>{`文案 ${index + 1}`}</b>
+                  <Badge state="none">{source === 'ai' ? 'AI 生成' : '手动添加'}</Badge>
+                </div>
+                <p className={s.draft} title={text}>
+                  {text}
+                </p>
+                <div className={s.line}>
+                  <span className="hint">{`${text.trim().length} 字`}</span>
+                  <Button kind="quiet" size="xs" onClick={() => work.removeDraft(id)}>
+                    移除
+                  </Button>
+                </div>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+    </>
+  );
+}

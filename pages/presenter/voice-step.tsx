@@ -1,0 +1,81 @@
+import { useServerQuoteEstimate } from '../forms/use-server-quote-estimate.ts';
+import { Button, Message, Points } from '../ui/index.ts';
+import { noVoiceText } from './availability.ts';
+import { chosenEmotion, chosenVoice } from './choices.ts';
+import { NoticeLine } from './notice-line.tsx';
+import { unknownOptions } from './options.ts';
+import s from './presenter.module.css';
+import type { PresenterView } from './presenter-base.ts';
+import { scriptsToVoice, sentNumbers } from './presenter-form.ts';
+import { audioEstimateText, audioPriceText } from './prices.ts';
+import type { StepProps } from './step-props.ts';
+
+interface VoiceDockProps extends StepProps {
+  /** The service's switches, which say whether it quotes audios itself. */
+  permissions: unknown;
+}
+
+export function VoiceDock({ work, view, permissions, onStep }: VoiceDockProps) {
+  const { busy, audios, selectedAudioIds } = view;
+  const { mayVoice, lacksVoices } = work.availability();
+  const texts = scriptsToVoice(view);
+  const isHeldBack = !mayVoice || !chosenVoice(view) || texts.length === 0;
+  const goOn = () => {
+    work.clearNotice();
+    onStep('video');
+  };
+  return (
+    <>
+      <NoticeLine notice={view.notice} />
+      {lacksVoices && (
+        <Message bare tone="danger">
+          {noVoiceText}
+        </Message>
+      )}
+      <AudioCost work={work} view={view} permissions={permissions} />
+      <Button
+        kind="spend"
+        size="l"
+        wide
+        busy={busy === 'tts' && '提交中'}
+        disabled={isHeldBack || (busy !== undefined && busy !== 'tts')}
+        onClick={work.submitAudioBatch}
+      >
+        生成音频
+      </Button>
+      <Button kind="primary" wide disabled={selectedAudioIds.length === 0} onClick={goOn}>
+        下一步：合成视频
+      </Button>
+      <p className="hint">
+        最终扣点以服务端返回为准
+        {audios.length > 0 && selectedAudioIds.length === 0 && ' · 在左侧勾选已完成的音频。'}
+      </p>
+    </>
+  );
+}
+
+/** What each text would be quoted for; the fields are those of its order. */
+function quoteRequests(view: PresenterView) {
+  const { speed, volume } = sentNumbers(view);
+  const emotionId = chosenEmotion(view)?.id;
+  return scriptsToVoice(view).map(({ text }) => ({
+    task_type: 'digital_human_tts',
+    script_text: text,
+    voice_id: chosenVoice(view)?.id,
+    speed,
+    volume,
+    ...(emotionId && { emotion_id: emotionId }),
+  }));
+}
+
+function AudioCost({ work, view, permissions }: Pick<VoiceDockProps, 'work' | 'view' | 'permissions'>) {
+  const quote = useServerQuoteEstimate(work.apiClient, permissions, 'digital_human_tts', 'tts', quoteRequests(view));
+  const { billing } = view.options ?? unknownOptions;
+  const texts = scriptsToVoice(view).map(({ text }) => text);
+  return (
+    <div className={s.line}>
+      <span>{quote.enabled ? '服务端报价' : audioPriceText(billing)}</span>
+      <Points>{quote.enabled ? quote.label : audioEstimateText(texts, billing)}</Points>
+    </div>
+  );
+}

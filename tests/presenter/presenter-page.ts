@@ -1,0 +1,61 @@
+import { existsSync, readdirSync } from 'node:fs';
+import path from 'node:path';
+import type { Locator, Page } from 'playwright';
+import type { RunningProgram } from '../program/launch.ts';
+import { ShellPage } from '../program/shell-page.ts';
+
+const photos = path.join(import.meta.dirname, '../../service/samples');
+
+/** The presenter page, as a seller uses it. */
+export class PresenterPage {
+  readonly shell: ShellPage;
+  readonly #program: RunningProgram;
+
+  constructor(program: RunningProgram) {
+    this.#program = program;
+    this.shell = new ShellPage(program.page);
+  }
+
+  get page(): Page {
+    return this.shell.page;
+  }
+
+  async open(): Promise<void> {
+    await this.shell.signIn('demo');
+    const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
+    // Asked once for each computer.
+    await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
+    if (await folderQuestion.isVisible()) await folderQuestion.click();
+    await this.shell.navigation().getByRole('button', { name: '数字人口播', exact: true }).click();
+    await this.page.getByRole('heading', { name: '数字人口播' }).waitFor();
+  }
+
+  press = (name: string): Promise<void> => this.page.getByRole('button', { name, exact: true }).click();
+
+  step = (name: string): Promise<void> => this.page.getByRole('tab', { name }).click();
+
+  write = (text: string): Promise<void> => this.page.getByRole('textbox', { name: '文案内容' }).fill(text);
+
+  async addPortrait(file = 'skin-peach.jpg'): Promise<void> {
+    await this.page.getByLabel(/人物图片/).setInputFiles(path.join(photos, file));
+  }
+
+  /** Cards of the current step in that state. */
+  cards = (state: string): Locator => this.page.getByRole('main').getByRole('listitem').filter({ hasText: state });
+
+  /** What the notice above the buttons says. */
+  notice = (text: string | RegExp): Locator => this.page.getByText(text);
+
+  /** Seconds that the players of the page can show. */
+  playable = (kind: 'audio' | 'video'): Promise<number[]> =>
+    this.page
+      .getByRole('main')
+      .locator(`li ${kind}`)
+      .evaluateAll((players: HTMLMediaElement[]) => players.map(({ duration }) => duration).filter(Number.isFinite));
+
+  /** Files in the seller's folder for downloads. */
+  downloads(): string[] {
+    const folder = path.join(this.#program.home, 'Downloads');
+    return existsSync(folder) ? readdirSync(folder) : [];
+  }
+}
