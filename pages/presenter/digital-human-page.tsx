@@ -87,23 +87,14 @@ function useVoicePreviews(): VoicePreviews {
   return previews;
 }
 
-/** What isn't open, in a word. */
+/** What isn't open, in a word. Where nothing is, videos aren't either. */
 function ServiceState({ work, view, accessToken }: Pick<StepProps, 'work' | 'view' | 'accessToken'>) {
   const { options, optionsError, isLoadingOptions } = view;
   const { isClosed, lacksVoices } = work.availability();
-  const isReady = accessToken && options && !isClosed && !optionsError;
   if (isLoadingOptions && !options) return null;
-  return (
-    <>
-      {!isReady && <Badge state="wait">{serviceWord(isClosed, optionsError)}</Badge>}
-      {!options?.makesVideos && <Badge state="wait">{lacksVoices ? '音色未配置' : '视频合成未开放'}</Badge>}
-    </>
-  );
-}
-
-function serviceWord(isClosed: boolean, optionsError: string): string {
-  if (isClosed) return '服务未开放';
-  return optionsError ? '配置未返回' : '等待配置';
+  if (isClosed) return <Badge state="wait">服务未开放</Badge>;
+  if (!accessToken || !options) return <Badge state="wait">{optionsError ? '配置未返回' : '等待配置'}</Badge>;
+  return !options.makesVideos && <Badge state="wait">{lacksVoices ? '音色未配置' : '视频合成未开放'}</Badge>;
 }
 
 function ClosedReason({ work, view }: { work: PresenterWork; view: PresenterView }) {

@@ -1,3 +1,4 @@
+import { localTimeText } from '../core/base/local-time.ts';
 import { readFirstText } from '../core/base/read-first.ts';
 import { Button, Fold, Wall } from '../ui/index.ts';
 import { ownTaskId } from './history.ts';
@@ -37,7 +38,7 @@ export function HistoryFold({ work, view: { history, busy }, accessToken }: Omit
                   media={['play', 'video', 'audio', 'subtitle']}
                   actions={<HistoryActions work={work} record={record} />}
                 >
-                  <p>{readFirstText(record, timeKeys) || '-'}</p>
+                  <p className="num">{localTimeText(readFirstText(record, timeKeys))}</p>
                 </VideoCard>
               ))}
             </Wall>

@@ -52,9 +52,12 @@ export function createPaidRequests(work: PresenterBase) {
         if (taskIdOf(record)) settle(clientRequestId, record);
         return record;
       } catch (error) {
-        if (!isDefiniteRefusal(error)) throw new UncertainOutcome(errorMessage(error, ''), { cause: error });
-        forget(clientRequestId);
-        throw error;
+        if (isDefiniteRefusal(error)) {
+          forget(clientRequestId);
+          throw error;
+        }
+        work.journal.searchAgain();
+        throw new UncertainOutcome(errorMessage(error, ''), { cause: error });
       } finally {
         waiting.delete(clientRequestId);
       }

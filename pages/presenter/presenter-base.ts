@@ -74,7 +74,7 @@ export interface PresenterView extends PresenterForm {
   portraitCheck: { hasPassed: boolean } | undefined;
   estimate: unknown;
   estimateError: string;
-  /** Rises with every change of the journal of paid requests. */
+  /** Rises whenever the tasks of open requests are to be searched anew. */
   journalRevision: number;
 }
 
@@ -120,6 +120,8 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
 
     /** Always that of the account whose page this is, also after it has signed out. */
     journal: {
+      /** Begins a new search for the tasks of its requests. */
+      searchAgain: journalChanged,
       read: () => readDigitalHumanPending(store, actorId),
       write(entry: DigitalHumanPendingRecord): void {
         writeDigitalHumanPending(store, actorId, entry);

@@ -57,9 +57,10 @@ export function VideoFields({ work, view, onStep }: StepProps) {
       )}
       <SectionHead
         title="配音"
-        note={`已选 ${selectedAudioIds.length} 条可用音频 · 每条生成一个视频`}
+        note={`已选 ${selectedAudioIds.length} 条可用音频`}
         end={<LinkButton onClick={goBack}>重新选择</LinkButton>}
       />
+      <p className="hint">每条生成一个视频</p>
       <VideoSettings work={work} view={view} />
       <Check checked={isAuthorized} onChange={(checked) => work.change({ isAuthorized: checked })}>
         我确认该数字人图片为本人所有或已获得授权使用。
@@ -170,6 +171,7 @@ function reasonAgainst({ work, view, accessToken }: Pick<StepProps, 'work' | 'vi
   const reasons: readonly [holds: boolean, text: string][] = [
     [!accessToken, '请先登录后再提交生成。'],
     [isClosed, closedText],
+    [!view.options, view.optionsError || '正在读取服务配置，请稍候。'],
     [lacksVoices || !chosenVoice(view), noVoiceText],
     [!mayMakeVideos, videoClosedText],
     [selectedAudioIds.length === 0, noAudioText],

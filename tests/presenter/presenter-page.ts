@@ -27,7 +27,7 @@ export class PresenterPage {
     await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
     if (await folderQuestion.isVisible()) await folderQuestion.click();
     await this.shell.navigation().getByRole('button', { name: '数字人口播', exact: true }).click();
-    await this.page.getByRole('heading', { name: '数字人口播' }).waitFor();
+    await this.page.getByRole('tablist', { name: '数字人口播步骤' }).waitFor();
   }
 
   press = (name: string): Promise<void> => this.page.getByRole('button', { name, exact: true }).click();
