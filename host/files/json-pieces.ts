@@ -10,23 +10,24 @@ export async function* jsonPieces(record: object): AsyncGenerator<string> {
   const fields = Object.entries(record).filter(([, value]) => value !== undefined);
   let opening = '{';
   for (const [name, value] of fields) {
-    yield `${opening}\n  ${JSON.stringify(name)}: `;
-    if (Array.isArray(value) && value.length > 0) yield* listPieces(value);
-    else yield indented(value, '  ');
+    yield opening;
+    if (Array.isArray(value) && value.length > entriesOfPiece) yield* listPieces(name, value);
+    else yield fieldText(name, value);
     opening = ',';
   }
   yield fields.length > 0 ? '\n}' : '{}';
 }
 
-async function* listPieces(list: readonly unknown[]): AsyncGenerator<string> {
+async function* listPieces(name: string, list: readonly unknown[]): AsyncGenerator<string> {
+  const head = `\n  ${JSON.stringify(name)}: [`;
+  const end = '\n  ]';
   for (let from = 0; from < list.length; from += entriesOfPiece) {
-    const entries = list.slice(from, from + entriesOfPiece).map((entry) => `\n    ${indented(entry, '    ')}`);
-    yield (from > 0 ? ',' : '[') + entries.join(',');
+    const text = fieldText(name, list.slice(from, from + entriesOfPiece));
+    yield (from === 0 ? head : ',') + text.slice(head.length, -end.length);
     await nextTurn();
   }
-  yield '\n  ]';
+  yield end;
 }
 
-/** Within a text JSON writes a line break as \n, so each real one belongs to the layout. */
-const indented = (value: unknown, indent: string) =>
-  (JSON.stringify(value, null, 2) ?? 'null').replaceAll('\n', `\n${indent}`);
+/** One field in the layout that it has in its record. */
+const fieldText = (name: string, value: unknown) => JSON.stringify({ [name]: value }, null, 2).slice(1, -2);

@@ -1,0 +1,47 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { openProductLibrary } from '../../host/collector/product-store.ts';
+import { saveLocalHotProductBatch } from '../../host/collector/save-batch.ts';
+import { createCollectorSession } from '../../host/collector/session.ts';
+
+/** A delivery is stored by writing the whole library: beside it stands the writing of the same file alone. */
+export async function prepare() {
+  const folder = path.resolve('dist/bench/collector');
+  await mkdir(folder, { recursive: true });
+  const session = createCollectorSession(new Set());
+  const library = openProductLibrary(folder, session);
+  const deliver = (name, count) =>
+    saveLocalHotProductBatch({ library, session }, { client_batch_id: name, products: products(name, count) });
+  await library.changeHotProductStore(undefined, () => [
+    { nextBatchId: 1, nextProductId: 1, batches: [], products: [] },
+    undefined,
+  ]);
+  await deliver('library', 50_000);
+  const bytes = await readFile(path.join(folder, 'hot_products_local_v1.json'));
+  let count = 0;
+  return {
+    measurements: [
+      {
+        name: `450 products into 50,000 (${Math.round(bytes.length / 1e6)} MB)`,
+        own: () => deliver(`delivery ${++count}`, 450),
+        bare: (other) => writeFile(path.join(other, 'store.json'), bytes, { flush: true }),
+      },
+    ],
+    cleanUp: () => {},
+  };
+}
+
+const products = (name, count) =>
+  Array.from({ length: count }, (_, index) => ({
+    product_url: `https://shop.example/item/detail?id=${name}-${index}&origin=rank`,
+    title: '复古红帆布鞋女2026春季新款百搭透气小白鞋厚底增高学生休闲板鞋',
+    image_url: `https://pictures.example/products/large/${index}.jpeg?from=rank`,
+    rank: index + 1,
+    shop_name: '晴川鞋履旗舰店',
+    price_range: '50-100元',
+    gmv_range: '100万-250万',
+    sales_range: '1万-2.5万',
+    conversion_rate: '5%-10%',
+    category_path: '鞋靴/女鞋/帆布鞋',
+    filter_snapshot: { time: '近7天', list: '商品榜', category: '女鞋', price: '不限' },
+  }));
