@@ -42,54 +42,54 @@ export interface SaveAs {
   slice?: SliceSpec;
 }
 
-/** One piece of generation work in the store of the account that started it. */
+/** One piece of generation work in the store of the account that started it. Whoever reads the list shares its records. */
 export interface StoredGenerationTask {
   /** The client request id; members of a set append a hyphen and their number. */
-  id: string;
-  businessMode: BusinessMode;
+  readonly id: string;
+  readonly businessMode: BusinessMode;
   /** Display name of the workspace. */
-  workspace: string;
-  page?: string;
-  title?: string;
+  readonly workspace: string;
+  readonly page?: string;
+  readonly title?: string;
   /** How many outputs were asked for, as decimal text. */
-  outputCount?: string;
+  readonly outputCount?: string;
   /** Only the tests of status-words.ts say what it means. */
-  status?: string;
-  progress?: number;
-  message?: string;
-  operator?: string;
-  outputDir?: string;
+  readonly status?: string;
+  readonly progress?: number;
+  readonly message?: string;
+  readonly operator?: string;
+  readonly outputDir?: string;
   /** Whoever saves the results goes by this: the page, a later start of the program, or the seller once more. */
-  saveAs?: SaveAs;
-  createdAt?: string;
-  updatedAt?: string;
+  readonly saveAs?: SaveAs;
+  readonly createdAt?: string;
+  readonly updatedAt?: string;
   /** The service's id, once it accepted the work. */
-  taskId?: string;
-  estimatedPoints?: string | number;
-  chargedPoints?: string | number;
-  resultImages?: string[];
+  readonly taskId?: string;
+  readonly estimatedPoints?: string | number;
+  readonly chargedPoints?: string | number;
+  readonly resultImages?: readonly string[];
   /** Position of this record's image within a task with several outputs. */
-  resultIndex?: number;
-  details?: Record<string, string>;
-  runtimeLogs?: RuntimeStep[];
-  storageAccountScope?: string;
-  ownerKey?: string;
-  regenerateRequest?: RegenerateRequest;
-  selectedClientModel?: string;
-  clientResultFlow?: 'collage_then_client_slice' | 'direct_multi_output' | 'single_output';
+  readonly resultIndex?: number;
+  readonly details?: Readonly<Record<string, string>>;
+  readonly runtimeLogs?: readonly RuntimeStep[];
+  readonly storageAccountScope?: string;
+  readonly ownerKey?: string;
+  readonly regenerateRequest?: RegenerateRequest;
+  readonly selectedClientModel?: string;
+  readonly clientResultFlow?: 'collage_then_client_slice' | 'direct_multi_output' | 'single_output';
   /** Pixels asked of the service, such as 2048x2048. */
-  targetOutputSize?: string;
-  generationRoute?: 'v2';
-  generationSubmissionState?: GenerationSubmissionState;
-  generationQueryPath?: string;
+  readonly targetOutputSize?: string;
+  readonly generationRoute?: 'v2';
+  readonly generationSubmissionState?: GenerationSubmissionState;
+  readonly generationQueryPath?: string;
   /** Shared by the records of one quoted batch or set. */
-  generationBatchId?: string;
-  generationTerminalReceipt?: Record<string, unknown>;
+  readonly generationBatchId?: string;
+  readonly generationTerminalReceipt?: Record<string, unknown>;
   /** Addresses as the service returned them: saving can be repeated without generating again. */
-  generationOriginalResultImages?: string[];
-  generationOutputs?: unknown[];
+  readonly generationOriginalResultImages?: readonly string[];
+  readonly generationOutputs?: readonly unknown[];
   /** Indexes of the outputs that completed. */
-  generationResultIndexes?: number[];
+  readonly generationResultIndexes?: readonly number[];
   /** The cut images, or the saved paths once they are saved. */
-  generationPreparedResultImages?: string[];
+  readonly generationPreparedResultImages?: readonly string[];
 }

@@ -15,7 +15,7 @@ export interface TaskRuntime {
   status: RuntimeStatus;
   /** The line under the steps. */
   message: string;
-  logs: RuntimeStep[];
+  logs: readonly RuntimeStep[];
   taskId?: string;
   estimatedPoints?: string | number;
   chargedPoints?: string | number;

@@ -6,7 +6,9 @@ import { buildGenerationV2Body } from '../../core/contracts/generation-v2/reques
 import { taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { mergeImageRecoveryRecords, readImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { posterRequests } from '../../core/tasks/image-requests/poster-requests.fixture.ts';
+import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
 import { previewOf, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import type { HistoryWork } from './history-work.ts';
@@ -188,10 +190,13 @@ const listed = (id: string, changes: object = {}) => ({
   ...changes,
 });
 
-test('a task that only the service knows gets a record of its own', async () => {
+test('a task that only the service knows gets a record of its own, and its files the folder of this computer', async () => {
+  rememberDefaultOutputRoot('E:\\Pelorin');
   queryTask.mockResolvedValue(taskReply('r1', 'completed'));
   expect(await resaveHistoryRecord(historyWork(), listed('r1'))).toBe('已自动保存 1 个结果');
   expect(stored('r1')).toMatchObject({ status: '已完成', page: 'poster', operator: '演示店铺', outputCount: '1' });
+  const outputDir = 'E:\\Pelorin\\domestic\\poster';
+  expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ outputDir }));
 });
 
 test.each<[what: string, changes: object, reason: string]>([
@@ -227,6 +232,18 @@ test('on the older route, what is gone from the disk is fetched and cut again', 
   expect(saveGeneratedImages.mock.calls.map(([{ baseName, onlyOnce }]) => [baseName, onlyOnce])).toEqual(
     Array(2).fill(['domestic_product_history_t1', true]),
   );
+});
+
+test('an entry of the service whose task is known here is saved where the page has put it', async () => {
+  const saveAs = { baseName: 'sheet', subDirs: ['风衣'], slice: legacySliceSpec('detail', {}) };
+  upsertGenerationTask(olderTask({ page: 'batch', saveAs }));
+  queryTask.mockResolvedValue({ status: 2, result_urls: ['https://img.example/collage.png'] });
+  sliceGeneratedImage.mockResolvedValue({ ok: true, previewUrls: [previewOf('tile')] });
+  disk.add('tile');
+  await resaveHistoryRecord(historyWork(), { task_id: 't1', workspace: 'detail', output_dir: 'X:\\other' });
+  expect(sliceGeneratedImage).toHaveBeenCalledWith(expect.objectContaining({ rows: 3, cols: 3 }));
+  const files = { outputDir: 'D:\\out', subDirs: ['风衣'], baseName: 'domestic_batch_history_t1' };
+  expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining(files));
 });
 
 test('a collage that was only found again is not saved uncut', async () => {

@@ -32,7 +32,7 @@ interface SavedResults {
 export interface SaveOutcome extends SavedResults {
   processingNotice?: string;
   /** For each image the address of its saved file, else its own: it can be saved again without generating it again. */
-  previewImages: string[];
+  previewImages: readonly string[];
 }
 
 type SaveBridge = Partial<Pick<DesktopBridge, 'saveGeneratedImages' | 'fileUrls'>>;
