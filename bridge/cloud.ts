@@ -71,6 +71,8 @@ export interface OutfitDiagnosticEvent {
 
 export const cloudOperations = {
   apiRequest: operation<[request: BridgeApiRequest], BridgeApiReply>('api-request'),
+  /** Whether the disk takes the record of a paid request, which has to outlive a crash. */
+  hasRoomForRecords: operation<[], boolean>('has-room-for-records', { unavailable: true }),
   downloadBinary: operation<[request: BinaryDownloadRequest], BinaryDownloadReply>('download-binary'),
   downloadUpdatePackage: operation<[request: UpdatePackageRequest], UpdatePackageReply>('download-update-package', {
     unavailable: {

@@ -1,12 +1,15 @@
-/** Requests that cost points and have their record in the page's storage. */
+/**
+ * Requests that cost points and have their record in the page's storage, or that belong to one that does. A new route that
+ * charges belongs here: what isn't listed may leave before its record is on the disk.
+ */
 const paidPaths = [
   /\/client\/generation-v2\/submit$/,
   /\/client\/generation\/(?:[^/]+\/)?submit$/,
-  /\/client\/ecommerce-set\/generate$/,
+  /\/client\/ecommerce-set\/(?:analyze|generate)$/,
   /\/client\/digital-human\/(?:tts\/)?tasks$/,
   /\/client\/video\/(?:[^/]+\/)?submit$/,
   /\/client\/canvas\/.+\/run$/,
-  /\/client\/pose\/generate$/,
+  /\/client\/pose\/(?:generate|mannequin\/confirm|depth\/confirm)$/,
   /\/api\/watermark\/hidden\/query$/,
 ];
 

@@ -6,10 +6,12 @@ import { downloadBinary } from './binary-download.ts';
 import { appendApiDebug } from './debug-log.ts';
 import { latestCompletedTaskId, readApiDiagnosticLog, readOutfitEvent } from './diagnostics.ts';
 import { httpFetch } from './http-client.ts';
+import { hasRoomForRecords } from './record-space.ts';
 import { performApiRequest } from './request-proxy.ts';
 
 export function registerCloud({ platform, serve }: Host): void {
   serve(cloudOperations.apiRequest, (_caller, request) => performApiRequest(fieldsOf(request), platform, httpFetch));
+  serve(cloudOperations.hasRoomForRecords, () => hasRoomForRecords(platform));
   serve(cloudOperations.downloadBinary, (_caller, request) =>
     downloadBinary(fieldsOf(request), platform, fetchPublicHttpAsset),
   );

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { httpFetch } from './http-client.ts';
+import { hasRoomForRecords } from './record-space.ts';
 import { performApiRequest } from './request-proxy.ts';
 
 const events: string[] = [];
@@ -95,6 +96,28 @@ test('a paid request leaves only after the page storage is on the disk', async (
   const paid = { url: `${origin}/client/pose/generate`, method: 'POST', body: '{}' };
   expect(await performApiRequest(paid, failing, httpFetch)).toMatchObject({ status: 0, statusText: 'network-error' });
   expect(events).toHaveLength(3);
+});
+
+test('a request leaves once, also when it came to the wrong server, and follows where it is sent', async () => {
+  answer = (_request, reply) => reply.writeHead(421).end('{"detail":"elsewhere"}');
+  const paid = { url: `${origin}/client/generation-v2/submit`, method: 'POST', body: '{}' };
+  expect(await ask(paid)).toMatchObject({ ok: false, status: 421, body: '{"detail":"elsewhere"}' });
+  expect(events).toEqual(['storage on disk', 'POST /client/generation-v2/submit']);
+
+  answer = (request, reply) => {
+    if (request.url === '/moved') reply.end('{}');
+    else reply.writeHead(307, { location: '/moved' }).end();
+  };
+  expect(await ask(paid)).toMatchObject({ ok: true, status: 200 });
+  expect(events.at(-1)).toBe('POST /moved');
+});
+
+test.each([
+  [0, false],
+  [1_000_000, true],
+])('a record has room on a disk with %i free blocks: %s', async (bavail, hasRoom) => {
+  const space = async () => ({ bavail, bsize: 4096 }) as never;
+  expect(await hasRoomForRecords(platform, space)).toBe(hasRoom);
 });
 
 test('every failure is a reply, and its log line keeps no value of the query', async () => {

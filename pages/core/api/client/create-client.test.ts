@@ -1,4 +1,7 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { isFullDisk } from '../../base/full-disk.ts';
+import { messageForSeller } from '../error-texts/message-for-seller.ts';
+import { createApiClient } from './create-client.ts';
 import { recordedClient } from './recorded-client.fixture.ts';
 
 it('signs in without a token and out with the given one', async () => {
@@ -28,4 +31,15 @@ it('fails by rejecting, whatever a method is given', async () => {
   for (const method of Object.values(client)) {
     if (typeof method === 'function') await (method as () => Promise<unknown>)().catch(() => {});
   }
+});
+
+it('lets no paid request leave, nor its record say so, while the disk is full', async () => {
+  const apiRequest = vi.fn();
+  const onBody = vi.fn();
+  const network = { bridge: { apiRequest, hasRoomForRecords: async () => false }, fetch };
+  const client = createApiClient({ baseUrl: 'https://service.example', network });
+  const body = { model: 'image_gpt', prompt: '鞋', client_request_id: 'r1' };
+  const failure = await client.submitGeneration(body, onBody).catch((error: unknown) => error);
+  expect([isFullDisk(failure), messageForSeller(failure)]).toEqual([true, '磁盘空间不足']);
+  expect([apiRequest, onBody].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
 });

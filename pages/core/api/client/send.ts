@@ -1,3 +1,4 @@
+import { refuseFullDisk } from '../../base/full-disk.ts';
 import type { Fields } from '../../base/read-first.ts';
 import type { Network } from '../transport/network.ts';
 import { type ApiRequest, type ApiRequestOptions, apiRequestJson } from '../transport/request-json.ts';
@@ -49,7 +50,10 @@ export function createSend({
   const request: Send['request'] = async (method, path, body, options = {}) => {
     const { signal, headers, cache, accessToken: token = accessToken, onBody, ...rest } = options;
     const text = body && JSON.stringify(body);
-    if (text) onBody?.(JSON.parse(text));
+    if (text && onBody) {
+      await refuseFullDisk(network().bridge);
+      onBody(JSON.parse(text));
+    }
     const description = { method, signal, headers, cache, body: text };
     return apiRequestJson(address(path), description, token, rest, network());
   };

@@ -1,3 +1,4 @@
+import { isFullDisk } from '../../base/full-disk.ts';
 import { transportError } from '../../base/request-errors.ts';
 import { generationV2ErrorCode } from '../../contracts/generation-v2/error-code.ts';
 import type { GenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
@@ -82,8 +83,8 @@ function checkReferences(
 function notSent(steps: RequestSteps, request: PendingImageRequest, error: unknown): ImageRequestEvent {
   // Cancelled meanwhile, or finished: it must not come back.
   if (!steps.readRecord(request.id)) return takenUpElsewhere(request);
-  const hasExpired = error instanceof PoseGenerationImageExpiredError;
-  const message = hasExpired ? error.message : '本地准备未通过，本次未提交；请检查参数后重试';
+  const saysWhy = error instanceof PoseGenerationImageExpiredError || isFullDisk(error);
+  const message = saysWhy ? error.message : '本地准备未通过，本次未提交；请检查参数后重试';
   const record = steps.storeOne({ ...request, status: '准备失败', message });
   return steps.emit(record, 'awaiting_confirmation', { message });
 }
