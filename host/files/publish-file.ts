@@ -7,7 +7,7 @@ const mostCandidates = 10_000;
 
 const codeOf = (error: unknown) => (error as { code?: string }).code ?? '';
 
-interface PublishTarget {
+export interface PublishTarget {
   folder: string;
   /** Without extension. */
   name: string;

@@ -1,13 +1,12 @@
 import { constants } from 'node:fs';
 import fs from 'node:fs/promises';
-import path from 'node:path';
 import type { SaveItemResult, SaveStage } from '../../bridge/images.ts';
 import { remainingDeadlineMs } from '../download/deadline.ts';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { isWebSource, localPathOf, readDataUrl } from '../files/image-source.ts';
 import { extensionFromAsset } from '../files/media-type.ts';
 import { publishTemporary } from '../files/publish-file.ts';
-import { onceReleased } from '../files/replace-file.ts';
+import { makeWorkFile, removeWorkFile } from '../files/work-file.ts';
 import { saveFailure } from './save-failure.ts';
 
 /** What saving asks of the disk and the network; tests hand in a full disk or a stick without hard links. */
@@ -40,21 +39,18 @@ export async function saveOneResult(
   { files, download }: SaveTools,
 ): Promise<SaveItemResult> {
   let stage: SaveStage = 'read';
-  let workFolder = '';
-  /** A file of a folder of its own, on the volume of the target, so that it can be linked to its final name. */
+  let temporary = '';
   const makeTemporary = async () => {
     stage = 'write';
-    workFolder = await files.mkdtemp(path.join(folder, '.plrn-save-'));
-    return path.join(workFolder, `${name}.part`);
+    temporary = await makeWorkFile(folder, name, files);
   };
 
   try {
-    let temporary: string;
     let extension: string;
     if (typeof asset === 'string' && isWebSource(asset)) {
       const timeoutMs = remainingDeadlineMs(deadline);
       if (timeoutMs === 0) throw failure('下载超时', 'download_timeout');
-      temporary = await makeTemporary();
+      await makeTemporary();
       stage = 'download';
       const { contentType, bytes } = await download(asset, temporary, { maxBytes, timeoutMs });
       extension = extensionFromAsset(asset, contentType, bytes);
@@ -62,7 +58,7 @@ export async function saveOneResult(
     } else {
       const source = await readSource(asset);
       extension = source.extension;
-      temporary = await makeTemporary();
+      await makeTemporary();
       if (source.bytes) await files.writeFile(temporary, source.bytes, { flag: 'wx' });
       else await files.copyFile(source.path, temporary, constants.COPYFILE_EXCL);
     }
@@ -71,7 +67,7 @@ export async function saveOneResult(
   } catch (error) {
     return saveFailure(index, stage, error);
   } finally {
-    if (workFolder) cleanUps.push(removeWorkFolder(path.join(workFolder, `${name}.part`), files));
+    if (temporary) cleanUps.push(removeWorkFile(temporary, files));
   }
 }
 
@@ -109,12 +105,6 @@ async function firstBytes(file: string): Promise<Buffer> {
   } finally {
     await handle.close();
   }
-}
-
-/** What can't be removed stays: the result itself is safe. */
-async function removeWorkFolder(temporary: string, files: SaveTools['files']): Promise<void> {
-  await onceReleased(() => files.unlink(temporary)).catch(() => {});
-  await onceReleased(() => files.rmdir(path.dirname(temporary))).catch(() => {});
 }
 
 const failure = (message: string, code: string) => Object.assign(new Error(message), { code });

@@ -12,6 +12,7 @@ import { deadlineIn } from '../download/deadline.ts';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { startPublicServer } from '../download/public-server.fixture.ts';
 import type { Lookup } from '../download/resolve-public-url.ts';
+import { saveBytes } from '../files/save-bytes.ts';
 import { localPreviewUrl } from '../links/local-preview.ts';
 import { isPayloadTooLong, type SaveTools, saveOneResult, saveTools } from './save-one-result.ts';
 import { saveGeneratedImages } from './save-results.ts';
@@ -76,6 +77,26 @@ test('leaves nothing else in the folder, though a new file is held for a moment'
   const reply = await save({ images: [dataUrl(png)], imageBaseNames: ['a'] }, withFiles({ unlink }));
   expect(reply.savedCount).toBe(1);
   expect(await readdir(outputDir)).toEqual(['a.png']);
+});
+
+test('takes away what an interrupted save has left, once it is old', async () => {
+  const [old, fresh] = ['.plrn-save-old', '.plrn-save-new'];
+  for (const name of [old, fresh]) {
+    await mkdir(path.join(outputDir, name), { recursive: true });
+    await writeFile(path.join(outputDir, name, 'a.part'), 'half');
+  }
+  const longAgo = new Date(Date.now() - 61 * 60_000);
+  await fs.utimes(path.join(outputDir, old), longAgo, longAgo);
+  await save({ images: [dataUrl(png)], imageBaseNames: ['a'] });
+  expect((await readdir(outputDir)).sort()).toEqual([fresh, 'a.png']);
+});
+
+test('given bytes are saved as a new file', async () => {
+  const target = { folder: outputDir, name: 'a', extension: 'csv' };
+  const files = [await saveBytes(Buffer.from('1'), target), await saveBytes(Buffer.from('2'), target)];
+  expect(files.map((file) => path.basename(file))).toEqual(['a.csv', 'a_1.csv']);
+  expect(await readFile(files[0] ?? '', 'utf8')).toBe('1');
+  expect((await readdir(outputDir)).sort()).toEqual(['a.csv', 'a_1.csv']);
 });
 
 /** Answers the same save, made by a process of its own. */

@@ -5,6 +5,7 @@ import { appendApiDebug } from '../cloud/debug-log.ts';
 import { defaultOutputRoot } from '../desktop/folders-and-links.ts';
 import { deadlineIn } from '../download/deadline.ts';
 import { safeFilePart, safeFolderName } from '../files/safe-name.ts';
+import { removeOldWorkFiles } from '../files/work-file.ts';
 import type { Platform } from '../platform/platform.ts';
 import { uniqueStamp } from '../text/file-stamp.ts';
 import { saveFailure } from './save-failure.ts';
@@ -66,7 +67,7 @@ async function saveAll(
   tools: SaveTools,
 ): Promise<SaveItemResult[]> {
   const results: SaveItemResult[] = [];
-  const cleanUps: Promise<void>[] = [];
+  const cleanUps = [removeOldWorkFiles(target.folder)];
   const waiting = images.entries();
   const saveWaiting = async () => {
     for (const [index, asset] of waiting) {

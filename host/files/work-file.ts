@@ -1,0 +1,27 @@
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { onceReleased } from './replace-file.ts';
+
+const workFolder = '.plrn-save-';
+const oldMs = 60 * 60_000;
+
+/** The path of a new file in a folder of its own, on the volume of its target, so that it can be linked to its final name. */
+export async function makeWorkFile(folder: string, name: string, files: Pick<typeof fs, 'mkdtemp'>): Promise<string> {
+  return path.join(await files.mkdtemp(path.join(folder, workFolder)), `${name}.part`);
+}
+
+/** What can't be removed stays: the result itself is safe. */
+export async function removeWorkFile(file: string, files: Pick<typeof fs, 'unlink' | 'rmdir'>): Promise<void> {
+  await onceReleased(() => files.unlink(file)).catch(() => {});
+  await onceReleased(() => files.rmdir(path.dirname(file))).catch(() => {});
+}
+
+/** Removes what saves have left that were cut short. Others may be at work in the same folder: theirs are newer. */
+export async function removeOldWorkFiles(folder: string): Promise<void> {
+  const names = await fs.readdir(folder).catch(() => []);
+  for (const name of names.filter((entry) => entry.startsWith(workFolder))) {
+    const left = path.join(folder, name);
+    const { mtimeMs } = await fs.stat(left).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
+    if (Date.now() - mtimeMs > oldMs) await fs.rm(left, { recursive: true, force: true }).catch(() => {});
+  }
+}
