@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
-import { isUnsent, type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
@@ -63,8 +63,8 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
       change(value);
     };
   const changeChoice = changing((changes: Partial<ModelChoice>) => setChoice({ ...choice, ...changes }));
-  const form = { model, prompt, ratio: choice.ratio, resolution: choice.tier, format, count };
-  const draftKey = formKey({ form, images });
+  const parameters = { model, ratio: choice.ratio, resolution: choice.tier, format, count };
+  const draftKey = formKey({ form: { prompt, ...parameters }, images });
   const busy = isBusy(view);
   const left = busy ? [] : leftOfForm(pending, draftKey);
   const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
@@ -117,7 +117,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
             </>
           }
           footerSlot={<p className="hint">{priceNote(choice, count)}</p>}
-          onSubmit={(form, images) => void work.submit({ form, images })}
+          onSubmit={(form, pictures) => void work.submit({ form, images: pictures })}
         />
       }
     >
@@ -172,11 +172,9 @@ type ProgressProps = { view: ImageWorkView; onCancel: () => void };
 
 /** Stands above the main button, which so keeps its place. */
 function Progress({ view: { workflow, message, hasFailed }, onCancel }: ProgressProps) {
-  const { pending } = workflow;
-  const mayCancel = pending.some(isUnsent);
   return (
     <>
-      <PendingRequests count={pending.length} note="，结果会自动更新" onCancel={mayCancel ? onCancel : undefined} />
+      <PendingRequests requests={workflow.pending} note="，结果会自动更新" onCancel={onCancel} />
       {message && (
         <Message bare tone={hasFailed ? 'danger' : undefined}>
           {publicStatusText(message)}
