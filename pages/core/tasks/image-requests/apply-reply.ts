@@ -1,3 +1,4 @@
+import type { Fields } from '../../base/read-first.ts';
 import { assertGenerationV2Task, type GenerationV2TaskReply } from '../../contracts/generation-v2/task-reply.ts';
 import {
   buildGenerationV2TerminalReceipt,
@@ -8,7 +9,7 @@ import type { PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import { chargedPointsText } from './request-points.ts';
-import { type RequestSteps, sameText, takenUpElsewhere } from './request-steps.ts';
+import { type RequestSteps, takenUpElsewhere } from './request-steps.ts';
 
 const resultsMissing = '结果正在同步';
 
@@ -47,7 +48,7 @@ export function applyReply(steps: RequestSteps, request: PendingImageRequest, re
 
   try {
     // Most answers about a running task say nothing new, and its ledger may be long.
-    if (!sameText(updated, record)) updated = steps.storeOne(updated);
+    if (hasNews(updated, record)) updated = steps.storeOne(updated);
   } catch (error) {
     const advice = `请保留完整任务号 ${task.task_id}，不要重新生成。`;
     const message = `任务已受理，但本地记录保存失败。${advice}${errorMessageOf(error)}`;
@@ -59,6 +60,12 @@ export function applyReply(steps: RequestSteps, request: PendingImageRequest, re
     response: task,
     ...(state === 'query_paused' && { message: shown.message }),
   });
+}
+
+/** `updated` was made from the record, so what is the same in it is the very same. */
+function hasNews(updated: PendingImageRequest, record: PendingImageRequest): boolean {
+  const before: Fields = { ...record };
+  return Object.entries(updated).some(([name, value]) => value !== before[name]);
 }
 
 /**

@@ -50,13 +50,13 @@ export function createImageRecoveryLedger(storage: TextStore) {
     businessMode: BusinessMode,
     account: AccountScopeSnapshot = currentAccountScope(),
     workflow: PendingWorkflow = defaultPendingWorkflow,
-  ): PendingImageRequest[] {
+  ): readonly PendingImageRequest[] {
     const key = imageRecoveryLedgerKey(businessMode, account, workflow);
     if (!account.accountScope) return [];
     try {
       const text = storage.getItem(key) || '[]';
       const known = checked.get(key);
-      if (known?.text === text) return [...known.records];
+      if (known?.text === text) return known.records;
       const list: unknown = JSON.parse(text);
       refuseUnless(Array.isArray(list) && haveDistinctIds(list), 'not a ledger');
       const records = list.map((record: unknown) => {
@@ -64,7 +64,7 @@ export function createImageRecoveryLedger(storage: TextStore) {
         return record;
       });
       checked.set(key, { text, records });
-      return [...records];
+      return records;
     } catch (cause) {
       throw new Error('图片原请求恢复记录无法读取；请保留本地数据并联系支持，为避免重复扣点暂不创建新任务', { cause });
     }
@@ -80,13 +80,13 @@ export function createImageRecoveryLedger(storage: TextStore) {
     account: AccountScopeSnapshot,
     workflow: PendingWorkflow,
     startsNothing: boolean,
-  ): PendingImageRequest[] {
+  ): readonly PendingImageRequest[] {
     refuseUnless(isAccountScopeCurrent(account), '账号已切换，本次未提交');
     const text = JSON.stringify(records);
     const fits = startsNothing || text.length <= maxLedgerLength;
     refuseUnless(fits, '待处理图片请求超过本地容量，暂不能提交新任务；旧任务仍会继续查询');
     const key = imageRecoveryLedgerKey(businessMode, account, workflow);
-    if (checked.get(key)?.text === text) return [...records];
+    if (checked.get(key)?.text === text) return records;
     try {
       if (startsNothing) storeWithReserve(key, text);
       else {
@@ -98,7 +98,7 @@ export function createImageRecoveryLedger(storage: TextStore) {
       throw new Error('图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求', { cause });
     }
     checked.set(key, { text, records });
-    return [...records];
+    return records;
   }
 
   function keepReserve(): void {
@@ -123,7 +123,7 @@ export function createImageRecoveryLedger(storage: TextStore) {
     given: readonly PendingImageRequest[],
     account: AccountScopeSnapshot = currentAccountScope(),
     workflow: PendingWorkflow = defaultPendingWorkflow,
-  ): PendingImageRequest[] {
+  ): readonly PendingImageRequest[] {
     const stored = readImageRecoveryLedger(businessMode, account, workflow);
     const storedById = new Map(stored.map((record) => [record.id, record]));
     // Copies, as they will be read back: what the caller does with its own records changes nothing here.
@@ -149,7 +149,7 @@ export function createImageRecoveryLedger(storage: TextStore) {
     reason: RemovalReason,
     account: AccountScopeSnapshot = currentAccountScope(),
     workflow: PendingWorkflow = defaultPendingWorkflow,
-  ): PendingImageRequest[] {
+  ): readonly PendingImageRequest[] {
     const stored = readImageRecoveryLedger(businessMode, account, workflow);
     const { mayGo, refusal } = removals[reason];
     const leaving = stored.filter(({ id }) => ids.includes(id));

@@ -58,19 +58,20 @@ export function createRequestSteps(options: CoordinatorOptions) {
     refuseUnless(options.isDraftCurrent(revision), '生成参数已变化，尚未提交；请重新点击生成或继续原请求');
   }
 
-  const isOwn = (record: PendingImageRequest) =>
-    independentTaskKey === undefined || record.details?.ecommerceRegenerationKey === independentTaskKey;
-
-  const readRecords = () => ledger.readImageRecoveryLedger(businessMode, scope, pendingWorkflow).filter(isOwn);
+  function readRecords(): readonly PendingImageRequest[] {
+    const records = ledger.readImageRecoveryLedger(businessMode, scope, pendingWorkflow);
+    const isOwn = ({ details }: PendingImageRequest) => details?.ecommerceRegenerationKey === independentTaskKey;
+    return independentTaskKey === undefined ? records : records.filter(isOwn);
+  }
 
   /** The request as the ledger holds it now; nothing when it has left the ledger. */
   const readRecord = (id: string) => readRecords().find((record) => record.id === id);
 
   function recordsById(ids: readonly string[]): PendingImageRequest[] {
     refuseUnless(areDistinct(ids), '原请求标识为空或重复');
-    const records = new Map(readRecords().map((record) => [record.id, record]));
+    const records = readRecords();
     return ids.map((id) => {
-      const record = records.get(id);
+      const record = records.find((one) => one.id === id);
       if (!record) throw new Error('原请求记录缺失，不能新建请求替代');
       return record;
     });

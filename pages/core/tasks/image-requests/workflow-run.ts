@@ -46,7 +46,7 @@ export interface ImageWorkflowOptions {
 
 export interface ImageWorkflowView {
   capability: ImageWorkflowCapability;
-  pending: PendingImageRequest[];
+  pending: readonly PendingImageRequest[];
   /** Quoted requests that wait for `confirmQuote`. */
   review: ImageWorkflowReview | null;
   busy: boolean;
@@ -133,12 +133,12 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   const readLedger = () => parts.ledger.readImageRecoveryLedger(businessMode, account, pendingWorkflow);
 
   /** Shows and gives the ledger as it is now; where it can't be read, the reason is shown. */
-  function publish(): PendingImageRequest[] {
+  function publish(): readonly PendingImageRequest[] {
     delivery.deliver();
     try {
       const pending = readLedger();
       const isSending = pending.some((request) => isUnsent(request) && leavingIds.includes(request.id));
-      const isKnown = pending.length === view.pending.length && pending.every((one, at) => one === view.pending[at]);
+      const isKnown = pending === view.pending;
       if (!isKnown || isSending !== view.isSending) show({ pending, isSending });
       return pending;
     } catch (error) {
