@@ -34,6 +34,13 @@ export class AgentPage {
   step = (name: string): Locator => this.log().getByRole('region', { name });
   materials = (): Locator => this.page.getByRole('complementary', { name: '本次创作' });
 
+  /** Results that the log really shows. */
+  pictures = (): Promise<number> =>
+    this.log()
+      .getByTitle('继续使用这张图片')
+      .locator('img')
+      .evaluateAll((images: HTMLImageElement[]) => images.filter(({ naturalWidth }) => naturalWidth > 0).length);
+
   async addFile(name: string): Promise<void> {
     await this.page.getByLabel('添加素材文件').setInputFiles(path.join(samples, name));
   }

@@ -2,7 +2,7 @@ import { Copy, NotebookPen } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { formatExactPoints } from '../../core/tasks/points.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
-import { isRuntimeBusy, type TaskRuntime } from '../../core/tasks/run-steps.ts';
+import type { TaskRuntime } from '../../core/tasks/run-steps.ts';
 import { Button, Empty, Message, Panel, Points, type Step, Steps, Tag, TextArea } from '../../ui/index.ts';
 import s from './copy-results.module.css';
 import { hashtagList } from './copy-texts.ts';
@@ -76,7 +76,7 @@ export function CopyResultPanel({ kind, runtime, result, copyNotice, onCopy, onB
         </>
       )}
       {runtime.status !== 'idle' && <Steps steps={runtime.logs.map(stepOf)} />}
-      {!result && !isRuntimeBusy(runtime) && (
+      {!result && runtime.status === 'idle' && (
         <Empty icon={NotebookPen} title="等待生成">
           生成后将在这里展示标题、正文、话题、图片页文字建议和风险提示。
         </Empty>

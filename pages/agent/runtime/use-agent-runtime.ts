@@ -17,7 +17,7 @@ const pageParts = (): AgentRuntimeParts => ({
   runStorage: sessionStorage,
   clock: pageClock,
   upload: uploadFiles,
-  onFrame: requestAnimationFrame,
+  onFrame: (draw) => void requestAnimationFrame(draw),
   announceQuotaChange: notifyQuotaChanged,
   localTools: pageTools,
 });

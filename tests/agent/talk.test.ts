@@ -1,0 +1,70 @@
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Service, startService } from '../../service/service.ts';
+import { HistoryPage } from '../history/history-page.ts';
+import { launchProgram } from '../program/launch.ts';
+import { AgentPage } from './agent-page.ts';
+
+let service: Service;
+
+beforeEach(async () => {
+  service = await startService();
+  service.state.taskMs = 500;
+});
+afterEach(() => service.stop());
+
+const patiently = { timeout: 60_000 };
+const charges = () => service.state.records.charges;
+
+async function open(home?: string) {
+  const program = await launchProgram({ service, ...(home && { home }) });
+  const agent = new AgentPage(program);
+  await agent.open();
+  return { program, agent };
+}
+
+test('a seller has pictures made in a conversation, goes on with one, and saves it from the history', async () => {
+  const { program, agent } = await open();
+  await agent.shell.picture('agent-new');
+  await agent.addFile('shoe-white.jpg');
+  await agent.materials().getByText('1 个').waitFor();
+  await agent.say('用这双鞋做三张春季品牌图');
+  await expect.poll(() => agent.pictures(), patiently).toBe(3);
+  await agent.step('生成图片').getByText('已完成').waitFor();
+  await agent.log().getByText('做好了').waitFor();
+  await agent.shell.picture('agent-pictures');
+
+  await agent.step('生成图片').getByTitle('继续使用这张图片').nth(1).click();
+  await agent.page.getByRole('button', { name: '取消引用 生成结果 2' }).waitFor();
+  await agent.say('再画一张俯拍的');
+  await expect.poll(() => agent.pictures(), patiently).toBe(4);
+  const [, second, , last] = service.state.records.tasks;
+  expect(last?.body.urls).toEqual([expect.stringContaining(String(second?.id))]);
+  expect(charges()).toHaveLength(4);
+
+  const history = new HistoryPage(agent.shell);
+  await history.open();
+  await history.resave(history.rows('演示店铺').first());
+  const saved = () => readdirSync(path.join(program.home, 'Pictures/Pelorin'), { recursive: true }).map(String);
+  await expect.poll(() => saved().filter((name) => name.endsWith('.png')).length, patiently).toBe(1);
+  expect(agent.shell.errors).toEqual([]);
+  await program.closeWindow();
+});
+
+test('a program that is killed right after sending shows the whole answer later, paid for once', async () => {
+  const { program, agent } = await open();
+  service.faults.order({ path: '/messages', kind: 'hold-reply' });
+  await agent.say('做一张图');
+  await expect.poll(() => charges().length, patiently).toBe(1);
+  await program.crash();
+  service.faults.clear();
+
+  const later = await open(program.home);
+  await expect.poll(() => later.agent.pictures(), patiently).toBe(1);
+  await later.agent.log().getByText('做好了').waitFor();
+  await expect.poll(() => later.agent.box().inputValue()).toBe('');
+  expect(charges()).toHaveLength(1);
+  expect(service.state.records.agent?.turns).toHaveLength(1);
+  await later.program.closeWindow();
+});
