@@ -140,6 +140,24 @@ describe('the window', () => {
   });
 });
 
+describe('the collector', () => {
+  it.each(['gone', 'closed'])('works for nobody once the window is %s, but through every navigation', async (end) => {
+    vi.stubEnv('PLRN_API_BASE_URL', 'http://127.0.0.1:9');
+    const desktop = await start();
+    const pull = async () => {
+      const request = { method: 'POST', path: '/client/hot-products/cloud-to-local-sync' };
+      return JSON.stringify(await desktop.call(collectorOperations.hotCollectorLocalRequest, [request]));
+    };
+    await desktop.call(collectorOperations.setHotCollectorBridgeSession, [{ accessToken: 'token' }]);
+    desktop.mainPage.emit('navigate');
+    expect(await pull()).toContain('网络连接失败');
+    if (end === 'gone') desktop.mainPage.emit('gone');
+    else desktop.windows[0]?.close();
+    desktop.activate();
+    expect(await pull()).toContain('not_logged_in');
+  });
+});
+
 describe('the bridge', async () => {
   const desktop = await start();
   const page = desktop.mainPage;

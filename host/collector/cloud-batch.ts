@@ -6,13 +6,17 @@ import { defaultPlatform, defaultSourcePage } from './save-batch.ts';
 const stableIdKeys = ['client_batch_id', 'clientBatchId', 'batch_id', 'batchId', 'id'];
 const queryIdKeys = ['id', 'batch_id', 'batchId', 'client_batch_id', 'clientBatchId'];
 
+/** The batch itself may lie in an envelope of its own. */
+const idOf = (batch: unknown, keys: readonly string[]) =>
+  localFieldString(batch, keys, 120) || localFieldString(bridgeDataObject(batch), keys, 120);
+
 /** The id under which every computer knows the batch. */
 export const cloudHotProductStableBatchId = (batch: unknown): string =>
-  localFieldString(batch, stableIdKeys, 120) || `cloud_hpb_${uniqueStamp()}`;
+  idOf(batch, stableIdKeys) || `cloud_hpb_${uniqueStamp()}`;
 
 /** The id by which the cloud finds the batch's products. */
 export const cloudHotProductQueryBatchId = (batch: unknown, stableId: string): string =>
-  localFieldString(batch, queryIdKeys, 120) || stableId;
+  idOf(batch, queryIdKeys) || stableId;
 
 const categoryKeys = ['category', 'category_path', 'categoryPath', '品类', '类目'];
 

@@ -5,6 +5,7 @@ import { fieldsOf } from '../bridge/read-arguments.ts';
 import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
 import { safeFilePart } from '../files/safe-name.ts';
 import type { Platform } from '../platform/platform.ts';
+import { sellerMessage } from '../text/error-text.ts';
 
 type Desk = Pick<Platform, 'pickSave' | 'folder'>;
 
@@ -33,11 +34,13 @@ export async function exportDownload(
   const extension = path.posix.extname(address.pathname).slice(1).toLowerCase();
   const type = extension in fileTypes ? (extension as FileType) : 'csv';
   return saveExport(desk, safeFilePart(fileName || `hot-products.${type}`), type, async () => {
-    const { bytes } = await fetchAsset(address.href, {
-      attempts: 1,
-      headers: fieldsOf(headers) as Record<string, string>,
-    });
-    return bytes;
+    const sent = fieldsOf(headers) as Record<string, string>;
+    try {
+      return (await fetchAsset(address.href, { attempts: 1, headers: sent })).bytes;
+    } catch (error) {
+      const { status, statusText } = error as { status?: number; statusText?: string };
+      throw status ? new Error(statusText || `导出失败 ${status}`) : error;
+    }
   });
 }
 
@@ -53,6 +56,11 @@ async function saveExport(
     filters: [{ name: fileTypes[type], extensions: [type] }],
   });
   if (!chosen) return { ok: false, canceled: true, path: '' };
-  await writeFile(chosen, await content());
+  const data = await content();
+  try {
+    await writeFile(chosen, data);
+  } catch (error) {
+    throw new Error(sellerMessage(error, '导出失败'), { cause: error });
+  }
   return { ok: true, canceled: false, path: chosen };
 }

@@ -80,7 +80,9 @@ async function fetchOnce(address: string, deadline: number, options: FetchAssetO
     if (status >= 200 && status <= 299) return { bytes, contentType, status, statusText };
     const isRedirect = redirectStatuses.includes(status);
     if (isRedirect && redirects >= maxRedirects) throw new PublicHttpPolicyError('图片下载重定向次数过多');
-    if (!isRedirect || !reply.location) throw new Error(`download failed ${status}`);
+    if (!isRedirect || !reply.location) {
+      throw Object.assign(new Error(`download failed ${status}`), { status, statusText });
+    }
     const next = await resolve(reply.location, target.url);
     if (next.url.origin !== target.url.origin) headers = withoutCredentials(headers);
     target = next;

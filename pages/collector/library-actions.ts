@@ -1,5 +1,6 @@
 import { safeUserMessage } from '../core/api/error-texts/technical-text.ts';
 import { desktopBridge } from '../core/base/desktop.ts';
+import { hostErrorMessage } from '../core/base/error-message.ts';
 import { localTimeText } from '../core/base/local-time.ts';
 import { looseField, looseNumberField } from '../core/base/loose-fields.ts';
 import { collectorReplyData } from '../core/base/reply-readers.ts';
@@ -113,7 +114,12 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
         const products = await readAllForExport(local, localQuery(view.getState(), 1));
         if (products.length === 0) return say('当前筛选条件下暂无可导出的爆款数据');
         const content = format === 'json' ? hotProductsJson(products) : hotProductsCsv(products);
-        const reply = await desktopBridge()?.hotCollectorExportContent?.({ content, format, fileName });
+        const reply = await desktopBridge()
+          ?.hotCollectorExportContent?.({ content, format, fileName })
+          .catch((error) => {
+            // Mostly the file is open in a spreadsheet, and the seller can close it.
+            throw new Error(hostErrorMessage(error));
+          });
         say(reply?.ok ? `已导出 ${products.length} 条到 ${reply.path}` : '导出已取消');
       }),
   };

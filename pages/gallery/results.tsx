@@ -190,8 +190,13 @@ export function Results() {
           columns={[
             { head: '任务名称', cell: (task) => task.name, cut: 200 },
             { head: '状态', cell: (task) => task.badge },
-            { head: '创建时间', cell: (task) => <span className="muted num">{task.time}</span> },
-            { head: '实扣点', cell: (task) => task.points, number: true },
+            {
+              head: '创建时间',
+              cell: (task) => <span className="muted num">{task.time}</span>,
+              onSort: () => {},
+              sorted: 'asc',
+            },
+            { head: '实扣点', cell: (task) => task.points, number: true, onSort: () => {} },
           ]}
         />
         <Pager page={page} pageCount={9} onChange={setPage}>

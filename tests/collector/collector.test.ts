@@ -114,6 +114,16 @@ test('an extension is trusted, delivers, and the seller works with what it broug
   await library.page.getByText('暂无爆款商品数据').waitFor();
   expect(service.state.records.collected).toEqual([]);
   expect(library.shell.errors).toEqual([]);
+
+  program.seller.willAnswer('撤销全部配对');
+  await library.page.keyboard.press('Control+Shift+P');
+  await expect
+    .poll(() => program.seller.asked.at(-1))
+    .toMatchObject({
+      question: { detail: `chrome-extension://${browser.extensionId}` },
+    });
+  // Anew it would have to be trusted first, and the seller closes that question.
+  expect(await knock('status').catch(() => 'refused')).toBe('refused');
   await program.closeWindow();
 });
 
