@@ -7,6 +7,7 @@ import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
 import { isAudioNode, nodeMediaAddress } from '../document/node-reading.ts';
+import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from '../workspace/workspace.ts';
 import type { CanvasUpload, uploadCanvasMedia } from './canvas-upload.ts';
 import { chooseFiles } from './choose-files.ts';
@@ -20,6 +21,7 @@ interface NodeMediaParts {
   screen: StoreApi<ScreenState>;
   flights: StoreApi<FlightState>;
   upload: typeof uploadCanvasMedia;
+  say: Say;
   outputDir: () => string;
 }
 
@@ -36,12 +38,10 @@ type NodeMedia = Pick<
 
 /** Media on their way into cards and out of them. */
 export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
-  const { document, changes, layout, screen, flights, upload, outputDir } = parts;
+  const { document, changes, layout, screen, flights, upload, say, outputDir } = parts;
   const { isOpen } = document;
   /** The last upload: an earlier one no longer decides which card shows as uploading. */
   let lastUpload: symbol | undefined;
-
-  const say = (notice: string) => isOpen() && screen.setState({ notice });
 
   function beginUpload(nodeId: string): () => void {
     const own = Symbol(nodeId);
@@ -65,7 +65,7 @@ export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
         if (!isOpen()) return false;
         throw new Error('素材上传成功，但节点未保存，请重试');
       }
-      say('素材已添加');
+      say('素材已添加', doneMs);
       return true;
     } catch (error) {
       say(canvasErrorText(error, '素材上传失败'));
@@ -75,23 +75,25 @@ export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
     }
   }
 
-  async function download(assets: readonly LibraryAsset[]): Promise<string> {
+  async function download(assets: readonly LibraryAsset[]): Promise<void> {
     const { message } = await downloadCanvasAssets(assets, outputDir(), isOpen);
-    return message || `已保存 ${assets.length} 项到本地输出目录`;
+    if (message) say(message);
+    else say(`已保存 ${assets.length} 项到本地输出目录`, doneMs);
   }
 
-  async function saveToLibrary(assets: readonly LibraryAsset[]): Promise<string> {
+  async function saveToLibrary(assets: readonly LibraryAsset[]): Promise<void> {
     const failures: string[] = [];
     for (const asset of assets) {
       try {
         await saveCanvasAssetToLibrary(asset, isOpen);
       } catch (error) {
-        if (!isOpen()) return '';
+        if (!isOpen()) return;
         failures.push(`${asset.name}：${canvasErrorText(error, '保存失败')}`);
       }
     }
     const count = assets.length - failures.length;
-    return failures.length > 0 ? `已保存 ${count} 项；${failures.join('；')}` : `已存入资产库，共 ${count} 项`;
+    if (failures.length > 0) say(`已保存 ${count} 项；${failures.join('；')}`);
+    else say(`已存入资产库，共 ${count} 项`, doneMs);
   }
 
   return {
@@ -130,7 +132,7 @@ export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
       }
       flights.setState({ savingMedia: true });
       try {
-        say(await (to === 'download' ? download(assets) : saveToLibrary(assets)));
+        await (to === 'download' ? download(assets) : saveToLibrary(assets));
       } finally {
         flights.setState({ savingMedia: false });
       }
@@ -145,7 +147,7 @@ export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
           if (document.isWanted()) await document.apiClient.setCanvasCover(document.canvasId, node.id);
         });
         await document.reload();
-        say('已设为画布封面');
+        say('已设为画布封面', doneMs);
       } catch (error) {
         say(canvasErrorText(error, '设置封面失败'));
       } finally {

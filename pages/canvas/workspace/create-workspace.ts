@@ -25,6 +25,7 @@ import { agentHandoff } from './agent-handoff.ts';
 import { createDrafts } from './drafts.ts';
 import { createInsertNode } from './insert-node.ts';
 import { nodeInfoText } from './node-info.ts';
+import { createSay, doneMs } from './say.ts';
 import { createSelection } from './selection.ts';
 import { createUndoHistory } from './undo-history.ts';
 import type { CanvasWorkspace, FlightState, LinkState, ScreenState } from './workspace.ts';
@@ -84,27 +85,11 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const history = createUndoHistory(document, layout, changes);
   const { takeUndoSnapshot } = history;
   const drafts = createDrafts({ document, changes, preparation, screen });
-  const media = createNodeMedia({
-    document,
-    changes,
-    layout,
-    screen,
-    flights,
-    upload,
-    outputDir: () => page().outputDir,
-  });
+  const say = createSay(screen, document.isOpen);
+  const outputDir = () => page().outputDir;
+  const media = createNodeMedia({ document, changes, layout, screen, flights, upload, say, outputDir });
   const refreshGroups = groups.refresh;
   const selection = createSelection({ document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups });
-
-  /** `forMs`: a hint that goes by itself, unless something else is said meanwhile. */
-  function say(notice: string, forMs?: number): void {
-    if (!document.isOpen()) return;
-    screen.setState({ notice });
-    if (!forMs) return;
-    setTimeout(() => {
-      if (screen.getState().notice === notice) screen.setState({ notice: '' });
-    }, forMs);
-  }
 
   async function loadModels(): Promise<boolean> {
     document.show({ modelsError: '' });
@@ -142,6 +127,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     reload: async () => void (await document.reload()),
     clearNotice() {
       document.show({ notice: '', conflict: null });
+      groups.clearError();
     },
     insertNode: createInsertNode({ document, changes, board, link, say, takeUndoSnapshot, ...selection, ...media }),
     recoverGeneration: recovery.recoverGeneration,
@@ -161,7 +147,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       const model = drafts.routesOf(node).find(({ key }) => key === node.editor_state?.logical_model_key);
       try {
         await navigator.clipboard.writeText(nodeInfoText(node, model?.display_name ?? ''));
-        say('节点信息已复制');
+        say('节点信息已复制', doneMs);
       } catch {
         say('复制失败，请检查剪贴板权限');
       }

@@ -3,6 +3,7 @@ import type { createBoardView } from '../board/board-view.ts';
 import { nextPlace, placeAtDrop } from '../board/new-node-place.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
+import { hintMs, type Say } from './say.ts';
 import type { CanvasWorkspace, LinkState } from './workspace.ts';
 
 interface InsertParts {
@@ -10,14 +11,12 @@ interface InsertParts {
   changes: DocumentChanges;
   board: ReturnType<typeof createBoardView>;
   link: StoreApi<LinkState>;
-  say: (notice: string, forMs?: number) => void;
+  say: Say;
   takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
   dropPendingLink: CanvasWorkspace['dropPendingLink'];
   select: CanvasWorkspace['select'];
   pickReplacementFile: CanvasWorkspace['pickReplacementFile'];
 }
-
-const hintMs = 2_600;
 
 /** A new card from an insert menu: in sight, or where a line was dropped, whose card it is then joined to. */
 export function createInsertNode(parts: InsertParts): CanvasWorkspace['insertNode'] {
