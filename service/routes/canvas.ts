@@ -53,8 +53,7 @@ export function canvasRoutes(app: Routes, context: ServiceContext): void {
 
   function change(method: string, path: string, make: Change): void {
     app.on(method, `${root}/:canvas/${path}`, async (c) => {
-      const isQuery = method === 'DELETE' && !c.req.header('content-type');
-      const body = isQuery ? c.req.query() : await bodyOf(c);
+      const body = c.req.query('expected_revision') === undefined ? await bodyOf(c) : c.req.query();
       const canvas = ownCanvas(c);
       const operation = text(body.client_op_id);
       const answered = canvas.answers[operation];

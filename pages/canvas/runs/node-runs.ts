@@ -212,8 +212,9 @@ export function createNodeRuns({ document, layout, local, journal, clock, onQuot
   /** The service has put the result on the card, or its failure. */
   async function finish(nodeId: string): Promise<void> {
     forget(nodeId);
-    loops.delete(nodeId);
+    // Until then the card looks as if nobody followed its run.
     await document.reload();
+    loops.delete(nodeId);
     if (document.isWanted()) onQuotaChanged();
   }
 

@@ -1,0 +1,97 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { vi } from 'vitest';
+import { createCanvasWorkspace } from '../../pages/canvas/workspace/create-workspace.ts';
+import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
+import { beginAccountScope } from '../../pages/core/base/account-scope.ts';
+import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixture.ts';
+import type { Service } from '../../service/service.ts';
+import { signedInClient } from '../service-client/signed-in-client.ts';
+
+/** How often a card is looked at. */
+const glance = 5;
+
+/** A computer whose page store outlives the program, and a canvas on it. Workspace and service are the real ones. */
+export async function canvasComputer(service: Service) {
+  const storage = memoryStorage();
+  const client = await signedInClient(service);
+  const { id: canvasId } = (await client.createCanvas({ title: '春季上新' })) as { id: string };
+  let quotaChanges = 0;
+
+  /** The program's time and the service's run together, as fast as the test wants. */
+  const clock = {
+    now: service.clock.now.bind(service.clock),
+    async pause(ms: number) {
+      const until = service.clock.now() + ms;
+      while (service.clock.now() < until) await pause(glance);
+    },
+  };
+  let account = beginAccountScope({ actor_user_id: 1001 });
+
+  /** A second window on the same canvas, or the first. */
+  async function open(apiClient: ApiClient = client): Promise<CanvasWorkspace> {
+    const opened = createCanvasWorkspace({
+      account,
+      apiClient,
+      canvasId,
+      businessMode: 'domestic',
+      parts: {
+        store: () => storage,
+        clock,
+        upload: async (_client, file) => ({ url: `https://cdn.example/${file.name}`, assetId: `asset-${file.name}` }),
+      },
+      page: () => ({
+        outputDir: '',
+        onQuotaChanged: () => {
+          quotaChanges += 1;
+        },
+        onOpenAgent: () => {},
+      }),
+    });
+    opened.open();
+    const { document } = opened.workspace;
+    await vi.waitUntil(() => document.getState().record && document.getState().models, { timeout: 60_000 });
+    return opened.workspace;
+  }
+
+  return {
+    client,
+    canvasId,
+    storage,
+    open,
+    quotaChanges: () => quotaChanges,
+    charges: () => service.state.records.charges,
+
+    /** The program dies with everything that it had not stored, and is started again. */
+    restart(): Promise<CanvasWorkspace> {
+      account = beginAccountScope({ actor_user_id: 1001 });
+      return open();
+    },
+
+    /** Lets time pass in steps in which the program can act. */
+    async pass(minutes: number): Promise<void> {
+      for (let step = 0; step < minutes * 4; step += 1) {
+        service.clock.advance(15_000);
+        await pause(glance * 8);
+      }
+    },
+  };
+}
+
+export type CanvasComputer = Awaited<ReturnType<typeof canvasComputer>>;
+
+export const cardOf = ({ document }: CanvasWorkspace, id: string) => {
+  const node = document.getState().nodeById.get(id);
+  if (!node) throw new Error(`There is no card ${id}`);
+  return node;
+};
+
+export const noticeOf = ({ document, screen }: CanvasWorkspace) =>
+  document.getState().error || document.getState().notice || screen.getState().notice;
+
+/** Presses 生成 with an instruction. */
+export function generate(canvas: CanvasWorkspace, id: string, prompt = '放在晨光里'): Promise<void> {
+  const node = cardOf(canvas, id);
+  const { payload, images } = canvas.draftOf(node);
+  return canvas.submitGeneration(id, { ...payload, prompt, prompt_text: prompt }, images);
+}

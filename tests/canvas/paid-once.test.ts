@@ -1,0 +1,153 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import { type Service, startService } from '../../service/service.ts';
+import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
+
+let service: Service;
+let computer: CanvasComputer;
+let canvas: CanvasWorkspace;
+let card: string;
+
+beforeAll(async () => {
+  service = await startService();
+});
+afterAll(() => service.stop());
+
+beforeEach(async () => {
+  service.faults.clear();
+  service.state.taskMs = 4_000;
+  service.state.records.charges.length = 0;
+  computer = await canvasComputer(service);
+  canvas = await computer.open();
+  card = (await canvas.addNode('image', { x: 0, y: 0 }))?.id ?? '';
+});
+
+const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
+const journal = () => [...computer.storage.texts].find(([key]) => key.includes('canvas.pending'))?.[1] ?? '[]';
+const isFree = (open: CanvasWorkspace) =>
+  open.runRefusal({ ...cardOf(open, card), editor_state: { message: 'x' } }) === '';
+
+/** One charge at most, its picture on the card, and the card makes another one when it is asked to. */
+async function expectSound(open: CanvasWorkspace): Promise<void> {
+  const charged = computer.charges().length;
+  expect(charged).toBeLessThanOrEqual(1);
+  const { status, current_payload, active_run } = cardOf(open, card);
+  expect({ status, active_run, hasPicture: Boolean(current_payload?.preview_url) }).toEqual({
+    status: charged ? 'ready' : 'idle',
+    active_run: null,
+    hasPicture: charged === 1,
+  });
+  expect(journal()).toBe('[]');
+  await generate(open, card);
+  await until(() => computer.charges().length === charged + 1);
+  await computer.pass(1);
+  await until(() => isFree(open) && cardOf(open, card).current_version === charged + 2);
+}
+
+/** Where the program dies. */
+const deaths: Record<string, () => Promise<unknown>> = {
+  'after the run was written down': async () => {
+    service.faults.order({ path: '/run', kind: 'drop-request' });
+    const store = computer.storage.setItem.bind(computer.storage);
+    computer.storage.setItem = (key, text) => {
+      store(key, text);
+      if (key.includes('canvas.pending')) throw new Error('The program has died');
+    };
+    await generate(canvas, card);
+    computer.storage.setItem = store;
+  },
+  'after sending': async () => {
+    service.faults.order({ path: '/run', kind: 'hold-reply' });
+    void generate(canvas, card);
+    await until(() => computer.charges().length === 1);
+  },
+  'after the reply': async () => {
+    await generate(canvas, card);
+  },
+  'while it runs': async () => {
+    service.state.taskMs = 600_000;
+    await generate(canvas, card);
+    await computer.pass(1);
+    service.state.taskMs = 4_000;
+  },
+  'before the card is read again': async () => {
+    await generate(canvas, card);
+    service.faults.order({ path: computer.canvasId, method: 'GET', kind: 'late', ms: 60_000, times: 9 });
+    service.clock.advance(5_000);
+    await until(() => journal() === '[]');
+  },
+};
+
+test.each(Object.entries(deaths))('the program dies %s', async (_point, reach) => {
+  await reach();
+  const restarted = computer.restart();
+  service.faults.clear();
+  const later = await restarted;
+  await computer.pass(10);
+  await expectSound(later);
+});
+
+const lostReplies = {
+  'is lost': {},
+  'is lost, and the service takes the run on two minutes later': { decideMs: 120_000 },
+};
+test.each(Object.entries(lostReplies))('the reply %s', async (_case, late) => {
+  service.faults.order({ path: '/run', kind: 'outcome', outcome: 'complete', delayMs: 130_000, ...late });
+  service.faults.order({ path: '/run', kind: 'drop-reply' });
+  await generate(canvas, card);
+  expect(noticeOf(canvas)).toBe('正在恢复连接');
+  // Nothing may be sent again meanwhile.
+  await generate(canvas, card);
+  await computer.pass(10);
+  expect(computer.charges()).toHaveLength(1);
+  await expectSound(canvas);
+});
+
+test('a request that never arrived frees its card, and the points are read again', async () => {
+  service.faults.order({ path: '/run', kind: 'drop-request' });
+  await generate(canvas, card);
+  await computer.pass(4);
+  expect([journal() === '[]', computer.quotaChanges()]).toEqual([false, 0]);
+  await computer.pass(6);
+  expect(computer.quotaChanges()).toBe(1);
+  await expectSound(canvas);
+});
+
+test('a refusal shows its reason and leaves the card free', async () => {
+  const body = { detail: '点数不足，请充值后再试' };
+  service.faults.order({ path: '/run', kind: 'refuse', status: 402, body });
+  await generate(canvas, card);
+  expect(noticeOf(canvas)).toContain('点数不足，请充值后再试');
+  await expectSound(canvas);
+});
+
+test('a failed run says why, gives the points back and leaves the card free', async () => {
+  service.faults.order({ path: '/run', kind: 'outcome', outcome: 'failed' });
+  await generate(canvas, card);
+  await computer.pass(1);
+  await until(() => cardOf(canvas, card).status === 'failed');
+  expect(cardOf(canvas, card).last_run_error).toContain('内容安全审核未通过');
+  expect([computer.charges()[0]?.refunded, computer.quotaChanges()]).toEqual([true, 1]);
+  await generate(canvas, card);
+  expect(computer.charges()).toHaveLength(2);
+});
+
+test('nothing is sent that could not be written down', async () => {
+  computer.storage.room = 10;
+  await generate(canvas, card);
+  expect([computer.charges().length, noticeOf(canvas)]).toEqual([
+    0,
+    '画布原请求未能完整保存，本次不创建新任务；请保留本地数据后重试',
+  ]);
+  computer.storage.room = 5_000_000;
+  await expectSound(canvas);
+});
+
+test('a journal that cannot be read keeps every card of the canvas from running', async () => {
+  await generate(canvas, card);
+  const [key = ''] = [...computer.storage.texts.keys()];
+  computer.storage.texts.set(key, '{"nodeId":1}');
+  const other = (await canvas.addNode('image', { x: 400, y: 0 }))?.id ?? '';
+  await generate(canvas, other);
+  expect([computer.charges().length, noticeOf(canvas)]).toEqual([1, '正在恢复连接']);
+});

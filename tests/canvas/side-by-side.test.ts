@@ -1,0 +1,139 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import { type Service, startService } from '../../service/service.ts';
+import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
+
+let service: Service;
+let computer: CanvasComputer;
+let canvas: CanvasWorkspace;
+
+beforeAll(async () => {
+  service = await startService();
+});
+afterAll(() => service.stop());
+
+beforeEach(async () => {
+  service.faults.clear();
+  service.state.records.charges.length = 0;
+  computer = await canvasComputer(service);
+  canvas = await computer.open();
+});
+
+const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
+const kept = () => service.state.records.canvases?.find(({ id }) => id === computer.canvasId);
+const add = async (type: 'markdown' | 'image', x = 0) => (await canvas.addNode(type, { x, y: 0 }))?.id ?? '';
+
+test('while every reply is late, nothing is lost and nothing claims a change from elsewhere', async () => {
+  const [text, picture] = [await add('markdown'), await add('image', 400)];
+  service.faults.order({ path: 'client/canvas', kind: 'late', ms: 50, times: 1_000 });
+  const named = canvas.patchNode(picture, { title: '主图' });
+  const written = canvas.writeNodePayload(text, { markdown: '米白鞋底', text: '米白鞋底' }, 'edit');
+  const run = generate(canvas, picture);
+  canvas.moveNodes(new Map([[text, { position: { x: 50, y: 60 } }]]));
+  canvas.select(picture);
+  const joined = canvas.addEdge(text, picture);
+  await run;
+  canvas.moveNodes(new Map([[picture, { position: { x: 500, y: 70 } }]]));
+  service.clock.advance(20_000);
+  await until(() => cardOf(canvas, picture).status === 'ready');
+  // It was moved while its run ended.
+  expect(cardOf(canvas, picture).position).toEqual({ x: 500, y: 70 });
+
+  expect([await named, await written, await joined, await canvas.flushLayout()]).toEqual([true, true, true, true]);
+  expect(noticeOf(canvas)).toBe('');
+  expect(kept()).toMatchObject({
+    selectedId: picture,
+    nodes: [
+      { position: { x: 50, y: 60 }, current_payload: { markdown: '米白鞋底' } },
+      { title: '主图', position: { x: 500, y: 70 }, status: 'ready' },
+    ],
+    edges: [{ source_node_id: text, target_node_id: picture }],
+  });
+  expect(computer.charges()).toHaveLength(1);
+});
+
+test('of two programs on one canvas the second to change it reads it again, and goes on from there', async () => {
+  const text = await add('markdown');
+  const other = await computer.open();
+  await canvas.patchNode(text, { title: '卖点' });
+  expect(await other.patchNode(text, { title: '文案' })).toBe(false);
+  expect(noticeOf(other)).toBe('画布已在别处更新，已为你刷新');
+  await until(() => cardOf(other, text).title === '卖点');
+  expect(await other.patchNode(text, { title: '文案' })).toBe(true);
+});
+
+test('a change whose answer was lost is found again without talk of other places', async () => {
+  const text = await add('markdown');
+  service.faults.order({ path: `nodes/${text}`, kind: 'drop-reply' });
+  expect(await canvas.patchNode(text, { title: '卖点' })).toBe(false);
+  expect(await canvas.writeNodePayload(text, { markdown: '米白鞋底' })).toBe(true);
+  expect(canvas.document.getState().conflict).toBeNull();
+  expect(cardOf(canvas, text).title).toBe('卖点');
+});
+
+test('undo puts cards and lines back, and leaves content to the service', async () => {
+  const [text, picture] = [await add('markdown'), await add('image', 400)];
+  canvas.takeUndoSnapshot();
+  canvas.moveNodes(new Map([[picture, { position: { x: 900, y: 0 } }]]));
+  await canvas.addEdge(text, picture);
+  await canvas.writeNodePayload(text, { markdown: '后来写的' });
+  await canvas.undoCanvas();
+  expect(cardOf(canvas, picture).position).toEqual({ x: 400, y: 0 });
+  expect(kept()).toMatchObject({ edges: [], nodes: [{ current_payload: { markdown: '后来写的' } }, {}] });
+  await canvas.redoCanvas();
+  expect(kept()).toMatchObject({ edges: [{ source_node_id: text }], nodes: [{}, { position: { x: 900 } }] });
+});
+
+test('a deleted card that undo shows again disturbs neither saving nor other cards', async () => {
+  const [text, picture] = [await add('markdown'), await add('image', 400)];
+  await canvas.addEdge(text, picture);
+  canvas.takeUndoSnapshot();
+  await canvas.removeNode(text);
+  await canvas.undoCanvas();
+  canvas.select(text);
+  canvas.moveNodes(new Map([text, picture].map((id) => [id, { position: { x: 7, y: 7 } }])));
+  expect([await canvas.flushLayout(), noticeOf(canvas)]).toEqual([true, '']);
+  expect(kept()?.nodes).toMatchObject([{ id: picture, position: { x: 7, y: 7 } }]);
+  expect(await canvas.removeNode(text)).toBe(true);
+});
+
+test('a copy shows at once and takes its changes along when the service has made it', async () => {
+  const picture = await add('image');
+  service.faults.order({ path: 'duplicate', kind: 'late', ms: 100 });
+  const copying = canvas.duplicateNode(picture);
+  const copy = canvas.document.getState().nodes[1]?.id ?? '';
+  canvas.select(copy);
+  canvas.moveNodes(new Map([[copy, { position: { x: 640, y: 0 } }]]));
+  const id = (await copying)?.id;
+  await canvas.flushLayout();
+  expect(kept()).toMatchObject({
+    selectedId: id,
+    nodes: [{}, { id, title: '图片节点 副本', position: { x: 640, y: 0 } }],
+  });
+});
+
+test('a reference picture is uploaded, joined to its card and drawn from, once', async () => {
+  const picture = await add('image', 800);
+  canvas.select(picture);
+  URL.createObjectURL = () => 'blob:photo';
+  canvas.addReferenceImages([new File(['x'], 'shoe.png', { type: 'image/png' })]);
+  service.faults.order({ path: 'client/canvas', method: 'POST', kind: 'refuse', status: 500, body: {}, skip: 1 });
+  await generate(canvas, picture);
+  expect(noticeOf(canvas)).toBe('参考图关联失败，尚未生成');
+  service.faults.clear();
+  await generate(canvas, picture);
+  expect(kept()?.nodes).toHaveLength(2);
+  expect(kept()?.edges).toMatchObject([{ target_node_id: picture, edge_type: 'reference' }]);
+});
+
+test('groups keep their change until the service has made it', async () => {
+  const nodes = [cardOf(canvas, await add('markdown')), cardOf(canvas, await add('image', 400))];
+  service.faults.order({ path: 'groups', method: 'POST', kind: 'drop-reply' });
+  expect(await canvas.createGroup(nodes)).toBe(false);
+  expect(await canvas.createGroup(nodes)).toBe(true);
+  expect(kept()?.groups).toHaveLength(1);
+  const [group] = canvas.groupList.getState().groups;
+  expect(await canvas.renameGroup(group?.id ?? '', ' 主图 ')).toBe(true);
+  expect(await canvas.patchNode(nodes[0]?.id ?? '', { title: '文案' })).toBe(true);
+  expect(kept()?.groups).toMatchObject([{ title: '主图' }]);
+});
