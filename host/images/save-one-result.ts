@@ -4,7 +4,12 @@ import type { SaveItemResult, SaveStage } from '../../bridge/images.ts';
 import { remainingDeadlineMs } from '../download/deadline.ts';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { isWebSource, localPathOf, readDataUrl } from '../files/image-source.ts';
-import { extensionFromAsset } from '../files/media-type.ts';
+import {
+  bareContentType,
+  detectImageExtension,
+  extensionFromAsset,
+  hasSupportedVideoSignature,
+} from '../files/media-type.ts';
 import { publishTemporary } from '../files/publish-file.ts';
 import { makeWorkFile, removeWorkFile } from '../files/work-file.ts';
 import { saveFailure } from './save-failure.ts';
@@ -53,6 +58,7 @@ export async function saveOneResult(
       await makeTemporary();
       stage = 'download';
       const { contentType, bytes } = await download(asset, temporary, { maxBytes, timeoutMs });
+      if (!isResult(contentType, bytes)) throw new Error('没有图片或视频内容');
       extension = extensionFromAsset(asset, contentType, bytes);
       stage = 'write';
     } else {
@@ -69,6 +75,13 @@ export async function saveOneResult(
   } finally {
     if (temporary) cleanUps.push(removeWorkFile(temporary, files));
   }
+}
+
+/** Media hosts answer with a page or a message in place of a file that they can't give, and call that a success. */
+function isResult(contentType: string, bytes: Buffer): boolean {
+  const isMessage = /^text\/|^application\/(?:[^/]+\+)?(?:json|xml)$/.test(bareContentType(contentType));
+  const isMedia = detectImageExtension(bytes) !== '' || hasSupportedVideoSignature(bytes);
+  return bytes.length > 0 && (isMedia || !isMessage);
 }
 
 type Source = { extension: string } & ({ bytes: Buffer } | { bytes?: undefined; path: string });

@@ -173,6 +173,27 @@ test('a save that repeats one cut short finds its files again, and only those', 
   expect(await readdir(outputDir)).toHaveLength(3);
 });
 
+test('what a media host sends in place of a result is not saved', async () => {
+  const html = '<!doctype html><title>Sorry</title>';
+  const answers: Record<string, [type: string, body: string | Buffer]> = {
+    '/empty.png': ['image/png', ''],
+    '/page.png': ['text/html; charset=utf-8', html],
+    '/message.png': ['application/problem+json', '{}'],
+    '/declared-wrongly.png': ['text/plain', png],
+  };
+  const server = await startPublicServer((request, reply) => {
+    const [type, body] = answers[request.url ?? ''] ?? ['', ''];
+    reply.writeHead(200, { 'content-type': type }).end(body);
+  });
+  const reply = await save(
+    { images: Object.keys(answers).map((path) => server.address(path)) },
+    downloadingFrom(server),
+  );
+  server.close();
+  expect(reply.results.map(({ ok }) => ok)).toEqual([false, false, false, true]);
+  expect(reply.failures[0]).toBe('第 1 个结果：资源下载失败，可重新保存');
+});
+
 test('an item that fails leaves the others alone, and nothing half-done', async () => {
   const server = await startPublicServer((request, reply) => {
     if (request.url === '/missing') reply.writeHead(404).end();

@@ -50,6 +50,26 @@ test('an image that the folder does not take keeps its result and can be saved a
   expect(page.sent).toHaveLength(1);
 });
 
+test.each(['image_nanoBanana2', 'image_gpt'])(
+  'one press saves all images of %s that a folder did not take',
+  async (model) => {
+    const page = imagePage();
+    const work = page.open();
+    page.answers.save = () => '目录没有写入权限';
+    await work.submit(submission(model, { count: 4 }));
+    page.answers.save = () => '';
+    work.chooseFolder('E:\\other');
+    const failed = page.saved.length;
+    await work.saveCurrent();
+    expect(page.tasks().map(fields('status', 'outputDir'))).toEqual(Array(4).fill(['已完成', 'E:\\other']));
+    expect(page.saved.slice(failed).map(({ images }) => images.length)).toEqual([1, 1, 1, 1]);
+
+    // Once all are saved, it makes a copy of the one that the page shows.
+    await work.saveCurrent();
+    expect(page.saved).toHaveLength(failed + 5);
+  },
+);
+
 test('the images of Ombrix2.5 stay together, also when some are missing', async () => {
   const page = imagePage();
   const work = page.open();

@@ -57,10 +57,10 @@ export function createImageWork(setup: ImageWorkSetup) {
     },
 
     async saveCurrent(): Promise<void> {
-      const { current, workflow } = work.view.getState();
-      await saver.saveCurrent();
-      // Where its automatic save had failed, its request is done now.
-      const ids = workflow.pending.flatMap(({ id }) => (id === current?.id ? id : []));
+      const saved = await saver.saveCurrent();
+      // Where their automatic save had failed, their requests are done now.
+      const { pending } = work.view.getState().workflow;
+      const ids = pending.flatMap(({ id }) => (saved.includes(id) ? id : []));
       if (ids.length > 0) await newerRun.operations.recoverPending(ids);
     },
 

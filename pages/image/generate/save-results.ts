@@ -7,6 +7,7 @@ import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
 import { requestReferences } from '../../core/tasks/saving/reply-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { type ImageWorkBase, pageId } from './image-work-base.ts';
 import { modelIdForComposerFamily } from './model-choices.ts';
 import { resultImageUrls } from './result-addresses.ts';
@@ -103,19 +104,23 @@ export function createResultSaver(work: ImageWorkBase) {
     work.showFor(task.id, text, true);
   }
 
-  /** The seller asks for the files of the task that the page shows. */
-  async function saveCurrent(): Promise<void> {
+  /**
+   * The seller asks for the files: of all images of the submission that aren't saved yet, else of those that the page
+   * shows. Gives the ids of their tasks.
+   */
+  async function saveCurrent(): Promise<string[]> {
     const { current } = view.getState();
-    const images = (current?.resultImages ?? []).filter(Boolean);
-    if (!current || images.length === 0) {
-      work.show('暂无可保存图片');
-      return;
-    }
-    if (savingIds().includes(current.id)) return;
-    await whileClaimed(current.taskId ?? '', async () => {
-      const task = work.storedTask(current.id);
-      if (task) await saveImageResults(task, images);
-    });
+    const unsaved = tasks.loadGenerationTasks().filter((task) => isUnsaved(task) && isOfSubmission(task, current));
+    const wanted = (unsaved.length > 0 ? unsaved : [current ?? []].flat()).filter((task) => task.resultImages?.length);
+    if (wanted.length === 0) work.show('暂无可保存图片');
+    const idle = wanted.filter(({ id }) => !savingIds().includes(id));
+    const save = async ({ id, resultImages = [] }: StoredGenerationTask) => {
+      const task = work.storedTask(id);
+      // The folder of its first save may be the reason why it has to be saved again.
+      if (task) await saveImageResults({ ...task, outputDir: work.outputDir() }, resultImages);
+    };
+    await Promise.all(idle.map((task) => whileClaimed(task.taskId ?? '', () => save(task))));
+    return idle.map(({ id }) => id);
   }
 
   return { saveReply, saveCurrent };
@@ -125,6 +130,12 @@ export type ResultSaver = ReturnType<typeof createResultSaver>;
 
 /** This model's images stay together on one card. */
 const oneCardModel = modelIdForComposerFamily('ombrix25');
+
+/** The tasks of a submission have its id in common, with the number of their image behind it. */
+function isOfSubmission({ id }: StoredGenerationTask, other: StoredGenerationTask | undefined): boolean {
+  const submission = (of: string) => /^.*-\d{13}-[0-9a-f]{8}/.exec(of)?.[0] ?? of;
+  return other !== undefined && submission(id) === submission(other.id);
+}
 
 /** '' when all images came. */
 function partialTextOf(

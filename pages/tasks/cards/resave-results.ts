@@ -19,9 +19,11 @@ export async function resaveResults(
   const { id, page = '', businessMode, status = '' } = task;
   const isAboutSaving = status.includes('保存');
 
-  let folder = task.outputDir || initialOutputDir(page, businessMode);
+  const pageFolder = initialOutputDir(page, businessMode);
+  let folder = task.outputDir || pageFolder;
   if (isTaskFailed(status) && isAboutSaving) {
-    folder = (await desktopBridge()?.selectDirectory?.(folder)) ?? '';
+    // The task's own folder may be the reason.
+    folder = (await desktopBridge()?.selectDirectory?.(pageFolder || folder)) ?? '';
     if (!folder || !isAccountScopeCurrent(account)) return undefined;
   }
   if (onResave) {
