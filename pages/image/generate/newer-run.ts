@@ -72,7 +72,8 @@ export function createNewerRun(work: ImageWorkBase) {
     const open = left.find(mayHaveLeft) ?? left.find(isPriceChanged);
     if (open) {
       work.select(open);
-      work.show(isPriceChanged(open) ? priceChangedText : '这份图片任务正在处理，结果会自动更新');
+      if (isPriceChanged(open)) work.show(priceChangedText, true);
+      else work.show('这份图片任务正在处理，结果会自动更新');
       return;
     }
     await beginQuote(() => build(submission, draftKey), { draftKey, mayRepeat: true });

@@ -224,7 +224,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   async function cancelUnsent(ids: readonly string[] | undefined): Promise<void> {
     const unsent = matchingRequests(ids).filter(isUnsent);
     coordinator().cancelUnconfirmed(unsent.map(({ id }) => id));
-    const cancelled = { status: '已取消生成', message: '未提交生成，已取消此请求' };
+    const cancelled = { status: '已取消生成', message: '未提交生成，已取消此请求', chargedPoints: '0' };
     run.tasks.upsertGenerationTasks(unsent.map((request) => ({ ...request, ...cancelled })));
     dropReview();
     run.show({ message: '已取消未提交的生成请求' });
