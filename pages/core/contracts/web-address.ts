@@ -1,3 +1,4 @@
+import { Refusal } from '../base/refusal.ts';
 import { isPublicHostName } from './public-host-name.ts';
 
 interface AddressRules {
@@ -33,9 +34,9 @@ export function hasBlankOrControl(text: string): boolean {
 /** The address of an uploaded material or a result of the 3.5 model, unchanged; throws the customer's text. */
 export function assetUrl(value: unknown): string {
   if (typeof value !== 'string' || value === '' || hasBlankOrControl(value)) {
-    throw new Error('素材必须为已上传的有效 HTTP/HTTPS 地址');
+    throw new Refusal('素材必须为已上传的有效 HTTP/HTTPS 地址');
   }
-  if (!parseWebAddress(value)) throw new Error('素材必须为已上传的无凭据 HTTP/HTTPS 地址');
+  if (!parseWebAddress(value)) throw new Refusal('素材必须为已上传的无凭据 HTTP/HTTPS 地址');
   return value;
 }
 

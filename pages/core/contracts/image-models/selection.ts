@@ -1,3 +1,4 @@
+import { Refusal } from '../../base/refusal.ts';
 import {
   type ImageModelId,
   imageModelRatioOptions,
@@ -37,7 +38,7 @@ export function validateGpt25PixelSize(value: unknown, tier: unknown = '1K'): bo
 /** Keeps of a choice what the model allows and puts its defaults in place of the rest. */
 export function normalizeImageModelSelection(model: unknown, choice: Choice): ImageModelSelection {
   const id = normalizeImageModel(model);
-  if (!id) throw new Error(unsupportedModel);
+  if (!id) throw new Refusal(unsupportedModel);
   const resolution = offeredTier(id, choice.resolution) ?? (id === 'image_ombrix2_5' ? '2K' : '1K');
   return { model: id, ratio: offeredRatio(id, choice.ratio, resolution) ?? '1:1', resolution };
 }

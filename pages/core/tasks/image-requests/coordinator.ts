@@ -1,3 +1,4 @@
+import { Refusal } from '../../base/refusal.ts';
 import { requireGenerationV2ImageSelection } from '../../contracts/generation-v2/capabilities/options.ts';
 import {
   type GenerationV2Capabilities,
@@ -130,7 +131,7 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
 
   /** Sends the requests of the review, once each. Once the first may leave, the form can change without harm. */
   async function confirm(reviewKey: string): Promise<ImageRequestEvent[]> {
-    if (review?.reviewKey !== reviewKey) throw new Error('生成准备已失效，请重新点击生成或继续原请求');
+    if (review?.reviewKey !== reviewKey) throw new Refusal('生成准备已失效，请重新点击生成或继续原请求');
     const { tasks, draftRevision } = review;
     steps.assertDraft(draftRevision);
     const records = steps.recordsById(tasks.map(({ id }) => id));

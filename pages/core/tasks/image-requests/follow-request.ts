@@ -1,4 +1,5 @@
 import { type Fields, isRecord } from '../../base/read-first.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { generationV2ErrorCode } from '../../contracts/generation-v2/error-code.ts';
 import { generationV2QueryPath } from '../../contracts/generation-v2/task-reply.ts';
 import {
@@ -39,7 +40,7 @@ async function queryRequest(steps: RequestSteps, request: PendingImageRequest): 
     record = event.task;
   }
   const { taskId } = record;
-  if (!taskId) throw new Error('尚未收到任务号，不能查询其他任务代替');
+  if (!taskId) throw new Refusal('尚未收到任务号，不能查询其他任务代替');
   try {
     return applyReply(steps, record, await steps.api.queryTask(taskId, 'v2', 'image_gpt_2_5'));
   } catch (error) {

@@ -1,3 +1,4 @@
+import { Refusal } from '../../base/refusal.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import type { FollowUp } from './follow-up.ts';
 import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
@@ -25,7 +26,7 @@ export function createIndependentImages(run: WorkflowRun, { sendQuoted, followLe
       const requests = earlier.length > 0 ? earlier : await build();
       run.assertCurrent();
       const [request] = requests;
-      if (!request || requests.length > 1 || !isOwn(request)) throw new Error('单张任务归属不一致，本次未提交');
+      if (!request || requests.length > 1 || !isOwn(request)) throw new Refusal('单张任务归属不一致，本次未提交');
 
       id = request.id;
       coveredIds.add(id);

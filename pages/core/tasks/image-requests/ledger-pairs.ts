@@ -1,3 +1,4 @@
+import { Refusal } from '../../base/refusal.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 
 /** A page and its workspace on the wire: together they name a ledger of paid requests. */
@@ -38,7 +39,7 @@ const workflowsOf = ({ page, workspace }: PendingWorkflow): readonly string[] =>
   ledgers.find(([ledgerPage, ledgerWorkspace]) => ledgerPage === page && ledgerWorkspace === workspace)?.slice(2) ?? [];
 
 export function assertLedgerPair(pair: PendingWorkflow): void {
-  if (workflowsOf(pair).length === 0) throw new Error('未登记的图片恢复工作流，不能跨页面读写原请求');
+  if (workflowsOf(pair).length === 0) throw new Refusal('未登记的图片恢复工作流，不能跨页面读写原请求');
 }
 
 export function ledgerKeyPart(pair: PendingWorkflow): string {

@@ -7,6 +7,7 @@ import {
 import type { BusinessMode } from '../../base/business-mode.ts';
 import type { TextStore } from '../../base/page-storage.ts';
 import { isRecord } from '../../base/read-first.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { accountKeys, installationKeys } from '../../base/storage-keys.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { assertPendingImageRequest, requestText } from './check-record.ts';
@@ -66,7 +67,9 @@ export function createImageRecoveryLedger(storage: TextStore) {
       checked.set(key, { text, records });
       return records;
     } catch (cause) {
-      throw new Error('图片原请求恢复记录无法读取；请保留本地数据并联系支持，为避免重复扣点暂不创建新任务', { cause });
+      throw new Refusal('图片原请求恢复记录无法读取；请保留本地数据并联系支持，为避免重复扣点暂不创建新任务', {
+        cause,
+      });
     }
   }
 
@@ -95,7 +98,7 @@ export function createImageRecoveryLedger(storage: TextStore) {
       }
       refuseUnless(storage.getItem(key) === text, 'the store holds something else');
     } catch (cause) {
-      throw new Error('图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求', { cause });
+      throw new Refusal('图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求', { cause });
     }
     checked.set(key, { text, records });
     return records;

@@ -1,3 +1,4 @@
+import { Refusal } from '../../base/refusal.ts';
 import { hasControl, isStrictHttpsAddress } from '../../contracts/web-address.ts';
 
 /** Pictures that a request names by their address: whether the service may and still can fetch them. */
@@ -31,7 +32,7 @@ function decodedPath(path: string): string | undefined {
 }
 
 export function assertUsableReferenceUrl(address: unknown): asserts address is string {
-  if (!isUsableReferenceUrl(address)) throw new Error('参考图片无法使用，请重新准备后生成');
+  if (!isUsableReferenceUrl(address)) throw new Refusal('参考图片无法使用，请重新准备后生成');
 }
 
 /** When a signed address of the object storage stops working, in milliseconds; undefined when it doesn't say. */

@@ -1,4 +1,4 @@
-import { errorMessage } from '../../base/error-message.ts';
+import { messageForSeller } from '../../api/error-texts/message-for-seller.ts';
 import { isRecord } from '../../base/read-first.ts';
 import { generationV2ErrorCode } from '../../contracts/generation-v2/error-code.ts';
 
@@ -9,7 +9,7 @@ export function errorStatusOf(error: unknown): number {
 }
 
 export function errorMessageOf(error: unknown): string {
-  return errorMessage(error, '原任务暂不能继续，系统会继续查询');
+  return messageForSeller(error, '原任务暂不能继续，系统会继续查询');
 }
 
 export function submitFailureMessage(error: unknown): string {
@@ -36,7 +36,7 @@ export const refusalReason = '未受理原因';
 export function reasonOfRefusal(error: unknown): string {
   const status = errorStatusOf(error);
   const isRefusal = status >= 400 && status < 500 && status !== 408;
-  return isRefusal ? errorMessage(error, '生成请求未受理') : '';
+  return isRefusal ? messageForSeller(error, '生成请求未受理') : '';
 }
 
 export function queryFailureMessage(error: unknown): string {

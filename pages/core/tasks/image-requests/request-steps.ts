@@ -1,6 +1,7 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
 import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../base/account-scope.ts';
 import type { BusinessMode } from '../../base/business-mode.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { buildGenerationV2Body, type GenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import type { GenerationV2TaskReply } from '../../contracts/generation-v2/task-reply.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
@@ -72,7 +73,7 @@ export function createRequestSteps(options: CoordinatorOptions) {
     const records = readRecords();
     return ids.map((id) => {
       const record = records.find((one) => one.id === id);
-      if (!record) throw new Error('原请求记录缺失，不能新建请求替代');
+      if (!record) throw new Refusal('原请求记录缺失，不能新建请求替代');
       return record;
     });
   }

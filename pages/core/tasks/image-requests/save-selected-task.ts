@@ -1,3 +1,4 @@
+import { Refusal } from '../../base/refusal.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
@@ -20,7 +21,7 @@ export function createSelectedTaskSaver(
 ) {
   async function saveSelectedTask(): Promise<void> {
     const task = run.selected();
-    if (!task) throw new Error('请先选择需要保存的任务');
+    if (!task) throw new Refusal('请先选择需要保存的任务');
     if (followUp.isRecovering(task.id)) {
       run.show({ message: '正在查询和保存原任务结果' });
       return;

@@ -1,4 +1,5 @@
 import type { Fields } from '../../base/read-first.ts';
+import { Refusal } from '../../base/refusal.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
@@ -125,7 +126,7 @@ export function createResultSaver(run: WorkflowRun) {
       keepPreviews: run.keepPreviews,
     });
     run.assertCurrent();
-    if (!outcome) throw new Error('账号或页面已切换，原操作已停止');
+    if (!outcome) throw new Refusal('账号或页面已切换，原操作已停止');
     return outcome;
   }
 

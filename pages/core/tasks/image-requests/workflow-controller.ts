@@ -1,3 +1,4 @@
+import { Refusal } from '../../base/refusal.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { createFollowUp } from './follow-up.ts';
@@ -158,7 +159,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   async function confirmQuote(): Promise<void> {
     await operate(async () => {
       const quoted = review;
-      if (!quoted) throw new Error('本次准备已失效，请重新点击生成');
+      if (!quoted) throw new Refusal('本次准备已失效，请重新点击生成');
       dropReview();
       await send(quoted);
     });

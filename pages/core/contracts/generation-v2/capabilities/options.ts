@@ -42,7 +42,7 @@ export function requireGenerationV2ImageSelection(
   const found = requireOpenWorkflow(reply, 'image_gpt_2_5', workflowId);
   const option = resolutionOptions(found).find((tier) => tier.value === selection.resolution);
   if (!option) throw new Refusal('当前工作流不支持所选分辨率，请重新选择');
-  if (option.disabled) throw new Error(option.disabledReason);
+  if (option.disabled) throw new Refusal(option.disabledReason);
   const offered = Object.entries(option.aspectRatioSizes);
   if (!offered.some(([ratio, size]) => ratio === selection.aspect_ratio && size === selection.aspectRatio)) {
     throw new Refusal('当前工作流的分辨率、比例与像素尺寸不一致，请重新选择');

@@ -43,9 +43,9 @@ export interface FoundWorkflow {
 /** A model and a workflow that can both be used now; else the service's own reason is the error. */
 export function requireOpenWorkflow(reply: unknown, model: unknown, workflowId: unknown): FoundWorkflow {
   const capability = findModel(reply, model);
-  if (!capability.available) throw new Error(reasonOf(capability) || '该模型尚未开放，请稍后重试');
+  if (!capability.available) throw new Refusal(reasonOf(capability) || '该模型尚未开放，请稍后重试');
   const workflow = findWorkflow(capability, workflowId);
-  if (!workflow.available) throw new Error(reasonOf(workflow) || '该工作流尚未开放，请稍后重试');
+  if (!workflow.available) throw new Refusal(reasonOf(workflow) || '该工作流尚未开放，请稍后重试');
   return { capability, workflow };
 }
 
