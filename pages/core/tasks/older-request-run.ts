@@ -27,6 +27,8 @@ export interface SubmittedRequest {
 export interface OlderRequest {
   /** Its client request id. */
   id: string;
+  /** The service has taken it already: it is only followed. */
+  taskId?: string | undefined;
   /** How often to ask for the results. Pictures have twenty minutes. */
   patience?: PollOptions;
   /** Sends the request once. `onBody` has to be called in the instant before it leaves. */
@@ -66,12 +68,15 @@ export async function runOlderRequest(
   const account = currentAccountScope();
   let submitted: SubmittedRequest | undefined;
   try {
-    const accepted = readSubmission(await submitOnce(request, account));
+    const { taskId } = request;
+    const accepted = readSubmission(taskId ? { task_id: taskId } : await submitOnce(request, account));
     if (!isAccountScopeCurrent(account)) return { state: 'abandoned' };
     submitted = accepted;
-    request.onSubmitted(accepted);
+    if (!taskId) request.onSubmitted(accepted);
 
     const finish = async () => {
+      // Whoever held the task until now may have ended it.
+      if (request.isSettled()) return;
       const reply = await lastReply(client, request, accepted, clock);
       if (isAccountScopeCurrent(account)) await request.onFinished(reply, accepted);
     };

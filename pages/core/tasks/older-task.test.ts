@@ -91,6 +91,14 @@ test.each<[what: string, answer: () => unknown, changes: Partial<OlderTask>, aft
   expect(saved).toEqual([]);
 });
 
+test('a task that was left is followed and saved, and never sent again', async () => {
+  const sending = { body: () => Promise.reject(new Error('sent again')) };
+  const left = await run(() => undefined, { task: { ...record, taskId: 't1', status: '生成中' }, ...sending });
+  expect([left.sentWith, left.stored?.status, left.saved.length]).toEqual([[], '已完成', 1]);
+  const saved = await run(() => undefined, { task: { ...record, taskId: 't1', status: '已完成' }, ...sending });
+  expect([saved.outcome.state, saved.saved]).toEqual(['done', []]);
+});
+
 test('nothing leaves once another account has signed in', async () => {
   const body = async () => {
     beginAccountScope({ actor_user_id: 8 });

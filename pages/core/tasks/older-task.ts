@@ -91,6 +91,7 @@ export async function runOlderTask(
     apiClient,
     {
       id,
+      taskId: stored()?.taskId,
       ...(patience && { patience }),
       send: (onBody) => send(onBody).finally(onAnswered),
       onLeaving() {
@@ -129,4 +130,17 @@ export async function runOlderTask(
     noteAndTell(steps.failed(outcome), true);
   }
   return outcome;
+}
+
+/**
+ * Goes on with a task that an earlier sign-in has left, while nobody else does. It never sends: a request without a task is
+ * looked up by the sweep.
+ */
+export function resumeOlderTask(
+  apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
+  resumed: Omit<OlderTask, 'body' | 'submit' | 'onAnswered'>,
+  parts?: OlderTaskParts,
+): Promise<OlderRequestOutcome> {
+  const body = () => Promise.reject(new TaskQueryRecoveryError('', '提交状态同步中'));
+  return runOlderTask(apiClient, { ...resumed, body }, parts);
 }
