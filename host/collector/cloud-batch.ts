@@ -1,7 +1,7 @@
 import { uniqueStamp } from '../text/file-stamp.ts';
 import { bridgeDataObject } from './cloud-request.ts';
 import { localBool, localFieldString, localSafeUrl, localValue, productKeys } from './product-fields.ts';
-import { defaultPlatform, defaultSourcePage } from './save-batch.ts';
+import { defaultPlatform, defaultSourcePage } from './read-delivery.ts';
 
 const stableIdKeys = ['client_batch_id', 'clientBatchId', 'batch_id', 'batchId', 'id'];
 const queryIdKeys = ['id', 'batch_id', 'batchId', 'client_batch_id', 'clientBatchId'];

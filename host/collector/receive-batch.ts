@@ -11,7 +11,8 @@ import { BridgeRefusal, type BridgeReply, readDelivery, rejectIfStale } from './
 import type { Collector } from './collector.ts';
 import { hotProductPayloadItems, localNumber, localString, productLink } from './product-fields.ts';
 import type { HotProductBatchRecord } from './product-store.ts';
-import { saveLocalHotProductBatch, senderBatchId } from './save-batch.ts';
+import { senderBatchId } from './read-delivery.ts';
+import { saveLocalHotProductBatch } from './save-batch.ts';
 import { type HotCollectorSessionSnapshot, withBridgeLocalFields } from './session.ts';
 import {
   CloudRefusal,

@@ -1,31 +1,19 @@
 import { fieldsOf } from '../bridge/read-arguments.ts';
 import { maskedSellerMessage } from '../text/error-text.ts';
-import { uniqueStamp } from '../text/file-stamp.ts';
 import { maskText } from '../text/mask-text.ts';
-import { bridgeDataObject, bridgeString, cloudResultCount, refusalText } from './cloud-request.ts';
+import { refusalText } from './cloud-request.ts';
 import type { Collector } from './collector.ts';
-import {
-  hotProductPayloadItems,
-  localFieldString,
-  localNumber,
-  localSafeUrl,
-  localString,
-  productLink,
-  sanitizeLocalPayload,
-} from './product-fields.ts';
+import { hotProductPayloadItems, localString, productLink } from './product-fields.ts';
 import type { CloudSyncStatus } from './product-store.ts';
-import { defaultPlatform, defaultSourcePage, saveLocalHotProductBatch, senderBatchId } from './save-batch.ts';
+import { senderBatchId } from './read-delivery.ts';
+import { saveLocalHotProductBatch } from './save-batch.ts';
 import { type HotCollectorSessionSnapshot, hotCollectorCloudChunkSize, withBridgeLocalFields } from './session.ts';
-
-interface ChunkResult {
-  index: number;
-  item_count: number;
-  status: 'success';
-  cloud_batch_id: string;
-  inserted_count: number;
-  duplicate_count: number;
-  skipped_count: number;
-}
+import {
+  buildCloudHotProductPayload,
+  type ChunkResult,
+  chunkHotCollectorItems,
+  readChunkResult,
+} from './upload-parts.ts';
 
 /** What became of an upload; one that had nothing to send has no status. */
 export interface CloudSyncResult {
@@ -178,51 +166,3 @@ const noLinkedProducts = (skipped: number): CloudSyncResult =>
     item_count: 0,
     cloud_batch_ids: [],
   });
-
-function chunkHotCollectorItems<Item>(items: readonly Item[]): Item[][] {
-  const count = Math.ceil(items.length / hotCollectorCloudChunkSize);
-  return Array.from({ length: count }, (_, index) =>
-    items.slice(index * hotCollectorCloudChunkSize, (index + 1) * hotCollectorCloudChunkSize),
-  );
-}
-
-function buildCloudHotProductPayload(
-  source: Record<string, unknown>,
-  products: unknown[],
-  chunk: { index: number; count: number },
-) {
-  const id = senderBatchId(source) || `batch_${uniqueStamp()}`;
-  const text = (keys: string[], maximum: number) => localFieldString(source, keys, maximum);
-  return {
-    batch_id: id,
-    client_batch_id: id,
-    batch_time: text(['batch_time'], 60) || new Date().toISOString(),
-    platform: text(['platform'], 40) || defaultPlatform,
-    rank_type: text(['rank_type'], 80),
-    category: text(['category', 'category_path'], 300),
-    product_count: products.length,
-    chunk_index: chunk.index,
-    chunk_count: chunk.count,
-    inserted_count: localNumber(source.inserted_count),
-    duplicate_count: localNumber(source.duplicate_count),
-    skipped_count: localNumber(source.skipped_count),
-    source_page: text(['source_page'], 120) || defaultSourcePage,
-    page_url: localSafeUrl(source.page_url),
-    filter_snapshot: sanitizeLocalPayload(fieldsOf(source.filter_snapshot)),
-    products,
-    items: products,
-  };
-}
-
-function readChunkResult(payload: unknown, index: number, itemCount: number): ChunkResult {
-  const data = bridgeDataObject(payload);
-  return {
-    index,
-    item_count: itemCount,
-    status: 'success',
-    cloud_batch_id: bridgeString(data, ['batch_id', 'id', 'client_batch_id']),
-    inserted_count: cloudResultCount(data, ['inserted_count', 'inserted', 'created_count', 'cloud_inserted_count']),
-    duplicate_count: cloudResultCount(data, ['duplicate_count', 'duplicates', 'cloud_duplicate_count']),
-    skipped_count: cloudResultCount(data, ['skipped_count', 'skipped', 'cloud_skipped_count']),
-  };
-}

@@ -2,8 +2,8 @@ import { ChevronDown } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { localTimeText } from '../core/base/local-time.ts';
 import { Button, Check, type Choices, Icon, onEnter, Popover, SearchField, Select, TextField } from '../ui/index.ts';
+import s from './collector-library.module.css';
 import type { HotProductBatch } from './collector-records.ts';
-import s from './filter-row.module.css';
 import type { LibraryFilters, LibraryView } from './library-view.ts';
 
 const timeRanges: Choices<LibraryFilters['timeRange']> = [

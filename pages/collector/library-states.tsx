@@ -1,6 +1,6 @@
 import { safeUserMessage } from '../core/api/error-texts/technical-text.ts';
 import { Badge } from '../ui/index.ts';
-import s from './filter-row.module.css';
+import s from './collector-library.module.css';
 import { type LibraryView, pendingCount } from './library-view.ts';
 
 const pullStates = {
