@@ -3,7 +3,7 @@ import { imageOperations } from '../../bridge/images.ts';
 import type { Host } from '../host.ts';
 import { showMediaContextMenu } from './media-menu.ts';
 import { cacheGeneratedAsset, defaultCacheRoot } from './result-cache.ts';
-import { saveGeneratedImages } from './save-results.ts';
+import { saveGeneratedImages } from './save-generated-images.ts';
 import { sliceGeneratedImage } from './slice-collage.ts';
 
 export function registerImages({ platform, serve }: Host): void {

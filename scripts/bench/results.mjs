@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { exactGridCells } from '../../bridge/collage-geometry.ts';
 import { openAssetLibrary } from '../../host/assets/asset-library.ts';
 import { filterLocalAssets, localAssetToRenderer } from '../../host/assets/list-assets.ts';
-import { saveGeneratedImages } from '../../host/images/save-results.ts';
+import { saveGeneratedImages } from '../../host/images/save-generated-images.ts';
 import { sliceGeneratedImage } from '../../host/images/slice-collage.ts';
 import { localPreviewUrl } from '../../host/links/local-preview.ts';
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as realPause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { saveGeneratedImages } from '../../host/images/save-results.ts';
+import { saveGeneratedImages } from '../../host/images/save-generated-images.ts';
 import { createApiClient } from '../../pages/core/api/client/create-client.ts';
 import { beginAccountScope } from '../../pages/core/base/account-scope.ts';
 import type { LoginSession } from '../../pages/core/base/login-session.ts';

@@ -11,8 +11,6 @@ import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Badge, Button, Message, WorkPage } from '../../ui/index.ts';
-import { isBusy } from './image-work.ts';
-import { type ImageWorkView, pageId } from './image-work-base.ts';
 import {
   choiceError,
   choiceForModel,
@@ -26,7 +24,9 @@ import {
   tierOptions,
 } from './model-choices.ts';
 import { formKey, leftOfForm } from './newer-run.ts';
-import { useImageWork } from './use-image-work.ts';
+import { isBusy } from './page-work.ts';
+import { type PageWorkView, pageId } from './page-work-base.ts';
+import { usePageWork } from './use-page-work.ts';
 
 const format = 'JPEG';
 const formats = [format, 'PNG', 'WEBP'].map((value) => ({
@@ -46,7 +46,7 @@ type ImageGenerationPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode
 /** A prompt and up to nine reference images become one to ten images, saved into the seller's folder. */
 export function ImageGenerationPage({ title, businessMode, apiClient, session }: ImageGenerationPageProps) {
   const [outputDir, chooseOutputDir] = useToolOutputDir(pageId, businessMode);
-  const { work, view } = useImageWork({ apiClient, session, businessMode, outputDir, chooseOutputDir });
+  const { work, view } = usePageWork({ apiClient, session, businessMode, outputDir, chooseOutputDir });
   const [choice, setChoice] = useState(firstChoice);
   const [count, setCount] = useState(4);
   const [prompt, setPrompt] = useState('');
@@ -132,7 +132,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
   );
 }
 
-function CurrentState({ current }: Pick<ImageWorkView, 'current'>) {
+function CurrentState({ current }: Pick<PageWorkView, 'current'>) {
   const state = current && taskCardState(current);
   return (
     <span role="status" aria-label="图片任务状态">
@@ -141,7 +141,7 @@ function CurrentState({ current }: Pick<ImageWorkView, 'current'>) {
   );
 }
 
-function SaveButton({ view, onSave }: { view: ImageWorkView; onSave: () => void }) {
+function SaveButton({ view, onSave }: { view: PageWorkView; onSave: () => void }) {
   const { current, savingIds } = view;
   const isSaving = current !== undefined && savingIds.includes(current.id);
   return (
@@ -151,7 +151,7 @@ function SaveButton({ view, onSave }: { view: ImageWorkView; onSave: () => void 
   );
 }
 
-type TierNotesProps = Pick<ImageWorkView, 'capability'> & { tier: string; left: readonly PendingImageRequest[] };
+type TierNotesProps = Pick<PageWorkView, 'capability'> & { tier: string; left: readonly PendingImageRequest[] };
 
 /** Why the 3.5 model can't be used at a tier, and what of the form the service hasn't taken yet. */
 function TierNotes({ tier, capability, left }: TierNotesProps) {
@@ -168,7 +168,7 @@ function TierNotes({ tier, capability, left }: TierNotesProps) {
   );
 }
 
-type ProgressProps = { view: ImageWorkView; onCancel: () => void };
+type ProgressProps = { view: PageWorkView; onCancel: () => void };
 
 /** Stands above the main button, which so keeps its place. */
 function Progress({ view: { workflow, message, hasFailed }, onCancel }: ProgressProps) {

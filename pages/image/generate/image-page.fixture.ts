@@ -8,7 +8,7 @@ import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
-import { createImageWork, type ImageWork } from './image-work.ts';
+import { createPageWork, type PageWork } from './page-work.ts';
 import type { Submission } from './task-records.ts';
 
 const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
@@ -77,11 +77,11 @@ export function imagePage() {
   };
 
   let outputDir = 'D:\\out';
-  const pages: ImageWork[] = [];
+  const pages: PageWork[] = [];
   const tasks = createTaskStore({ storage, now: clock.now, announce: () => pages.at(-1)?.followTasks() });
   /** The page as it is after a start of the program. */
   const open = (businessMode: BusinessMode = 'domestic') => {
-    const work = createImageWork({
+    const work = createPageWork({
       account,
       apiClient: api as unknown as ApiClient,
       businessMode,

@@ -9,7 +9,7 @@ import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-ca
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
-import type { ImageWorkBase } from './image-work-base.ts';
+import type { PageWorkBase } from './page-work-base.ts';
 import { filesOf, pendingRequests, type Submission, startText } from './task-records.ts';
 
 const mostImages = 10;
@@ -19,7 +19,7 @@ const priceChangedText = '服务端价格已更新，本项未提交';
  * One request for each image of the 3.5 model. The page brings the requests and its words; the shared workflow does the
  * rest, from the press to the saved file.
  */
-export function createNewerRun(work: ImageWorkBase) {
+export function createNewerRun(work: PageWorkBase) {
   const { account, apiClient, businessMode } = work;
   const draftRevisionRef = { current: 0 };
   /** The page goes on with this one as soon as it is in the list. */

@@ -5,14 +5,14 @@ import {
 } from '../../core/contracts/multi-image/request-bodies.ts';
 import { runOlderTask } from '../../core/tasks/older-task.ts';
 import { areStoredAsWritten, type WrittenRequest } from '../../core/tasks/stored-as-written.ts';
-import type { ImageWorkBase } from './image-work-base.ts';
-import type { ResultSaver } from './save-results.ts';
+import type { PageWorkBase } from './page-work-base.ts';
+import type { ResultCards } from './result-cards.ts';
 
 /**
  * Several images of the 3.0 model: one request for each, all at once. `onAllAnswered` is called once the service has said
  * something to every one of them.
  */
-export function createFanOut(work: ImageWorkBase, { saveReply }: ResultSaver) {
+export function createFanOut(work: PageWorkBase, { saveReply }: ResultCards) {
   const { account, tasks } = work;
 
   async function fanOutGptRequests(input: MultiImageRequestInput, onAllAnswered: () => void): Promise<void> {

@@ -10,15 +10,15 @@ import {
 } from '../../core/contracts/multi-image/request-bodies.ts';
 import { runOlderTask } from '../../core/tasks/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
-import type { ImageWorkBase } from './image-work-base.ts';
+import type { PageWorkBase } from './page-work-base.ts';
 import type { FanOut } from './per-image-requests.ts';
-import type { ResultSaver } from './save-results.ts';
+import type { ResultCards } from './result-cards.ts';
 import { filesOf, requestInput, type Submission, startText, submissionRecord } from './task-records.ts';
 
 const failureText = '图片生成任务提交失败，请稍后重试';
 
 /** A submission of the older route: one request for all images, except for several images of the 3.0 model. */
-export function createSingleRequestRun(work: ImageWorkBase, { saveReply }: ResultSaver, fanOutGptRequests: FanOut) {
+export function createSingleRequestRun(work: PageWorkBase, { saveReply }: ResultCards, fanOutGptRequests: FanOut) {
   async function start(submission: Submission): Promise<void> {
     const release = work.beginSubmission();
     const id = makeClientRequestId(`${work.businessMode}-multi-image`, work.session());

@@ -11,7 +11,6 @@ import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
 import { newOlderTask } from '../../core/tasks/older-task.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import type { ComposerSubmission } from '../../forms/composer/composer-props.ts';
-import { type ImageWorkBase, pageId } from './image-work-base.ts';
 import {
   composerFamilyForModel,
   composerFamilyLabel,
@@ -22,6 +21,7 @@ import {
   sentTier,
   sizeLabel,
 } from './model-choices.ts';
+import { type PageWorkBase, pageId } from './page-work-base.ts';
 
 /** What the seller has submitted. */
 export interface Submission {
@@ -76,7 +76,7 @@ export function requestInput(
 }
 
 /** One task for the whole submission, before anything is uploaded. */
-export function submissionRecord(work: ImageWorkBase, { form, images }: Submission, id: string): StoredGenerationTask {
+export function submissionRecord(work: PageWorkBase, { form, images }: Submission, id: string): StoredGenerationTask {
   const choice = choiceOf(form);
   const fileCount = filesOf(images).length;
   return newOlderTask({
@@ -105,30 +105,24 @@ export function submissionRecord(work: ImageWorkBase, { form, images }: Submissi
 
 /** One paid request for each image of the 3.5 model, as it will be sent. */
 export function pendingRequests(
-  work: ImageWorkBase,
+  work: PageWorkBase,
   submission: Submission,
   uploaded: readonly string[],
   batch: { id: string; draftKey: string; outputDir: string },
 ): PendingImageRequest[] {
   const { form } = submission;
-  const createdAt = new Date().toISOString();
   return Array.from({ length: form.count }, (_, index) => {
     const id = `${batch.id}-${index + 1}`;
     const body = multiImageGpt25QuoteRequest(requestInput(submission, uploaded, work.businessMode, id));
     return newPendingRequest(buildGenerationV2Body(body, 'submit'), {
       id,
-      storageAccountScope: work.account.accountScope,
       businessMode: work.businessMode,
       page: pageId,
       workspace: '图片生成',
       title: '图片生成',
       operator: work.operator(),
       outputCount: '1',
-      status: '准备生成',
       generationBatchId: batch.id,
-      createdAt,
-      chargedPoints: '',
-      resultImages: [],
       outputDir: batch.outputDir,
       saveAs: { baseName: `${work.businessMode}_${pageId}` },
       targetOutputSize: String(body.aspectRatio),

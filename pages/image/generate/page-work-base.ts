@@ -24,22 +24,22 @@ import type { TierCapability } from '../../forms/fields/tier-and-ratio.ts';
 export const pageId = 'multi_image';
 
 /** What the work stands on. Tests hand in their own. */
-export interface ImageWorkParts extends WorkflowParts {
+export interface PageWorkParts extends WorkflowParts {
   tasks: TaskStore;
   upload: typeof uploadFiles;
 }
 
-export interface ImageWorkSetup {
+export interface PageWorkSetup {
   account: AccountScopeSnapshot;
   apiClient: ApiClient;
   businessMode: BusinessMode;
-  parts: ImageWorkParts;
+  parts: PageWorkParts;
   /** As they are now: the page gives new ones with every rendering. */
   page: () => { session: LoginSession | null; outputDir: string; chooseOutputDir: (folder: string) => void };
 }
 
 /** What the page shows of its work. */
-export interface ImageWorkView {
+export interface PageWorkView {
   /** The task whose state, messages and results the page speaks of. */
   current: StoredGenerationTask | undefined;
   message: string;
@@ -55,9 +55,9 @@ export interface ImageWorkView {
 }
 
 /** What all roads of a request share: whose work it is, its tasks, and what the page sees of it. */
-export function createImageWorkBase({ account, apiClient, businessMode, parts, page }: ImageWorkSetup) {
+export function createPageWorkBase({ account, apiClient, businessMode, parts, page }: PageWorkSetup) {
   const { tasks } = parts;
-  const view = createStore<ImageWorkView>(() => ({
+  const view = createStore<PageWorkView>(() => ({
     current: undefined,
     message: '',
     hasFailed: false,
@@ -134,4 +134,4 @@ export function createImageWorkBase({ account, apiClient, businessMode, parts, p
   };
 }
 
-export type ImageWorkBase = ReturnType<typeof createImageWorkBase>;
+export type PageWorkBase = ReturnType<typeof createPageWorkBase>;

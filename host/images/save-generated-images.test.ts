@@ -14,8 +14,8 @@ import { startPublicServer } from '../download/public-server.fixture.ts';
 import type { Lookup } from '../download/resolve-public-url.ts';
 import { saveBytes } from '../files/save-bytes.ts';
 import { localPreviewUrl } from '../links/local-preview.ts';
+import { saveGeneratedImages } from './save-generated-images.ts';
 import { isPayloadTooLong, type SaveTools, saveOneResult, saveTools } from './save-one-result.ts';
-import { saveGeneratedImages } from './save-results.ts';
 
 let root: string;
 let outputDir: string;
@@ -101,8 +101,8 @@ test('given bytes are saved as a new file', async () => {
 
 /** Answers the same save, made by a process of its own. */
 async function startAnotherProgram(): Promise<(request: object) => Promise<SaveImagesReply>> {
-  const file = path.join(root, 'save-results.mjs');
-  const input = path.join(import.meta.dirname, 'save-results.ts');
+  const file = path.join(root, 'save-generated-images.mjs');
+  const input = path.join(import.meta.dirname, 'save-generated-images.ts');
   await build({ input, platform: 'node', logLevel: 'warn', output: { file, format: 'esm' } });
   const code = `
     const { saveGeneratedImages } = await import(${JSON.stringify(pathToFileURL(file).href)});

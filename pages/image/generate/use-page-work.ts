@@ -7,14 +7,14 @@ import type { LoginSession } from '../../core/base/login-session.ts';
 import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
 import * as tasks from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
-import { createImageWork } from './image-work.ts';
-import type { ImageWorkParts } from './image-work-base.ts';
+import { createPageWork } from './page-work.ts';
+import type { PageWorkParts } from './page-work-base.ts';
 
 const lookAfterPauseMs = 15_000;
 
-const parts: ImageWorkParts = { ...pageParts, tasks, upload: uploadFiles };
+const parts: PageWorkParts = { ...pageParts, tasks, upload: uploadFiles };
 
-interface ImageWorkOptions {
+interface PageWorkOptions {
   apiClient: ApiClient;
   session: LoginSession | null;
   businessMode: BusinessMode;
@@ -23,7 +23,7 @@ interface ImageWorkOptions {
 }
 
 /** The page's paid work, for as long as the account and the market stay. */
-export function useImageWork(options: ImageWorkOptions) {
+export function usePageWork(options: PageWorkOptions) {
   const latest = useRef(options);
   useLayoutEffect(() => {
     latest.current = options;
@@ -32,7 +32,7 @@ export function useImageWork(options: ImageWorkOptions) {
   const account = currentAccountScope();
   const { apiClient, businessMode } = options;
   const work = useMemo(
-    () => createImageWork({ account, apiClient, businessMode, page: () => latest.current, parts }),
+    () => createPageWork({ account, apiClient, businessMode, page: () => latest.current, parts }),
     [account, apiClient, businessMode],
   );
 

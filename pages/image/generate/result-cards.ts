@@ -8,13 +8,13 @@ import { requestReferences } from '../../core/tasks/saving/reply-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
-import { type ImageWorkBase, pageId } from './image-work-base.ts';
 import { modelIdForComposerFamily } from './model-choices.ts';
+import { type PageWorkBase, pageId } from './page-work-base.ts';
 import { resultImageUrls } from './result-addresses.ts';
 import { keptFailure, perImagePoints, tasksOfImages } from './split-into-tasks.ts';
 
 /** What the page does with results beyond saving them: its words, and a card for each image. */
-export function createResultSaver(work: ImageWorkBase) {
+export function createResultCards(work: PageWorkBase) {
   const { tasks, view } = work;
   const savingIds = () => view.getState().savingIds;
 
@@ -126,7 +126,7 @@ export function createResultSaver(work: ImageWorkBase) {
   return { saveReply, saveCurrent };
 }
 
-export type ResultSaver = ReturnType<typeof createResultSaver>;
+export type ResultCards = ReturnType<typeof createResultCards>;
 
 /** This model's images stay together on one card. */
 const oneCardModel = modelIdForComposerFamily('ombrix25');

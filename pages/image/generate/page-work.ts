@@ -1,9 +1,9 @@
 import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
-import { createImageWorkBase, type ImageWorkSetup, type ImageWorkView } from './image-work-base.ts';
 import { choiceError, composerFamilyLabel, isBrandFamily } from './model-choices.ts';
 import { createNewerRun } from './newer-run.ts';
+import { createPageWorkBase, type PageWorkSetup, type PageWorkView } from './page-work-base.ts';
 import { createFanOut } from './per-image-requests.ts';
-import { createResultSaver } from './save-results.ts';
+import { createResultCards } from './result-cards.ts';
 import { createSingleRequestRun } from './single-request-run.ts';
 import { choiceOf, filesOf, type Submission } from './task-records.ts';
 
@@ -11,9 +11,9 @@ import { choiceOf, filesOf, type Submission } from './task-records.ts';
  * The paid work of the image page. It goes on while the page is hidden. A submission takes one of three roads: one request
  * for all images, one for each image at once, or (3.5 model) one for each image through the shared workflow.
  */
-export function createImageWork(setup: ImageWorkSetup) {
-  const work = createImageWorkBase(setup);
-  const saver = createResultSaver(work);
+export function createPageWork(setup: PageWorkSetup) {
+  const work = createPageWorkBase(setup);
+  const saver = createResultCards(work);
   const newerRun = createNewerRun(work);
   const singleRequest = createSingleRequestRun(work, saver, createFanOut(work, saver));
 
@@ -75,6 +75,6 @@ export function createImageWork(setup: ImageWorkSetup) {
   };
 }
 
-export type ImageWork = ReturnType<typeof createImageWork>;
+export type PageWork = ReturnType<typeof createPageWork>;
 
-export const isBusy = ({ busy, workflow }: ImageWorkView): boolean => busy || workflow.busy;
+export const isBusy = ({ busy, workflow }: PageWorkView): boolean => busy || workflow.busy;
