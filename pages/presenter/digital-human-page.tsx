@@ -2,7 +2,7 @@ import { RefreshCw } from 'lucide-react';
 import { type ComponentType, useEffect, useState } from 'react';
 import { useFeaturePermissions } from '../forms/use-feature-permissions.ts';
 import type { WorkspacePageProps } from '../forms/workspace-page.ts';
-import { Badge, Button, Message, Tabs, WorkPage } from '../ui/index.ts';
+import { Badge, Button, Message, Tabs, WorkPage, WorkSettings } from '../ui/index.ts';
 import { AudioResults } from './audio-cards.tsx';
 import { HistoryFold } from './history-fold.tsx';
 import { releaseOpenedMedia } from './media.ts';
@@ -63,8 +63,7 @@ export function DigitalHumanPage({ title, apiClient, session, active }: DigitalH
           </Button>
         </>
       }
-      fields={<Fields {...props} />}
-      dock={<Dock {...props} />}
+      settings={<WorkSettings aria-label="口播设置" fields={<Fields {...props} />} dock={<Dock {...props} />} />}
     >
       <ClosedReason work={work} view={view} />
       <Results {...props} />

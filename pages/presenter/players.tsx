@@ -16,12 +16,12 @@ const audioTexts = {
 
 export function AudioPlayer({ address, accessToken }: PlayerProps) {
   const place = useRef<HTMLDivElement>(null);
-  const { state, url } = useMediaFile(place, address, accessToken);
+  const { state, url, onError } = useMediaFile(place, address, accessToken);
   return (
     <div ref={place} className={s.audio}>
       {state === 'ready' ? (
         // biome-ignore lint/a11y/useMediaCaption: the card shows the spoken text
-        <audio controls src={url} />
+        <audio controls src={url} onError={onError} />
       ) : (
         <Message bare busy={state === 'loading'} tone={state === 'loading' ? undefined : 'danger'}>
           {audioTexts[state]}
@@ -40,13 +40,13 @@ const videoTexts = {
 /** Takes the place of a card's picture; `compact` is for walls. */
 export function VideoPlayer({ address, accessToken, compact }: PlayerProps & { compact?: boolean }) {
   const place = useRef<HTMLDivElement>(null);
-  const { state, url } = useMediaFile(place, address, accessToken);
+  const { state, url, onError } = useMediaFile(place, address, accessToken);
   return (
     <div ref={place}>
       <Picture alt="" className={classes(s.video, compact ? s.compact : undefined)}>
         {state === 'ready' ? (
           // biome-ignore lint/a11y/useMediaCaption: the service writes the subtitles into the picture
-          <video controls src={url} />
+          <video controls src={url} onError={onError} />
         ) : (
           <span className={s.words} role={state === 'loading' ? 'status' : 'alert'}>
             {videoTexts[state]}

@@ -26,6 +26,7 @@ export function createPresenterWork(setup: PresenterSetup) {
   return {
     view,
     apiClient,
+    show: work.show,
     availability: work.availability,
     selectAudios: work.selectAudios,
     ...createScriptWriting(work),

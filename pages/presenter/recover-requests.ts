@@ -37,12 +37,12 @@ export function createRequestRecovery(work: PresenterBase, requests: PaidRequest
   ): Promise<void> {
     const { listDigitalHumanTtsTasks, listDigitalHumanHistory } = work.apiClient;
     const list = kind === 'tts' ? listDigitalHumanTtsTasks : listDigitalHumanHistory;
-    let left = entries.filter((entry) => entry.kind === kind);
+    let left = entries.filter((entry) => entry.kind === kind).toReversed();
     for (let page = 0; page < mostPages && left.length > 0; page++) {
       const reply = await list(recordsPerPage, page * recordsPerPage);
       if (isOver()) return;
       const records = listRecords(reply);
-      left = left.toReversed().filter(({ clientRequestId }) => {
+      left = left.filter(({ clientRequestId }) => {
         const record = findTaskByClientRequestId(records, clientRequestId);
         if (record) take(kind, clientRequestId, record);
         return !record;

@@ -55,13 +55,17 @@ export function ScriptFields({ work, view }: StepProps) {
 
 export function ScriptDock({ work, view, onStep }: StepProps) {
   const goOn = () => {
+    if (scriptsToVoice(view).length === 0) {
+      work.show('请先填写、生成或加入至少一条口播文案。', 'danger');
+      return;
+    }
     work.clearNotice();
     onStep('tts');
   };
   return (
     <>
       <NoticeLine notice={view.notice} />
-      <Button kind="primary" size="l" wide disabled={scriptsToVoice(view).length === 0} onClick={goOn}>
+      <Button kind="primary" size="l" wide disabled={!view.script && view.drafts.length === 0} onClick={goOn}>
         下一步：配音
       </Button>
     </>

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
 import { fetchMedia, resolveMediaAddress } from './media.ts';
 
 const mostAtOnce = 2;
@@ -17,43 +17,59 @@ async function inTurn(load: () => Promise<void>): Promise<void> {
   }
 }
 
-/** True from the moment when the element first comes into sight. */
-function useSeen(element: RefObject<Element | null>): boolean {
-  const [isSeen, setSeen] = useState(false);
+/** Someone listens or watches, or has paused half way. */
+const isInUse = (place: Element) =>
+  Array.from(place.querySelectorAll<HTMLMediaElement>('audio, video')).some(
+    ({ paused, currentTime }) => !paused || currentTime > 0,
+  );
+
+/**
+ * Whether the file is wanted: its place can be seen, or it is in use. The browser keeps only so much in memory, and what
+ * comes on top can't be played. A hidden page, whose places have no height, keeps what it has.
+ */
+function useInSight(element: RefObject<Element | null>): boolean {
+  const [isInSight, setInSight] = useState(false);
   useEffect(() => {
-    if (isSeen || !element.current) return undefined;
-    const observer = new IntersectionObserver((entries) => setSeen(entries.some((entry) => entry.isIntersecting)));
-    observer.observe(element.current);
+    const place = element.current;
+    if (!place) return undefined;
+    const observer = new IntersectionObserver((entries) => {
+      const { isIntersecting = false, boundingClientRect } = entries.at(-1) ?? {};
+      if (boundingClientRect?.height) setInSight(isIntersecting || isInUse(place));
+    });
+    observer.observe(place);
     return () => observer.disconnect();
-  }, [element, isSeen]);
-  return isSeen;
+  }, [element]);
+  return isInSight;
 }
 
 type MediaFile = { state: 'loading' | 'failed' | 'unusable'; url?: undefined } | { state: 'ready'; url: string };
 
 /**
- * The file behind an address, from the page's memory. It is fetched when its card comes into sight, and goes with the
- * card. A storage signs its addresses anew with every reply; what is loaded already plays on.
+ * The file behind an address, from the page's memory. It comes and goes with the sight of its card. A storage signs its
+ * addresses anew with every reply; what is loaded already plays on.
  */
-export function useMediaFile(element: RefObject<Element | null>, address: string, accessToken?: string): MediaFile {
+export function useMediaFile(
+  element: RefObject<Element | null>,
+  address: string,
+  accessToken?: string,
+): MediaFile & { onError: () => void } {
   const [file, setFile] = useState<MediaFile>({ state: 'loading' });
   const loaded = useRef('');
-  const isSeen = useSeen(element);
+  const isInSight = useInSight(element);
   const usable = resolveMediaAddress(address);
   const path = usable?.split('?')[0];
 
+  const end = useCallback((state: 'loading' | 'failed') => {
+    URL.revokeObjectURL(loaded.current);
+    loaded.current = '';
+    setFile({ state });
+  }, []);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file, or another account, ends what is shown
-  useEffect(
-    () => () => {
-      URL.revokeObjectURL(loaded.current);
-      loaded.current = '';
-      setFile({ state: 'loading' });
-    },
-    [path, accessToken],
-  );
+  useEffect(() => () => end('loading'), [end, path, accessToken, isInSight]);
 
   useEffect(() => {
-    if (!isSeen || !usable || loaded.current) return undefined;
+    if (!isInSight || !usable || loaded.current) return undefined;
     let isWanted = true;
     setFile({ state: 'loading' });
     inTurn(async () => {
@@ -68,7 +84,8 @@ export function useMediaFile(element: RefObject<Element | null>, address: string
     return () => {
       isWanted = false;
     };
-  }, [isSeen, usable, accessToken]);
+  }, [isInSight, usable, accessToken]);
 
-  return usable ? file : { state: 'unusable' };
+  const onError = () => end('failed');
+  return usable ? { ...file, onError } : { state: 'unusable', onError };
 }

@@ -18,8 +18,8 @@ interface VoiceDockProps extends StepProps {
 export function VoiceDock({ work, view, permissions, onStep }: VoiceDockProps) {
   const { busy, audios, selectedAudioIds } = view;
   const { mayVoice, lacksVoices } = work.availability();
-  const texts = scriptsToVoice(view);
-  const isHeldBack = !mayVoice || !chosenVoice(view) || texts.length === 0;
+  const hasText = view.script !== '' || view.drafts.length > 0;
+  const isHeldBack = !mayVoice || !chosenVoice(view) || !hasText;
   const goOn = () => {
     work.clearNotice();
     onStep('video');

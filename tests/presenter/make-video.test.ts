@@ -45,6 +45,10 @@ test('from the first word to a saved video', async () => {
   await shell.picture('presenter-video');
   await presenter.press('下载合成视频');
   await expect.poll(() => presenter.downloads()).toEqual([expect.stringMatching(/^digital-human-dhv_.+\.mp4$/)]);
+  const opened = page.context().waitForEvent('page');
+  await presenter.press('打开封面');
+  const cover = (await opened).locator('img');
+  await expect.poll(() => cover.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
 
   const charged = service.state.records.charges.map(({ points }) => points);
   expect(charged).toHaveLength(3);

@@ -82,6 +82,23 @@ test('after a recharge the same text can be ordered', async () => {
   await program.closeWindow();
 });
 
+test('what can’t be ordered says why, and nothing leaves', async () => {
+  const { program, presenter } = await open();
+  const { page } = presenter;
+  await presenter.write('  ');
+  await presenter.press('下一步：配音');
+  await presenter.notice('请先填写、生成或加入至少一条口播文案。').waitFor();
+  await page.evaluate(() => localStorage.setItem('plrn.digitalHuman.pending.account-1001', '{}'));
+  await orderAudio(presenter);
+  await presenter.notice('本地任务记录需修复，已保留原记录，本次未提交。').waitFor();
+  await presenter.step('视频');
+  const sound = { name: 'me.wav', mimeType: 'audio/wav', buffer: Buffer.from('RIFF') };
+  await page.getByLabel(/人物图片/).setInputFiles(sound);
+  await presenter.notice('请上传 JPG、PNG 或 WebP 图片。').waitFor();
+  expect([service.state.records.charges, service.state.records.uploads]).toEqual([[], []]);
+  await program.closeWindow();
+});
+
 test('signing out in the middle of ten texts stops the rest', async () => {
   const { program, presenter } = await open();
   const { page, shell } = presenter;
@@ -100,6 +117,9 @@ test('signing out in the middle of ten texts stops the rest', async () => {
   const paid = charges('presenter-audio').length;
   await pause(1_500);
   expect(paid).toBeLessThan(10);
+  // The reply that came after signing out has settled its request.
+  const journal = () => localStorage.getItem('plrn.digitalHuman.pending.account-1001');
+  expect(await page.evaluate(journal)).toBe('[]');
   expect(charges('presenter-audio')).toHaveLength(paid);
   await program.closeWindow();
 });

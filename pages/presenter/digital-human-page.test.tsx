@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { ApiClient } from '../core/api/client/create-client.ts';
+import { beginAccountScope } from '../core/base/account-scope.ts';
+import { Layer } from '../ui/index.ts';
+import { render } from '../ui/render.fixture.ts';
+import { DigitalHumanPage } from './digital-human-page.tsx';
+
+const session = { access_token: 't', actor_user_id: 7 };
+const film = { task_id: 'dhv_1', status: 'done', result: { video_url: '/film.mp4' } };
+const downloadBinary = vi.fn(async () => ({ ok: true, bytes: new Uint8Array(8), contentType: 'video/mp4' }));
+
+beforeEach(() => {
+  beginAccountScope(session);
+  vi.stubGlobal('pelorin', { downloadBinary });
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.clearAllMocks();
+});
+
+function show(changes: object = {}) {
+  const nothing = async () => ({});
+  const apiClient = {
+    getDigitalHumanOptions: async () => ({
+      voice_list: [{ id: 'v1', name: '少女音色' }],
+      video_generation_enabled: true,
+    }),
+    listDigitalHumanHistory: async () => ({ items: [film] }),
+    listDigitalHumanTtsTasks: nothing,
+    estimateDigitalHumanTask: nothing,
+    fetchFeaturePermissions: nothing,
+    ...changes,
+  };
+  render(
+    <Layer>
+      <DigitalHumanPage title="数字人口播" apiClient={apiClient as unknown as ApiClient} session={session} active />
+    </Layer>,
+  );
+}
+
+test('numbers are typed freely, and their limits apply when the field is left', async () => {
+  show();
+  await page.getByRole('tab', { name: '配音' }).click();
+  await page.getByText('配音设置').click();
+  const speed = page.getByLabelText('语速');
+  await userEvent.fill(speed, '');
+  await userEvent.type(speed, '0.8');
+  await expect.element(speed).toHaveValue('0.8');
+  await userEvent.fill(speed, '7');
+  await userEvent.tab();
+  await expect.element(speed).toHaveValue('2');
+  await userEvent.fill(speed, '');
+  await userEvent.tab();
+  await expect.element(speed).toHaveValue('1');
+});
+
+test('a closed history loads no film, and an open one lets them go when it is closed', async () => {
+  show();
+  const history = page.getByText('历史记录', { exact: true });
+  await expect.element(page.getByText('1 条')).toBeVisible();
+  expect(downloadBinary).not.toHaveBeenCalled();
+  const release = vi.spyOn(URL, 'revokeObjectURL');
+  await history.click();
+  await expect.poll(() => document.querySelectorAll('video[src^="blob:"]').length).toBe(1);
+  const address = document.querySelector('video')?.src;
+  await history.click();
+  await expect.poll(() => release.mock.calls.flat()).toContain(address);
+});
+
+test('a closed service says why, and its fields can still be read', async () => {
+  show({ getDigitalHumanOptions: async () => ({ enabled: false, message: '系统升级中' }) });
+  await expect.element(page.getByText('系统升级中')).toBeVisible();
+  await page.getByLabelText('文案内容').fill('你好');
+  await page.getByRole('button', { name: '下一步：配音' }).click();
+  await expect.element(page.getByRole('button', { name: '生成音频' })).toBeDisabled();
+});
