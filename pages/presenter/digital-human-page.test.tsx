@@ -8,7 +8,36 @@ import { DigitalHumanPage } from './digital-human-page.tsx';
 
 const session = { access_token: 't', actor_user_id: 7 };
 const film = { task_id: 'dhv_1', status: 'done', result: { video_url: '/film.mp4' } };
-const downloadBinary = vi.fn(async () => ({ ok: true, bytes: new Uint8Array(8), contentType: 'video/mp4' }));
+const downloadBinary = vi.fn(async () => ({ ok: true, bytes: silence(), contentType: 'audio/wav' }));
+
+/** A tenth of a second that every player takes. */
+function silence(): Uint8Array {
+  const samples = 800;
+  const file = new DataView(new ArrayBuffer(44 + samples));
+  const write = (at: number, text: string) =>
+    [...text].forEach((letter, place) => {
+      file.setUint8(at + place, letter.charCodeAt(0));
+    });
+  write(0, 'RIFF');
+  file.setUint32(4, 36 + samples, true);
+  write(8, 'WAVEfmt ');
+  for (const [at, value] of [
+    [16, 16],
+    [24, 8000],
+    [28, 8000],
+    [40, samples],
+  ] as const)
+    file.setUint32(at, value, true);
+  for (const [at, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 1],
+    [34, 8],
+  ] as const)
+    file.setUint16(at, value, true);
+  write(36, 'data');
+  return new Uint8Array(file.buffer).fill(128, 44);
+}
 
 beforeEach(() => {
   beginAccountScope(session);
@@ -62,7 +91,7 @@ test('a closed history loads no film, and an open one lets them go when it is cl
   expect(downloadBinary).not.toHaveBeenCalled();
   const release = vi.spyOn(URL, 'revokeObjectURL');
   await history.click();
-  await expect.poll(() => document.querySelectorAll('video[src^="blob:"]').length).toBe(1);
+  await expect.poll(() => document.querySelector('video')?.readyState).toBeGreaterThan(0);
   const address = document.querySelector('video')?.src;
   await history.click();
   await expect.poll(() => release.mock.calls.flat()).toContain(address);
