@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import type { LocalAssetFilter } from '../../../bridge/assets.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { newestOnly } from '../../core/base/newest-only.ts';
 import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 import { useConfirm } from '../../ui/index.ts';
 import { dedupeAssets, filterAssets } from './asset-list.ts';
@@ -28,15 +29,14 @@ export function useAssetLibrary() {
   const [importing, setImporting] = useState(false);
   const confirm = useConfirm();
   const isMounted = useRef(false);
-  const newestLoad = useRef(0);
+  const [beginLoad] = useState(newestOnly);
 
   const isCurrent = () => isMounted.current && isAccountScopeCurrent(account);
 
   async function refresh() {
     if (!isCurrent()) return;
-    newestLoad.current += 1;
-    const load = newestLoad.current;
-    const isWanted = () => load === newestLoad.current && isCurrent();
+    const isNewest = beginLoad();
+    const isWanted = () => isNewest() && isCurrent();
     setLoading(true);
     setError('');
     setResults(generatedAssetsFromTasks());

@@ -1,6 +1,8 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
+import { newestOnly } from '../../core/base/newest-only.ts';
 import { nowText } from '../../core/tasks/run-steps.ts';
 import { loadGenerationTasks, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
+import { useWhenShown } from '../../forms/use-when-shown.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { localUsageRows, type UsageRow, usageRowsFromPayload } from './usage-rows.ts';
 
@@ -18,25 +20,23 @@ export function useUsageRows({
   const [rows, setRows] = useState<readonly UsageRow[]>(readLocalRows);
   const [refreshedAt, setRefreshedAt] = useState('');
   const [loading, setLoading] = useState(false);
-  const newestLoad = useRef(0);
+  const [begin] = useState(newestOnly);
 
   async function refresh() {
-    newestLoad.current += 1;
-    const load = newestLoad.current;
+    const isWanted = begin();
     setLoading(true);
     const reply = session?.access_token ? await apiClient.fetchAccountHistory(80, 0).catch(() => []) : [];
-    if (load !== newestLoad.current) return;
+    if (!isWanted()) return;
     const listed = usageRowsFromPayload(reply, session?.actor_user_name || '当前账号');
     setRows(listed.length > 0 ? listed : readLocalRows());
     setRefreshedAt(nowText());
     setLoading(false);
   }
 
-  const show = useEffectEvent(() => void refresh());
+  useWhenShown(active, refresh);
   useEffect(() => {
     if (!active) return undefined;
     const showLocalRows = () => setRows(readLocalRows());
-    show();
     window.addEventListener(taskStoreChangeEvent, showLocalRows);
     return () => window.removeEventListener(taskStoreChangeEvent, showLocalRows);
   }, [active]);

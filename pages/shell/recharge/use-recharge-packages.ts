@@ -1,5 +1,7 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useState } from 'react';
+import { newestOnly } from '../../core/base/newest-only.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import { useWhenShown } from '../../forms/use-when-shown.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { type RechargePackageGroup, rechargePackageGroups, rechargePageConfig } from './packages.ts';
 
@@ -17,15 +19,14 @@ export function useRechargePackages(
   const [offer, setOffer] = useState(nothing);
   const [loading, setLoading] = useState(true);
   const [failed, setFailed] = useState(false);
-  const newestLoad = useRef(0);
+  const [begin] = useState(newestOnly);
 
   async function load() {
-    newestLoad.current += 1;
-    const load = newestLoad.current;
+    const isWanted = begin();
     setLoading(true);
     setFailed(false);
     const reply = await apiClient.fetchRechargePackages().catch(() => ({ success: false }));
-    if (load !== newestLoad.current) return;
+    if (!isWanted()) return;
     const hasFailed = isRefused(reply);
     setOffer(hasFailed ? nothing : { groups: rechargePackageGroups(reply), config: rechargePageConfig(reply) });
     setFailed(hasFailed);
@@ -33,10 +34,7 @@ export function useRechargePackages(
     onRead();
   }
 
-  const show = useEffectEvent(() => void load());
-  useEffect(() => {
-    if (active) show();
-  }, [active]);
+  useWhenShown(active, load);
 
   return { ...offer, loading, failed, load };
 }

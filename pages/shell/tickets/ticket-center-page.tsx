@@ -1,9 +1,10 @@
 import { RefreshCw } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useStore } from 'zustand';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import { LoginRequiredNotice } from '../../forms/login-required-notice.tsx';
+import { useWhenShown } from '../../forms/use-when-shown.ts';
 import { Button, WorkPage } from '../../ui/index.ts';
 import type { PageInputs } from '../navigation/page-inputs.ts';
 import { OutcomeMessage } from '../outcome.tsx';
@@ -32,9 +33,7 @@ function TicketCenter({ apiClient, session, active }: TicketCenterPageProps & { 
   const sender: TicketSender = { api: apiClient, account, session };
   const outcomeAt = (place: string) => (outcome?.place === place ? outcome : undefined);
 
-  useEffect(() => {
-    if (active) void desk.load();
-  }, [active, desk]);
+  useWhenShown(active, desk.load);
 
   return (
     <WorkPage

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { newestOnly } from '../../core/base/newest-only.ts';
 import { ticketListFromReply, ticketMessagesFromReply } from '../../core/base/ticket-fields.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { failed, type Outcome, refused, succeeded } from '../outcome.tsx';
@@ -51,8 +52,8 @@ export function createTicketDesk(api: ApiClient) {
     replying: false,
     running: 0,
   }));
-  let newestList = 0;
-  let newestDetail = 0;
+  const beginList = newestOnly();
+  const beginDetail = newestOnly();
 
   const show = (place: Place, outcome: Outcome) => state.setState({ outcome: { ...outcome, place } });
 
@@ -73,10 +74,9 @@ export function createTicketDesk(api: ApiClient) {
   /** `outcome` is what the reading follows, and stays. */
   async function load(outcome?: TicketDeskState['outcome']): Promise<void> {
     const isRead = await busily('list', async () => {
-      newestList += 1;
-      const turn = newestList;
+      const isWanted = beginList();
       const reply = await api.listTickets();
-      if (turn !== newestList) return;
+      if (!isWanted()) return;
       const tickets = ticketListFromReply(reply).map(ticketView);
       const request = readPendingRechargeTicket();
       const { selected } = state.getState();
@@ -91,16 +91,15 @@ export function createTicketDesk(api: ApiClient) {
   }
 
   async function open(ticket: TicketView): Promise<void> {
-    newestDetail += 1;
-    const turn = newestDetail;
+    const isWanted = beginDetail();
     const { selected, messages } = state.getState();
     const isOpen = selected !== undefined && selected.number === ticket.number;
     state.setState({ selected: ticket, messages: isOpen ? messages : undefined });
     try {
       const reply = ticket.number ? await api.getTicket(ticket.number) : undefined;
-      if (turn === newestDetail) state.setState({ messages: ticketMessagesFromReply(reply).map(ticketMessage) });
+      if (isWanted()) state.setState({ messages: ticketMessagesFromReply(reply).map(ticketMessage) });
     } catch (error) {
-      if (turn !== newestDetail) return;
+      if (!isWanted()) return;
       state.setState({ messages: [] });
       show('detail', failed(error));
     }

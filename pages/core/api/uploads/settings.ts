@@ -51,25 +51,21 @@ export function formatByteLimit(bytes: number): string {
 }
 
 const uploadConfigCacheMs = 30_000;
-const cache = new WeakMap<object, { config: UploadConfig; expiresAt: number }>();
+const cache = new WeakMap<object, { reply: unknown; expiresAt: number }>();
 
-/** The client's settings, read anew after 30 s. Only an expired sign-in stops an upload here. */
-export async function cachedUploadConfig(
-  client: { fetchUploadConfig: () => Promise<unknown> },
-  given?: unknown,
-): Promise<UploadConfig> {
+type SettingsClient = { fetchUploadConfig: () => Promise<unknown> };
+
+/** The service's own settings for this sign-in, read anew after 30 s. Only an expired sign-in stops an upload here. */
+export async function pageUploadConfig(client: SettingsClient): Promise<unknown> {
   const stored = cache.get(client);
-  if (!given && stored && Date.now() < stored.expiresAt) return stored.config;
-  const config = normalizeUploadConfig(given || (await fetchedSettings(client)));
-  cache.set(client, { config, expiresAt: Date.now() + uploadConfigCacheMs });
-  return config;
-}
-
-async function fetchedSettings(client: { fetchUploadConfig: () => Promise<unknown> }): Promise<unknown> {
-  try {
-    return await client.fetchUploadConfig();
-  } catch (error) {
+  if (stored && Date.now() < stored.expiresAt) return stored.reply;
+  const reply = await client.fetchUploadConfig().catch((error: unknown) => {
     if (isUnauthorizedError(error)) throw error;
     return {};
-  }
+  });
+  cache.set(client, { reply, expiresAt: Date.now() + uploadConfigCacheMs });
+  return reply;
 }
+
+export const cachedUploadConfig = async (client: SettingsClient, given?: unknown): Promise<UploadConfig> =>
+  normalizeUploadConfig(given || (await pageUploadConfig(client)));

@@ -1,8 +1,9 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
+import { pageUploadConfig } from '../../api/uploads/settings.ts';
 import { uploadMaterialFile } from '../../api/uploads/upload-material.ts';
 import { Refusal } from '../../base/refusal.ts';
 import { replyText, responseRecord, stringFromResponse } from '../../base/reply-readers.ts';
-import { fileRulesOf, pageUploadConfig } from './page-upload-config.ts';
+import { fileRulesOf } from './file-rules.ts';
 import { prepareUploadFile } from './shrink-image.ts';
 import { refuseUnreadablePictures } from './unreadable-pictures.ts';
 

@@ -1,5 +1,7 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useState } from 'react';
+import { newestOnly } from '../../../core/base/newest-only.ts';
 import { subaccountsFromResponse } from '../../../core/base/reply-lists.ts';
+import { useWhenShown } from '../../../forms/use-when-shown.ts';
 import type { WorkspacePageProps } from '../../../forms/workspace-page.ts';
 import { failed, type Outcome, refused, succeeded } from '../../outcome.tsx';
 import { type SubaccountRecord, subaccountIdOf } from './subaccount-texts.ts';
@@ -15,22 +17,21 @@ export function useSubaccounts({
   const [list, setList] = useState<readonly SubaccountRecord[]>([]);
   const [message, setMessage] = useState<Outcome>();
   const [loading, setLoading] = useState(false);
-  const newestLoad = useRef(0);
+  const [begin] = useState(newestOnly);
   const mayManage = Boolean(session?.access_token) && session?.role !== 'sub';
 
   /** `outcome` is what the reading follows; it stays unless the reading fails. */
   async function load(outcome?: Outcome) {
     if (!session?.access_token) return setList([]);
-    newestLoad.current += 1;
-    const load = newestLoad.current;
+    const isWanted = begin();
     setLoading(true);
     try {
       const reply = await apiClient.listSubaccounts();
-      if (load !== newestLoad.current) return;
+      if (!isWanted()) return;
       setList(subaccountsFromResponse(reply));
       setMessage(outcome);
     } catch (error) {
-      if (load !== newestLoad.current) return;
+      if (!isWanted()) return;
       setMessage(failed(error));
     }
     setLoading(false);
@@ -50,10 +51,7 @@ export function useSubaccounts({
     return true;
   }
 
-  const show = useEffectEvent(() => void load());
-  useEffect(() => {
-    if (active) show();
-  }, [active]);
+  useWhenShown(active, () => load());
 
   return {
     list,

@@ -1,20 +1,5 @@
 import { mergedReplyData } from '../../api/uploads/reply-fields.ts';
 import { normalizeUploadConfig } from '../../api/uploads/settings.ts';
-import { isLoginExpiredError } from '../public-texts.ts';
-
-const cacheMs = 60_000;
-let uploadConfigCache: { config: unknown; expiresAt: number } | undefined;
-
-/** The service's upload settings, read once a minute for all pages. Without them the defaults hold. */
-export async function pageUploadConfig(client: { fetchUploadConfig: () => Promise<unknown> }): Promise<unknown> {
-  if (uploadConfigCache && Date.now() < uploadConfigCache.expiresAt) return uploadConfigCache.config;
-  const config = await client.fetchUploadConfig().catch((error: unknown) => {
-    if (isLoginExpiredError(error)) throw error;
-    return undefined;
-  });
-  uploadConfigCache = { config, expiresAt: Date.now() + cacheMs };
-  return config;
-}
 
 const defaultExtensions = [
   ...['.bmp', '.jpeg', '.jpg', '.png', '.webp', '.gif', '.avif', '.heic', '.heif'],
