@@ -1,4 +1,4 @@
-import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import {
   imageModelOptions,
   ombrix21ImageModelOption,
@@ -19,5 +19,5 @@ export function whiteBackgroundPrompt(requirements: string): string {
 }
 
 export function whiteErrorText(error: unknown): string {
-  return customerMessage(error) || '操作失败，请稍后重试';
+  return messageForSeller(error);
 }

@@ -1,3 +1,4 @@
+import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { assertGenerationV2Task } from '../../core/contracts/generation-v2/task-reply.ts';
 import {
@@ -53,7 +54,7 @@ export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Pro
   if (!generationV2TerminalReceiptHasResults(receipt)) {
     const message = '结果同步中';
     write({ status: '等待恢复', message });
-    throw new Error(message);
+    throw new Refusal(message);
   }
   write({});
   const images = receipt.data.result_urls;

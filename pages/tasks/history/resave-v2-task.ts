@@ -1,4 +1,5 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { generationV2TerminalReceiptHasResults } from '../../core/contracts/generation-v2/terminal-receipt.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -44,7 +45,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
   if (!generationV2TerminalReceiptHasResults(receipt)) {
     const message = '结果同步中';
     writer.write({ ...known, status: '等待恢复', message });
-    throw new Error(message);
+    throw new Refusal(message);
   }
 
   const collage = collageSpec(body);

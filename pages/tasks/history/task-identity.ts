@@ -1,3 +1,4 @@
+import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import type { GenerationV2Model } from '../../core/contracts/generation-v2/models.ts';
 import { generationV2QueryPath } from '../../core/contracts/generation-v2/task-reply.ts';
@@ -27,7 +28,7 @@ export function identityOf({ item, taskId }: ListedTask): TaskIdentity {
     clientRequestId.length > 120 ||
     item.query_path !== queryPath
   ) {
-    throw new Error('专用历史记录缺少完整模型或原请求身份，请保留记录并从原工作流恢复');
+    throw new Refusal('专用历史记录缺少完整模型或原请求身份，请保留记录并从原工作流恢复');
   }
   return { clientRequestId, taskId, model, queryPath };
 }

@@ -1,4 +1,5 @@
 import { serverBusinessMode } from '../../core/base/business-mode.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import type { SliceSpec, StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import {
   buildGenerationV2Body,
@@ -30,7 +31,7 @@ export function requestOf(task: StoredGenerationTask): { taskId: string; body: G
     taskQueryRouteFromRecord(taskId, task) !== 'v2' ||
     regenerateRequest?.submitMethod !== 'generation-v2'
   ) {
-    throw new Error('原图片任务缺少受理身份或规范请求，请从原工作流恢复');
+    throw new Refusal('原图片任务缺少受理身份或规范请求，请从原工作流恢复');
   }
   const body = buildGenerationV2Body(regenerateRequest.payload, 'quote');
   const isOwn =

@@ -1,3 +1,4 @@
+import { Refusal } from '../../base/refusal.ts';
 import { recordText } from '../../base/reply-readers.ts';
 import type { SliceSpec, StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { pageFacts } from '../page-facts.ts';
@@ -64,7 +65,7 @@ export function normalizeStoredTaskForRecovery(task: StoredGenerationTask): Stor
   const isOlderForm = task.page === 'multi_image' && task.resultIndex === undefined && task.details?.结果序号;
   if (!taskId || !isOlderForm) return task;
   if (Number(number) > 1 && task.selectedClientModel !== 'image_nanoBanana2') {
-    throw new Error('这条旧记录缺少原始任务号，请在账号历史的服务端记录中重新保存；不要重新生成。');
+    throw new Refusal('这条旧记录缺少原始任务号，请在账号历史的服务端记录中重新保存；不要重新生成。');
   }
   return { ...task, taskId, resultIndex: Number(number) - 1 };
 }

@@ -1,6 +1,7 @@
 import type { DesktopBridge } from '../../../../bridge/desktop-bridge.ts';
-import { customerMessage } from '../../api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../../base/desktop.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { recordOrEmpty } from '../../base/reply-readers.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 
@@ -68,7 +69,7 @@ export async function saveResultImages(
   if (images.length === 0) {
     return { savedPaths: [], failures: [], savedCount: 0, expectedCount: 0, complete: true, failureMessage: '' };
   }
-  if (!bridge?.saveGeneratedImages) throw new Error('本地保存模块不可用，请重启软件后重试');
+  if (!bridge?.saveGeneratedImages) throw new Refusal('本地保存模块不可用，请重启软件后重试');
   const reply = await bridge.saveGeneratedImages({
     images: [...images],
     outputDir,
@@ -96,7 +97,7 @@ export async function saveResultsForPreview(
     const previews = saved.savedCount > 0 ? await localPreviewUrls(saved.savedPaths, bridge) : [];
     return { ...saved, ...notice, previewImages: images.map((image, position) => previews[position] || image) };
   } catch (error) {
-    const failureMessage = customerMessage(error);
+    const failureMessage = messageForSeller(error);
     return {
       savedPaths: [],
       failures: [failureMessage],

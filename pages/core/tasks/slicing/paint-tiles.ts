@@ -5,13 +5,14 @@ import {
   type Size,
   safeInnerRect,
 } from '../../../../bridge/collage-geometry.ts';
+import { Refusal } from '../../base/refusal.ts';
 
 function copiedPart(source: CanvasImageSource, part: Rect, size: Size): HTMLCanvasElement {
   const canvas = document.createElement('canvas');
   canvas.width = Math.max(1, Math.round(size.width));
   canvas.height = Math.max(1, Math.round(size.height));
   const context = canvas.getContext('2d');
-  if (!context) throw new Error('本地处理结果失败，请稍后重试');
+  if (!context) throw new Refusal('本地处理结果失败，请稍后重试');
   context.drawImage(source, part.x, part.y, part.width, part.height, 0, 0, canvas.width, canvas.height);
   return canvas;
 }

@@ -1,6 +1,7 @@
 import { adjustedSliceGrid, cropRectToRatio, exactGridCells, gridCells } from '../../../../bridge/collage-geometry.ts';
 import type { DesktopBridge } from '../../../../bridge/desktop-bridge.ts';
 import { desktopBridge } from '../../base/desktop.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { resultUrlsFromResponse } from '../../base/result-addresses.ts';
 import type { SliceSpec } from '../../base/stored-generation-task.ts';
 import { withDecodedImage } from '../decode-image.ts';
@@ -53,7 +54,7 @@ async function slicedInPage(collage: string, spec: SliceSpec, bridge: SliceBridg
   return withDecodedImage(await downloadResultImage(collage, bridge), (image) => {
     const { tileRatio, displayOutputCount } = spec;
     const size = { width: image.naturalWidth, height: image.naturalHeight };
-    if (!size.width || !size.height) throw new Error('结果图片读取失败，请稍后重试');
+    if (!size.width || !size.height) throw new Refusal('结果图片读取失败，请稍后重试');
     const grid = adjustedSliceGrid(spec.sourceBaseName, spec, tileRatio, size);
     if (!isBuyerShow(spec)) {
       return gridCells(grid, size)
@@ -61,7 +62,7 @@ async function slicedInPage(collage: string, spec: SliceSpec, bridge: SliceBridg
         .map((cell) => canvasDataUrlWithTrimmedBorder(image, cropRectToRatio(cell, tileRatio), tileRatio));
     }
     if (size.width < grid.cols || size.height < grid.rows) {
-      throw new Error('母图尺寸不足，无法完整四切，请保留原母图');
+      throw new Refusal('母图尺寸不足，无法完整四切，请保留原母图');
     }
     const tiles = exactGridCells(grid, size)
       .slice(0, displayOutputCount)
@@ -81,6 +82,6 @@ async function downloadResultImage(address: string, bridge: SliceBridge | undefi
     if (!ok) throw new Error(`HTTP ${status}`);
     return new Blob([new Uint8Array(bytes)], { type: contentType || 'image/png' });
   } catch (cause) {
-    throw new Error('结果下载失败，请稍后重试', { cause });
+    throw new Refusal('结果下载失败，请稍后重试', { cause });
   }
 }

@@ -1,3 +1,5 @@
+import { Refusal } from '../../base/refusal.ts';
+
 const longestWaitMs = 12_000;
 
 /** The length of a video file in seconds. Some files tell it only with their first picture. */
@@ -7,7 +9,7 @@ export async function readVideoDuration(file: Blob): Promise<number> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   try {
     return await new Promise<number>((resolve, reject) => {
-      const end = () => reject(new Error('无法读取视频时长'));
+      const end = () => reject(new Refusal('无法读取视频时长'));
       const tell = () => {
         if (Number.isFinite(video.duration) && video.duration > 0) resolve(video.duration);
       };
