@@ -11,6 +11,8 @@ const paidPaths = [
   /\/client\/canvas\/.+\/run$/,
   /\/client\/pose\/(?:generate|mannequin\/confirm|depth\/confirm)$/,
   /\/api\/watermark\/hidden\/query$/,
+  // A step of the agent on this computer, which must not be done twice either.
+  /\/client\/agent\/runs\/[^/]+\/claim$/,
 ];
 
 export const isPaidRequest = (method: string, address: URL): boolean =>

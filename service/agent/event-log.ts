@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Ctx } from '../app.ts';
 import type { ServiceState } from '../state.ts';
 import { type AgentEvent, type AgentTurnRow, isOver } from './agent-records.ts';
@@ -46,7 +47,10 @@ export function eventStream(c: Ctx, turn: AgentTurnRow, afterSeq: number): Respo
       }
       sent += 1;
       output.enqueue(encoder.encode(text(next)));
-      if (sent - afterSeq === fault?.cutAfter) c.env.outgoing.destroy();
+      if (sent - afterSeq !== fault?.cutAfter) return;
+      // What was sent before still arrives.
+      await pause(20);
+      c.env.outgoing.destroy();
     },
     cancel() {
       isOpen = false;

@@ -16,6 +16,8 @@ import { serviceFetch } from '../service-client/service-fetch.ts';
 /** A computer whose page store outlives the program: agent, host relay and service are the real ones. */
 export function agentComputer(service: Service) {
   const storage = memoryStorage();
+  /** What the canvas leaves for the agent. */
+  const handoffs = new Map<string, string>();
   const fetch = serviceFetch(service);
   const hostFetch = fetch as unknown as HttpFetch;
   const platform = { folder: () => service.state.folder, flushPageStorage: async () => {} };
@@ -51,7 +53,7 @@ export function agentComputer(service: Service) {
       { apiClient, session },
       {
         storage,
-        runStorage: { getItem: () => null, removeItem: () => {} },
+        runStorage: { getItem: (key) => handoffs.get(key) ?? null, removeItem: (key) => void handoffs.delete(key) },
         clock: { now: Date.now, pause: () => pause(20) },
         upload: (async () => ['https://media.example/a.png']) as never,
         onFrame: (draw) => void setImmediate(draw),
@@ -64,5 +66,5 @@ export function agentComputer(service: Service) {
     return agent;
   }
 
-  return { storage, start, end: () => leave() };
+  return { storage, handoffs, start, end: () => leave() };
 }

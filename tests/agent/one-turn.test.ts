@@ -23,6 +23,9 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
+/** Conversations of the service. */
+const conversations = () => service.state.records.agent?.conversations ?? [];
+
 const until = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 20 });
 const isReady = ({ view }: AgentRuntime) =>
   until(() => expect(view.getState()).toMatchObject({ ready: true, activeId: expect.stringMatching(/./) }));
@@ -117,4 +120,83 @@ test('a refused message may be sent again', async () => {
   expect(agent.view.getState().error).toBe('消息或引用素材不可用，请检查后再发送');
   expect(agent.box.store.getState().text).toBe('你好');
   expect(await say(agent, '你好')).toBe(true);
+});
+
+const wrongFormat = '请选择 JPG、PNG、WebP 图片或 MP4、MOV、WebM 视频，当前格式不支持';
+test.each([
+  ['a GIF', new File(['x'], 'a.gif', { type: 'image/gif' }), wrongFormat],
+  ['a picture of 21 MB', new File([new Uint8Array(21 * 1024 * 1024)], 'a.png'), '请选择 20 MB 以内的图片'],
+])('%s is refused', async (_what, file, message) => {
+  const agent = await computer.start();
+  await isReady(agent);
+  await agent.addFile(file);
+  expect(agent.view.getState()).toMatchObject({ error: message, uploading: false });
+  expect(conversations()[0]?.context.references).toEqual([]);
+});
+
+const reference = (id: number) =>
+  ({
+    asset_id: `a${id}`,
+    name: `图${id}`,
+    url: `https://media.example/${id}.png`,
+    kind: 'image',
+    role: 'reference',
+  }) as const;
+
+test('an empty text and a message with 101 references are refused, and nothing is stored or sent', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  conversations()[0]?.context.references.push(...Array.from({ length: 101 }, (_, id) => reference(id)));
+  await agent.recover();
+  agent.patch({ selectedAssetIds: current(agent)?.assets.map(({ id }) => id) ?? [] });
+  expect(await say(agent, ' \n')).toBe(false);
+  expect(await say(agent, '做一张图')).toBe(false);
+  expect(agent.view.getState().error).toBe('每条消息最多引用 100 个素材');
+  expect(turnsOfService()).toEqual([]);
+  expect(computer.storage.texts.has('plrn-agent-pending-v1:actor-1001')).toBe(false);
+});
+
+test('what was chosen before the program ended goes out with the next message', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  conversations()[0]?.context.references.push(reference(1), reference(2));
+  await agent.recover();
+  agent.patch({ selectedAssetIds: ['a2'], instructions: '只用蓝色' });
+
+  const next = await computer.start();
+  await isReady(next);
+  await until(() => expect(current(next)?.selectedAssetIds).toEqual(['a2']));
+  expect(await say(next, '你好')).toBe(true);
+  expect(conversations()[0]).toMatchObject({
+    context: { instructions: '只用蓝色', selected_asset_ids: ['a2'] },
+    messages: [{ content: '你好\n引用素材：图2（a2）' }, {}],
+  });
+});
+
+test('a finished answer keeps its text while its steps are read again over a bad line', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  await say(agent, '做一张图');
+  await answered(agent);
+
+  service.faults.order({ path: '/events', kind: 'events', cutAfter: 3 });
+  const next = await computer.start();
+  await isReady(next);
+  await until(() => expect(next.view.getState().error).toBe('连接暂时中断，正在自动重连'));
+  await answered(next);
+  expect(next.view.getState().turns[0]).toMatchObject({ seq: 3, tools: [] });
+  await next.lookAfter();
+  await until(() => expect(next.view.getState().turns[0]?.tools).toMatchObject([{ status: 'done' }]));
+});
+
+test('what the canvas leaves becomes one conversation', async () => {
+  const { asset_id: id, ...asset } = reference(1);
+  const handoff = { canvasId: 'canvas-1', assets: [{ id, ...asset }], instruction: '保持构图' };
+  computer.handoffs.set('plrn-agent-v1:account:actor-1001:handoff', JSON.stringify(handoff));
+  const agent = await computer.start();
+  await isReady(agent);
+  await Promise.all([agent.shown(), agent.shown()]);
+  await until(() => expect(computer.handoffs.size).toBe(0));
+  await until(() => expect(current(agent)).toMatchObject({ title: '来自画布的创作', selectedAssetIds: ['a1'] }));
+  expect(conversations().filter(({ title }) => title === '来自画布的创作')).toHaveLength(1);
 });

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
@@ -66,5 +66,29 @@ test('a program that is killed right after sending shows the whole answer later,
   await expect.poll(() => later.agent.box().inputValue()).toBe('');
   expect(charges()).toHaveLength(1);
   expect(service.state.records.agent?.turns).toHaveLength(1);
+  await later.program.closeWindow();
+});
+
+test('a step that the program was killed in is told as uncertain and not done again', async () => {
+  const { program, agent } = await open();
+  const bytes = [...readFileSync(path.join(import.meta.dirname, '../../service/samples/lamp-white.jpg'))];
+  await program.page.evaluate(
+    (picture) => window.pelorin?.importLocalAssets?.({ files: [{ name: '灯.jpg', bytes: Uint8Array.from(picture) }] }),
+    bytes,
+  );
+  await agent.say('在素材库里找一找');
+  await agent.step('查找素材').getByText('已完成').waitFor();
+  await agent.step('查找素材').getByTitle('继续使用这张图片').waitFor();
+
+  service.faults.order({ path: 'upload/prepare', kind: 'hold-reply' });
+  await agent.say('再找一次');
+  await expect.poll(() => service.faults.list().length, patiently).toBe(0);
+  await program.crash();
+  service.faults.clear();
+  const uploads = service.state.records.uploads.length;
+
+  const later = await open(program.home);
+  await later.agent.step('查找素材').last().getByText('上次本地执行中断，结果未确认，请重新发起').waitFor();
+  expect(service.state.records.uploads).toHaveLength(uploads);
   await later.program.closeWindow();
 });

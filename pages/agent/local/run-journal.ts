@@ -21,6 +21,8 @@ interface LocalRunOutcome extends Fields {
  * names it is left, for the page store holds all paid requests too.
  */
 type LocalRunJournal =
+  // On the disk before the claim leaves: whatever follows may be lost when the program is killed.
+  | { phase: 'claiming' }
   | { phase: 'executing'; claim: LocalRunClaim }
   | { phase: 'ready'; claim: LocalRunClaim; body: LocalRunOutcome }
   | { phase: 'sent'; claim: Pick<LocalRunClaim, 'turn_id'>; body: Pick<LocalRunOutcome, 'status'> };
@@ -70,23 +72,27 @@ async function runUnderLock(key: string, runId: string, context: LocalRunContext
     if (!context.isCurrent()) throw new Error('登录状态已改变，本地任务已停止');
   };
   const write = (journal: LocalRunJournal) => writeAgentStorage(storage, key, journal);
+  const claimRun = async (isNew: boolean) => {
+    if (isNew) write({ phase: 'claiming' });
+    try {
+      return await context.claim(runId, deviceId);
+    } catch (error) {
+      // Nothing was done yet, so the step may be claimed again.
+      if (isNew) storage.setItem(key, '');
+      throw error;
+    }
+  };
   check();
   let journal = readJournal(storage, key);
   if (journal?.phase === 'sent') return { turn_id: journal.claim.turn_id, status: journal.body.status };
 
-  if (!journal) {
-    const claim = await context.claim(runId, deviceId);
+  if (journal?.phase !== 'ready') {
+    const claim = journal?.phase === 'executing' ? journal.claim : await claimRun(journal === undefined);
     check();
-    write({ phase: 'executing', claim });
-    const outcome = await execute(claim, context);
+    if (!journal) write({ phase: 'executing', claim });
+    const outcome = journal ? uncertain : await execute(claim, context);
     check();
     journal = { phase: 'ready', claim, body: { device_id: deviceId, claim_token: claim.claim_token, ...outcome } };
-    write(journal);
-  } else if (journal.phase === 'executing') {
-    const { claim } = journal;
-    const error = { code: 'local_execution_uncertain', message: '上次本地执行中断，结果未确认，请重新发起' };
-    const body = { device_id: deviceId, claim_token: claim.claim_token, status: 'failed', error } as const;
-    journal = { phase: 'ready', claim, body };
     write(journal);
   }
 
@@ -98,11 +104,17 @@ async function runUnderLock(key: string, runId: string, context: LocalRunContext
   return reply;
 }
 
+/** For a step that was cut off with the program. */
+const uncertain: LocalRunOutcome = {
+  status: 'failed',
+  error: { code: 'local_execution_uncertain', message: '上次本地执行中断，结果未确认，请重新发起' },
+};
+
 function readJournal(storage: TextStore, key: string): LocalRunJournal | undefined {
   const text = storage.getItem(key);
-  if (text === null) return undefined;
+  if (!text) return undefined;
   const journal: unknown = JSON.parse(text);
-  if (isRecord(journal) && isRecord(journal.claim)) return journal as unknown as LocalRunJournal;
+  if (isRecord(journal) && (journal.phase === 'claiming' || isRecord(journal.claim))) return journal as LocalRunJournal;
   throw new Error('本地任务记录无法读取，为避免重复执行，已停止');
 }
 
