@@ -273,6 +273,20 @@ test('what was never sent can be given up from any form, beside a request that m
   expect(page.view()).toMatchObject({ pending: [{ generationSubmissionState: 'unknown' }] });
 });
 
+test('giving up also stops a batch whose photos are still uploaded, whatever another request is waiting for', async () => {
+  page.service.answers.submit = () => Promise.reject(transportError('network_error'));
+  page.service.answers.lookup = (id) => lookupAnswer(id, 'accepting');
+  await page.press();
+  let upload = () => {};
+  const uploaded = new Promise<void>((resolve) => (upload = resolve));
+  const pressed = page.beginQuote(() => uploaded.then(() => posterRequests(3, '/out', 'next')), { draftKey: 'next' });
+  await page.pass(0);
+  await page.cancelPending();
+  upload();
+  await pressed;
+  expect([page.service.sent.length, page.view().pending.length]).toEqual([1, 1]);
+});
+
 test('answers that say nothing new are not written, and those of one turn are written together', async () => {
   page.service.answers.query = (id) => taskReply(id, 'running');
   await page.press(12);

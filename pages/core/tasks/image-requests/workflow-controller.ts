@@ -37,7 +37,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   let mainCoordinator: ReturnType<typeof run.createCoordinator> | undefined;
   let review: ImageWorkflowReview | undefined;
   let isOperating = false;
-  /** The running operation may still send something. */
+  /** The running operation makes requests that aren't in the ledger yet. */
   let isPreparing = false;
   let deferredCancel: { ids: readonly string[] | undefined } | undefined;
   let lastCapabilityRequest = 0;
@@ -153,8 +153,10 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     return null;
   }
 
-  const send = (quoted: ImageWorkflowReview) =>
-    run.whileSending(quoted.tasks, () => followUp.sendQuoted(quoted, coordinator()));
+  function send(quoted: ImageWorkflowReview): Promise<void> {
+    isPreparing = false;
+    return run.whileSending(quoted.tasks, () => followUp.sendQuoted(quoted, coordinator()));
+  }
 
   async function confirmQuote(): Promise<void> {
     await operate(async () => {
@@ -206,9 +208,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   async function cancelPending(ids?: readonly string[]): Promise<void> {
     if (!run.isCurrent()) return;
     const requests = matchingRequests(ids);
-    const hasUnsent = requests.some(isUnsent);
-    const isOpen = requests.some((request) => !request.taskId && request.generationSubmissionState === 'unknown');
-    if (!hasUnsent && (!isPreparing || isOpen)) {
+    if (!requests.some(isUnsent) && (ids || !isPreparing)) {
       run.show({ message: '已发出的任务不能放弃，系统会继续查询结果' });
       return;
     }
