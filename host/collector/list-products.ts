@@ -115,18 +115,24 @@ function wholeNumber(text: string | null, otherwise: number): number {
 export const listLocalHotProductBatches = (store: HotProductStore, query: URLSearchParams) =>
   localPagination(matchingBatches(store, query), query);
 
-/** The page asks for many pages of one query at once, so the latest matches are kept. */
+const mostKeptQueries = 4;
+
+/** The page asks for many pages of a few queries at the same time, so the latest matches are kept. */
 export function productLists(): (store: HotProductStore, query: URLSearchParams) => LocalList<HotProductRecord> {
-  let latest: { store: HotProductStore; asked: string; matches: HotProductRecord[] } | undefined;
+  let filtered: HotProductStore | undefined;
+  const kept = new Map<string, HotProductRecord[]>();
   return (store, query) => {
     const filters = new URLSearchParams(query);
     filters.delete('page');
     filters.delete('limit');
     // The days of a named window move on at midnight.
     const asked = `${midnight(0)} ${filters}`;
-    if (latest?.store !== store || latest.asked !== asked) {
-      latest = { store, asked, matches: store.products.filter(productMatchesLocalQuery(store, query)) };
-    }
-    return localPagination(latest.matches, query);
+    if (filtered !== store) kept.clear();
+    filtered = store;
+    const matches = kept.get(asked) ?? store.products.filter(productMatchesLocalQuery(store, query));
+    kept.set(asked, matches);
+    const [oldest = ''] = kept.keys();
+    if (kept.size > mostKeptQueries) kept.delete(oldest);
+    return localPagination(matches, query);
   };
 }

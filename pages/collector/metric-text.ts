@@ -7,11 +7,12 @@ const metricMultipliers = new Map([
   ['k', 1_000],
 ]);
 
+/** Made once: a new one for each number would take most of the time in which a table is read. */
+const plainNumber = new Intl.NumberFormat('en-US', { useGrouping: false, maximumFractionDigits: 6 });
+
 /** To six decimals, without an exponent or zeros at the end; '' for what is no number. */
 export function roundedNumberText(value: number): string {
-  return Number.isFinite(value)
-    ? value.toLocaleString('en-US', { useGrouping: false, maximumFractionDigits: 6 }).replace(/^-0$/, '0')
-    : '';
+  return Number.isFinite(value) ? plainNumber.format(value).replace(/^-0$/, '0') : '';
 }
 
 /** A price, turnover or sales range in plain numbers: "5k~1w件" becomes "5000 - 10000". */
