@@ -21,6 +21,11 @@ test.each<[string, unknown, unknown]>([
     '{"user":{"new_password":"p","items":[{"prompt":"abc"},7]}}',
     { user: { new_password: '<redacted>', items: [{ prompt_len: 3 }, 7] } },
   ],
+  [
+    'JSON in a text',
+    JSON.stringify({ payload: JSON.stringify({ password: 'p', n: 1 }), notes: ['Bearer abc'] }),
+    { payload: '{"password":"<redacted>","n":1}', notes: ['Bearer <redacted>'] },
+  ],
   ['a list', '[{"code":"1"},2]', { 0: { code: '<redacted>' }, 1: 2 }],
   ['a number', '5', {}],
   ['no JSON', 'see https://a.example/?sig=1', 'see <url>'],

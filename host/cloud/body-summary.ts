@@ -35,6 +35,7 @@ function summarizeField(name: string, value: unknown): [string, unknown] {
 
 function summarizeValue(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(summarizeValue);
+  if (typeof value === 'string') return maskText(value);
   return isObject(value) ? summarizeFields(value) : value;
 }
 

@@ -16,7 +16,10 @@ test.each([
 test.each([
   ['.', '_'],
   ['..', '__'],
-  ['...', '...'],
+  ['...', '___'],
+  ['夏季新款. ', '夏季新款'],
+  [`${'x'.repeat(78)}. 红`, 'x'.repeat(78)],
+  [' a.b ', ' a.b'],
   ['../up', '.._up'],
 ])('a folder %j is named %j', (value, name) => {
   expect(safeFolderName(value)).toBe(name);

@@ -7,8 +7,11 @@ export function safeFilePart(value: unknown): string {
   return text.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_').slice(0, longestName);
 }
 
-/** The same for a folder's name, which must not lead out of the folder above it. */
+/**
+ * The same for a folder's name. It must not lead out of the folder above it, and the Explorer opens none that ends in a
+ * blank or a dot.
+ */
 export function safeFolderName(value: unknown): string {
   const name = safeFilePart(value);
-  return name === '.' || name === '..' ? '_'.repeat(name.length) : name;
+  return name.replace(/[\s.]+$/, '') || '_'.repeat(name.length);
 }

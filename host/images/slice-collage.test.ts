@@ -132,7 +132,7 @@ test('a broken collage is an answer, and its copy is still kept', async () => {
   const broken = await slice(whole.subarray(0, whole.length / 2), { cacheSource: true });
   expect(broken).toMatchObject({ ok: false, error: 'result image decode failed' });
   expect(await slice(Buffer.from('no picture'))).toMatchObject({ ok: false, error: 'result image decode failed' });
-  expect(await readdir(path.join(cacheRoot, 'source'))).toHaveLength(1);
+  await expect.poll(() => readdir(path.join(cacheRoot, 'source'))).toHaveLength(1); // written beside the reply
 });
 
 test('a cache that cannot be written fails the slice and nothing else', async () => {

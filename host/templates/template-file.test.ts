@@ -53,6 +53,14 @@ test('an empty list is a list, and what can not be read stays until the next wri
   expect(await readFile(file, 'utf8')).toBe('[{');
 });
 
+test('a file that can not be read just now is never replaced', async () => {
+  await mkdir(file); // reading it fails, for whoever runs this test
+  for (const calling of [list(), save(template('a')), call(operations.replaceTemplates, [[template('a')], scope])]) {
+    await expect(calling).rejects.toThrow('EISDIR');
+  }
+  expect(await readdir(folder)).toEqual(['saved_templates_v2.json']);
+});
+
 test('a template is deleted under either of its ids', async () => {
   const others = [template('c'), 'a', { name: 'without an id' }];
   const named = [template('a'), template('s1', { clientTemplateId: 'a' }), template('s2', { client_template_id: 'a' })];

@@ -38,7 +38,10 @@ export function registerTemplates({ platform, serve }: Pick<Host, 'platform' | '
   );
 
   serve(templateOperations.replaceTemplates, (_caller, templates, scope) =>
-    inTurn(scope, (file) => writeTemplates(file, listOf(templates))),
+    inTurn(scope, async (file) => {
+      await readTemplates(file); // fails for a file that must not be replaced
+      await writeTemplates(file, listOf(templates));
+    }),
   );
 
   serve(templateOperations.deleteTemplate, (_caller, id, scope) =>
@@ -70,10 +73,14 @@ function templateStorePath(userData: string, accountScope: unknown): string {
 
 const templateBackupPath = (file: string) => `${file}.bak`;
 
-/** The list in a file; nothing when there is none, whatever the reason. */
+/** The list in a file; nothing when it is missing or damaged. Fails when it is there and can't be read just now. */
 async function readTemplateFile(file: string): Promise<unknown[] | undefined> {
+  const text = await readFile(file, 'utf8').catch((error) => {
+    if (error.code === 'ENOENT') return '';
+    throw error;
+  });
   try {
-    const value: unknown = JSON.parse(await readFile(file, 'utf8'));
+    const value: unknown = JSON.parse(text);
     return Array.isArray(value) ? value : undefined;
   } catch {
     return undefined;

@@ -1,4 +1,9 @@
-import { accountScopedKey, currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import {
+  type AccountScopeSnapshot,
+  accountScopedKey,
+  currentAccountScope,
+  isAccountScopeCurrent,
+} from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { writeStoredJson } from '../../core/base/page-storage.ts';
@@ -56,15 +61,20 @@ export function writeSavedTemplates(values: readonly TemplateRecord[], { notify 
 }
 
 let lastCopy: Promise<boolean> = Promise.resolve(true);
+/** The sign-in that has read the host's file. */
+let readBy: AccountScopeSnapshot | undefined;
 
+/** The file may hold templates that the page store has lost, so it is read before it is replaced for the first time. */
 function copyToHost(templates: TemplateRecord[]): void {
-  const { accountScope } = currentAccountScope();
-  const copied = accountScope && desktopBridge()?.replaceTemplates?.(templates, accountScope);
-  if (!copied) return;
-  lastCopy = copied.then(
-    () => true,
-    () => false,
-  );
+  const account = currentAccountScope();
+  const replaceTemplates = account.accountScope && desktopBridge()?.replaceTemplates;
+  if (!replaceTemplates) return;
+  // What was read is written back together with this list.
+  const copied =
+    readBy === account
+      ? replaceTemplates(templates, account.accountScope).then(() => true)
+      : readHostFile(account).then(() => readBy === account && lastCopy);
+  lastCopy = copied.catch(() => false);
 }
 
 /** Whether the account's file in the host holds the list that was stored last. */
@@ -119,14 +129,16 @@ function keepServiceIds(chosen: TemplateRecord, other: TemplateRecord): Template
 export async function refreshTemplateCacheFromDisk(): Promise<TemplateRecord[]> {
   const account = currentAccountScope();
   if (!account.accountScope) return [];
-  const inFile = await desktopBridge()
-    ?.listTemplates?.(account.accountScope)
-    .catch(() => undefined);
-  if (!isAccountScopeCurrent(account)) return [];
-  if (!Array.isArray(inFile)) return loadSavedTemplates();
+  await readHostFile(account).catch(() => {});
+  return isAccountScopeCurrent(account) ? loadSavedTemplates() : [];
+}
+
+async function readHostFile(account: AccountScopeSnapshot): Promise<void> {
+  const inFile = await desktopBridge()?.listTemplates?.(account.accountScope);
+  if (!isAccountScopeCurrent(account) || !Array.isArray(inFile)) return;
+  readBy = account;
   const templates = mergeTemplateCaches(loadSavedTemplates(), normalizeTemplateRecords(inFile));
   writeSavedTemplates(templates, { notify: false });
-  return templates;
 }
 
 export function writeTemplateLastSyncAt(serverTime: string): void {

@@ -79,9 +79,27 @@ test('a template is created on the service once, and keeps its client id', async
 
 test('templates outlive the page store', async () => {
   writeSavedTemplates([template('c1')]);
+  await expect.poll(() => file).toHaveLength(1);
   localStorage.clear();
   await syncTemplatesFromCloud(service());
   expect(names()).toEqual(['c1']);
+});
+
+test('the file of the host is never replaced unread, also when the page store is lost', async () => {
+  writeSavedTemplates([template('old')]);
+  await expect.poll(() => file).toHaveLength(1);
+  localStorage.clear();
+  beginAccountScope({ actor_user_id: 7 });
+  const replaceTemplates = vi.fn();
+  vi.stubGlobal('pelorin', { listTemplates: () => Promise.reject(new Error('EBUSY')), replaceTemplates });
+  writeSavedTemplates([template('new')]);
+  await syncTemplatesFromCloud(service());
+  expect(replaceTemplates).not.toHaveBeenCalled();
+
+  vi.stubGlobal('pelorin', { listTemplates: async () => file, replaceTemplates });
+  writeSavedTemplates([template('newer'), ...loadSavedTemplates()]);
+  await called(replaceTemplates);
+  expect(names().sort()).toEqual(['new', 'newer', 'old']);
 });
 
 test('what the seller saves and deletes while a sync waits is neither lost nor brought back', async () => {
