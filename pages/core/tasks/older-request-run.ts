@@ -2,6 +2,7 @@ import type { ApiClient } from '../api/client/create-client.ts';
 import type { OnBody } from '../api/client/send.ts';
 import { type AccountScopeSnapshot, currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
 import { isRecord } from '../base/read-first.ts';
+import { Refusal } from '../base/refusal.ts';
 import { firstRecordText, pointFromResponse, standardDataRecord } from '../base/reply-readers.ts';
 import { isTaskQueryRecoveryError, TaskQueryRecoveryError } from '../base/request-errors.ts';
 import { payloadHasResultUrls } from '../base/result-addresses.ts';
@@ -151,7 +152,8 @@ async function lastReply(
   const reply = isFinal || !taskId ? first : await pollTaskStatus(client, taskId, onProgress, options, clock);
 
   const lastStatus = taskStatusFromResponse(reply);
-  if (isTaskFailed(lastStatus) && !request.hasPartialResult?.(reply)) throw new Error(publicTaskFailureMessage(reply));
+  if (isTaskFailed(lastStatus) && !request.hasPartialResult?.(reply))
+    throw new Refusal(publicTaskFailureMessage(reply));
   if (!isTaskFailed(lastStatus) && !isTaskDone(lastStatus)) throw new TaskQueryRecoveryError(taskId, '提交状态同步中');
   return reply;
 }

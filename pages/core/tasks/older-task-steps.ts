@@ -1,4 +1,4 @@
-import { errorMessage } from '../base/error-message.ts';
+import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../base/task-replies.ts';
 import { errorStatusOf } from './image-requests/request-messages.ts';
@@ -66,14 +66,14 @@ export function stepsOfRecord(words: TaskWords) {
     /** The service may still work on it, so it keeps all that leads to its results. */
     recovering: (end: OpenEnd): Changes => ({
       status: '等待恢复',
-      message: errorMessage(end.error, failure),
+      message: messageForSeller(end.error, failure),
       ...words.recovering?.(end),
     }),
 
     failed: (end: OpenEnd): Changes => ({
       status: end.submitted ? '生成失败' : '提交失败',
       progress: 100,
-      message: errorMessage(end.error, failure),
+      message: messageForSeller(end.error, failure),
       generationSubmissionState: undefined,
       // Neither a request that never left nor one that the service refused costs anything.
       ...(!end.submitted && errorStatusOf(end.error) < 500 && { chargedPoints: '0' }),

@@ -1,4 +1,4 @@
-import { errorMessage } from '../../core/base/error-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
@@ -39,7 +39,7 @@ export function createResultCards(work: PageWorkBase) {
     try {
       await save(task, images, reply);
     } catch (error) {
-      if (work.isWanted()) noteFailure(task, images, errorMessage(error, '本地保存失败，请重新保存'));
+      if (work.isWanted()) noteFailure(task, images, messageForSeller(error, '本地保存失败，请重新保存'));
     } finally {
       view.setState({ savingIds: savingIds().filter((saving) => saving !== id) });
     }

@@ -1,4 +1,4 @@
-import { errorMessage } from '../../core/base/error-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import {
@@ -46,7 +46,7 @@ export function createSingleRequestRun(work: PageWorkBase, { saveReply }: Result
       if (work.isWanted()) await fanOutGptRequests(input, release);
     } catch (error) {
       if (!work.isWanted()) return;
-      const message = errorMessage(error, failureText);
+      const message = messageForSeller(error, failureText);
       const failed = { status: '提交失败', progress: 100, chargedPoints: '0', generationSubmissionState: undefined };
       work.tasks.patchGenerationTask(id, { ...failed, message });
       work.show(message, true);
