@@ -57,7 +57,7 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
           } else if (batch.hasGot(signature)) {
             known++;
           } else {
-            if (!isWanted()) return;
+            if (!(await requests.mayLeave())) return;
             const clientRequestId = body.client_request_id;
             batch.sent(signature, clientRequestId);
             const request = { kind: 'tts', clientRequestId, signature, body } as const;

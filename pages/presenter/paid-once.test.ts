@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import { draftsOf, lostReply, presenterPage, refusal, settled, timeUp } from './presenter-page.fixture.ts';
 
@@ -137,6 +137,21 @@ test.each(['{}', '[{"kind":"tts"}]', 'cut'])('a journal that holds %s is kept, a
   await work.submitAudioBatch();
   expect(work.view.getState().notice?.text).toBe('本地任务记录需修复，已保留原记录，本次未提交。');
   expect([page.sent, page.storage.getItem('plrn.digitalHuman.pending.account-7')]).toEqual([[], text]);
+});
+
+test('on a full disk nothing leaves, and the same text can be ordered once there is room', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  const hasRoomForRecords = vi.fn(async () => false);
+  vi.stubGlobal('window', { pelorin: { hasRoomForRecords } });
+  work.change({ script: '甲' });
+  await work.submitAudioBatch();
+  expect(work.view.getState().notice?.text).toContain('磁盘空间不足');
+  expect([page.sent, page.journal()]).toEqual([[], []]);
+  hasRoomForRecords.mockResolvedValue(true);
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(['甲']);
+  vi.unstubAllGlobals();
 });
 
 test('a full store lets nothing leave', async () => {

@@ -1,4 +1,5 @@
 import { errorMessage } from '../core/base/error-message.ts';
+import { refuseFullDisk } from '../core/base/full-disk.ts';
 import type { Fields } from '../core/base/read-first.ts';
 import { recordOrEmpty } from '../core/base/reply-readers.ts';
 import type { Notice, PresenterBase } from './presenter-base.ts';
@@ -41,6 +42,12 @@ export function createPaidRequests(work: PresenterBase) {
     /** The same request has left before, and nobody knows yet what became of it. */
     isOpen: (kind: PresenterTaskKind, signature: string): boolean =>
       hasPendingSignature(work.journal.read(), kind, signature),
+
+    /** Asked right before each request is written down. False: its account has signed out. */
+    async mayLeave(): Promise<boolean> {
+      await refuseFullDisk();
+      return work.isWanted();
+    },
 
     /** Gives the reply, or the task as the sweep has found it while the reply was missing. */
     async send(request: PaidRequest, submit: (body: Fields) => Promise<unknown>): Promise<TaskRecord> {

@@ -103,6 +103,7 @@ export function createVideoBatch(
       let [open, known, requestId] = [0, 0, ''];
       try {
         for (const audio of selectedAudios(form)) {
+          requestId = '';
           const body = videoRequest(form, audio);
           const signature = digitalHumanRequestSignature('video', body, taskIdOf(audio));
           if (requests.isOpen('video', signature)) {
@@ -110,7 +111,7 @@ export function createVideoBatch(
           } else if (batch.hasGot(signature)) {
             known++;
           } else {
-            if (!isWanted()) return;
+            if (!(await requests.mayLeave())) return;
             requestId = body.client_request_id;
             batch.sent(signature, requestId);
             expect(body);
