@@ -34,5 +34,3 @@ export function availabilityOf(options: PresenterOptions | undefined, isSignedIn
     },
   };
 }
-
-export type Availability = ReturnType<typeof availabilityOf>;

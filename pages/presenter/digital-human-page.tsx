@@ -12,11 +12,12 @@ import type { PresenterWork } from './presenter-work.ts';
 import { ScriptDock, ScriptFields, ScriptResults } from './script-step.tsx';
 import type { Step, StepProps } from './step-props.ts';
 import { usePresenterWork } from './use-presenter-work.ts';
+import { VideoDock } from './video-dock.tsx';
+import { VideoFields } from './video-fields.tsx';
 import { VideoResults } from './video-results.tsx';
-import { VideoDock, VideoFields } from './video-step.tsx';
+import { VoiceDock } from './voice-dock.tsx';
 import { VoiceFields } from './voice-fields.tsx';
 import { loadVoicePreviews, type VoicePreviews } from './voice-previews.ts';
-import { VoiceDock } from './voice-step.tsx';
 
 type StepPart = ComponentType<StepProps & { previews: VoicePreviews; permissions: unknown }>;
 

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { Button } from '../ui/index.ts';
 import { openOrSaveMedia, resolveMediaAddress } from './media.ts';
 
-export interface MediaButtonProps {
+interface MediaButtonProps {
   label: string;
   address: string;
   accessToken: string | undefined;

@@ -4,7 +4,7 @@ import { type PresenterBillingRules, presenterBillingRules } from './prices.ts';
 import { idList, mergedReply, recordsIn } from './reply-fields.ts';
 import { type Emotion, type PresenterVoice, parseEmotions, parsePresenterVoices } from './voices.ts';
 
-export interface SubtitleStyle {
+interface SubtitleStyle {
   id: string;
   name: string;
   enabled: boolean;

@@ -18,7 +18,7 @@ import { readHiddenTaskIds } from './tasks/hidden-tasks.ts';
 import { isReadyAudio, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
 /** What the work stands on. Tests hand in their own. */
-export interface PresenterParts {
+interface PresenterParts {
   store: TextStore;
   now: () => number;
   upload: typeof uploadFiles;
@@ -34,15 +34,7 @@ export interface PresenterSetup {
 }
 
 /** What the page is doing, one thing at a time. */
-export type PresenterAction =
-  | 'script'
-  | 'rewrite'
-  | 'product_image'
-  | 'tts'
-  | 'avatar'
-  | 'avatar_check'
-  | 'video'
-  | 'history';
+type PresenterAction = 'script' | 'rewrite' | 'product_image' | 'tts' | 'avatar' | 'avatar_check' | 'video' | 'history';
 
 /** `busy`: what it speaks of goes on by itself. */
 type NoticeTone = 'success' | 'info' | 'busy' | 'danger';

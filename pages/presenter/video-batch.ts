@@ -1,63 +1,19 @@
 import type { Fields } from '../core/base/read-first.ts';
 import { noVoiceText } from './availability.ts';
-import { chosenEmotion, chosenRatio, chosenVoice, sentStyle } from './choices.ts';
+import { chosenVoice } from './choices.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { VideoHistory } from './history.ts';
 import { batchNotice, createBatchMemory, type PaidRequests, UncertainOutcome } from './paid-requests.ts';
 import type { PresenterBase, PresenterView } from './presenter-base.ts';
-import { builtInRatios, isServiceAddress, sentNumbers } from './presenter-form.ts';
-import {
-  damagedJournalText,
-  digitalHumanRequestSignature,
-  LocalRequestNotSent,
-  makeDigitalHumanRequestId,
-} from './request-journal.ts';
+import { isServiceAddress } from './presenter-form.ts';
+import { damagedJournalText, digitalHumanRequestSignature, LocalRequestNotSent } from './request-journal.ts';
 import type { TaskQueries } from './tasks/query-tasks.ts';
 import { isTimeoutFailure } from './tasks/request-failures.ts';
 import { dropPlaceholder, markSubmitFailed, putVideoRecord } from './tasks/task-lists.ts';
-import {
-  emotionIdOf,
-  speedOf,
-  spokenTextOf,
-  type TaskRecord,
-  taskIdOf,
-  voiceIdOf,
-  volumeOf,
-} from './tasks/task-record.ts';
+import { type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+import { placeholderOf, videoRequest } from './video-request.ts';
 
-/** A number of the audio's own request; those outside the service's limits give way to the form's. */
-function ownNumber(text: string, [min, max]: readonly [number, number], otherwise: number): number {
-  const number = text === '' ? Number.NaN : Number(text);
-  return number >= min && number <= max ? number : otherwise;
-}
-
-/** The order of the fields belongs to the signature of the request and must stay. */
-function videoRequest(view: PresenterView, audio: TaskRecord) {
-  const script = spokenTextOf(audio) || view.script.trim();
-  const { speed, volume } = sentNumbers(view);
-  const emotionId = emotionIdOf(audio) || chosenEmotion(view)?.id;
-  return {
-    client_request_id: makeDigitalHumanRequestId('dh-video'),
-    script,
-    script_text: script,
-    voice_id: voiceIdOf(audio) || chosenVoice(view)?.id,
-    speed: ownNumber(speedOf(audio), [0.5, 2], speed),
-    volume: ownNumber(volumeOf(audio), [0.1, 2], volume),
-    ...(emotionId && { emotion_id: emotionId }),
-    avatar_image_url: view.portrait?.url.trim(),
-    aspect_ratio: chosenRatio(view) || builtInRatios[0],
-    subtitle_enabled: view.hasSubtitles,
-    subtitle_style: sentStyle(view),
-    authorization_confirmed: true,
-  };
-}
-
-/** Stands in the list until the service has named the task. */
-function placeholderOf({ authorization_confirmed: _, ...request }: Fields): TaskRecord {
-  return { ...request, task_type: 'video', status: 'queued', progress: 2, current_step: '等待服务端接收' };
-}
-
-export const selectedAudios = ({ audios, selectedAudioIds }: PresenterView): TaskRecord[] =>
+const selectedAudios = ({ audios, selectedAudioIds }: PresenterView): TaskRecord[] =>
   audios.filter((audio) => selectedAudioIds.includes(taskIdOf(audio)));
 
 /** One paid video for each ticked audio. */

@@ -26,7 +26,7 @@ export function badgeState(record: TaskRecord): BadgeState {
 }
 
 /** The files of a task that a card offers, in the order of its buttons. */
-export type MediaOffer = 'play' | 'video' | 'audio' | 'subtitle' | 'cover';
+type MediaOffer = 'play' | 'video' | 'audio' | 'subtitle' | 'cover';
 
 const offers = {
   play: { label: '播放视频', addressOf: videoAddressOf, ending: '.mp4', save: false },

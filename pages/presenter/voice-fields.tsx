@@ -20,6 +20,7 @@ export function VoiceFields({ work, view, previews, onStep }: StepProps & { prev
   const voices = view.options?.voices ?? [];
   const groups = groupPresenterVoices(voices, filter);
   const shown = groups.reduce((sum, group) => sum + group.voices.length, 0);
+  const isFirstLoad = !view.options && view.isLoadingOptions;
   const triedAddress = tried && previewAddress(previews, tried.id);
 
   const choose = ({ id }: PresenterVoice) => {
@@ -41,7 +42,7 @@ export function VoiceFields({ work, view, previews, onStep }: StepProps & { prev
         {voices.some(({ enabled }) => enabled) && <VoiceSearch voices={voices} filter={filter} onFilter={setFilter} />}
       </div>
       <VoiceSettings work={work} view={view} />
-      {!view.options && view.isLoadingOptions && <VoicesToCome />}
+      {isFirstLoad && <VoicesToCome />}
       {shown > 0 && (
         <VoiceList
           groups={groups}
@@ -54,14 +55,7 @@ export function VoiceFields({ work, view, previews, onStep }: StepProps & { prev
           }}
         />
       )}
-      {view.options && (
-        <p className="hint">
-          {voices.some(({ enabled }) => enabled)
-            ? shown === 0 && '没有匹配的音色。'
-            : '没有可用音色，配置后会在这里显示中文音色名。'}
-          {shown > 0 && `${shown} 个音色 · ${previews.size} 个可免费试听`}
-        </p>
-      )}
+      {!isFirstLoad && <p className="hint">{summaryOf(voices, shown, previews)}</p>}
       {tried && triedAddress && (
         <div className={s.tried}>
           <span className="hint">{`正在试听：${tried.name}`}</span>
@@ -71,6 +65,11 @@ export function VoiceFields({ work, view, previews, onStep }: StepProps & { prev
       )}
     </>
   );
+}
+
+function summaryOf(voices: readonly PresenterVoice[], shown: number, previews: VoicePreviews): string {
+  if (!voices.some(({ enabled }) => enabled)) return '没有可用音色，配置后会在这里显示中文音色名。';
+  return shown > 0 ? `${shown} 个音色 · ${previews.size} 个可免费试听` : '没有匹配的音色。';
 }
 
 interface VoiceSearchProps {

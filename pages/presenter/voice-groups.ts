@@ -20,7 +20,7 @@ const languageNames: Record<string, string> = {
 
 const namesByServiceName: Record<string, string> = { '中文 (普通话)': '中文普通话', '中文 (粤语)': '粤语' };
 
-export function presenterLanguageName(code: string, name: string): string {
+function presenterLanguageName(code: string, name: string): string {
   const shown = namesByServiceName[name] ?? name.replace(/[()（）\s]/g, '');
   return shown || languageNames[code] || code || '未知语言';
 }

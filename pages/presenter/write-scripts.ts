@@ -11,7 +11,7 @@ const mostSellingPoints = 12;
 const scriptOf = (reply: unknown) => replyField(reply, ['script', 'content', 'text', 'output']);
 const chargeOf = (reply: unknown) => replyField(reply, ['charged_points', 'chargedPoints']);
 
-export const sellingPointList = (text: string): string[] =>
+const sellingPointList = (text: string): string[] =>
   text
     .split(/[\r\n,，;；]/)
     .map((point) => point.trim())

@@ -37,7 +37,9 @@ export async function prepare() {
   }
   const open = memoryOf(program);
   await history.click();
-  await pause(5_000);
+  // Only what is held counts, not what waits to be cleared away.
+  await page.requestGC();
+  await pause(3_000);
   console.log(
     `\nmemory of the program with ${films} films of ${megabytes} MB: ${before} MB before, ${open} MB in an open history, ${memoryOf(program)} MB after it was closed`,
   );

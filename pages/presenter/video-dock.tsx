@@ -1,0 +1,71 @@
+import { formatExactPoints, hasPointValue } from '../core/tasks/points.ts';
+import { Button, Message, Points } from '../ui/index.ts';
+import { noVoiceText } from './availability.ts';
+import { chosenStyle, chosenVoice } from './choices.ts';
+import { NoticeLine } from './notice-line.tsx';
+import { unknownOptions } from './options.ts';
+import s from './presenter.module.css';
+import { videoPriceText } from './prices.ts';
+import { replyField } from './reply-fields.ts';
+import type { StepProps } from './step-props.ts';
+
+export function VideoDock({ work, view, accessToken }: StepProps) {
+  const { busy, estimate, estimateError, options = unknownOptions } = view;
+  const reason = reasonAgainst({ work, view, accessToken });
+  const estimated = replyField(estimate, ['estimated_points', 'estimatedPoints']);
+  const part = (...keys: string[]) => replyField(estimate, keys, '-');
+  return (
+    <>
+      <NoticeLine notice={view.notice} />
+      <div className={s.line}>
+        <span>预计扣点</span>
+        {hasPointValue(estimated) ? (
+          <Points>{`${formatExactPoints(estimated)} 点`}</Points>
+        ) : (
+          <span className="muted">等待服务端估算</span>
+        )}
+      </div>
+      <p className="hint">
+        {estimate
+          ? `画面 ${part('video_points', 'videoPoints')} 点 · 音频 ${part('audio_points', 'audioPoints')} 点 · 计费时长 ${part('billable_seconds', 'billableSeconds')} 秒`
+          : `${videoPriceText(options.billing)}，最终扣点以服务端返回为准`}
+      </p>
+      {estimateError && (
+        <Message bare tone="danger">
+          {estimateError}
+        </Message>
+      )}
+      <Button
+        kind="spend"
+        size="l"
+        wide
+        busy={busy === 'video' && '提交中'}
+        disabled={reason !== '' && busy !== 'video'}
+        onClick={work.submitVideoBatch}
+      >
+        生成视频
+      </Button>
+      {reason && <p className={s.failure}>{reason}</p>}
+    </>
+  );
+}
+
+/** The first thing that holds the videos back, '' when they can be ordered. */
+function reasonAgainst({ work, view, accessToken }: Pick<StepProps, 'work' | 'view' | 'accessToken'>): string {
+  const { isClosed, closedText, lacksVoices, mayMakeVideos, videoClosedText } = work.availability();
+  const { audios, selectedAudioIds, portrait, hasSubtitles, isAuthorized, busy } = view;
+  const noAudioText = audios.length > 0 ? '请选择一个已完成的音频。' : '请先生成或刷新历史音频。';
+  const reasons: readonly [holds: boolean, text: string][] = [
+    [!accessToken, '请先登录后再提交生成。'],
+    [isClosed, closedText],
+    [!view.options, view.optionsError || '正在读取服务配置，请稍候。'],
+    [lacksVoices || !chosenVoice(view), noVoiceText],
+    [!mayMakeVideos, videoClosedText],
+    [selectedAudioIds.length === 0, noAudioText],
+    [!portrait, '请先上传数字人图片。'],
+    [hasSubtitles && !chosenStyle(view), '服务端未返回可用字幕样式，请先关闭字幕或等待配置返回。'],
+    [!isAuthorized, '请确认该人物图片为本人或已获得合法授权后再提交生成。'],
+    [busy !== undefined, '当前操作处理中，请稍后再提交。'],
+  ];
+  return reasons.find(([holds]) => holds)?.[1] ?? '';
+}
