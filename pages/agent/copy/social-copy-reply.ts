@@ -1,4 +1,5 @@
 import { isRecord } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty, scalarText } from '../../core/base/reply-readers.ts';
 import { hashtagList, scalarTextList } from './copy-texts.ts';
 
@@ -32,7 +33,7 @@ export function parseSocialCopyReply(value: unknown): SocialCopyResult {
   };
   const isEmpty = !result.body && listsOf(result).every(({ length }) => length === 0);
   if (reply.success === false || (isEmpty && result.status.toLowerCase().includes('fail'))) {
-    throw new Error(scalarText(reply.message ?? reply.msg ?? reply.error ?? reply.reason) || '文案生成失败');
+    throw new Refusal(scalarText(reply.message ?? reply.msg ?? reply.error ?? reply.reason) || '文案生成失败');
   }
   return result;
 }

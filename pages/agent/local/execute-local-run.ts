@@ -1,4 +1,5 @@
 import type { Fields } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { newAgentId } from '../conversation.ts';
 import type { AgentRuntimeState } from '../runtime/runtime-state.ts';
 import { deadlineOf, type LocalRunClaim, runClaimedLocalRun } from './run-journal.ts';
@@ -50,9 +51,9 @@ async function runTool(
 ): Promise<Fields> {
   const { apiClient, session, localTools, runningTools } = state;
   const tool = Object.hasOwn(localTools, skill) ? localTools[skill] : undefined;
-  if (!tool) throw new Error('当前版本尚未接入这个本地工具');
+  if (!tool) throw new Refusal('当前版本尚未接入这个本地工具');
   const abort = new AbortController();
-  const timeUp = () => abort.abort(new Error('本地任务已过期，请重新发起'));
+  const timeUp = () => abort.abort(new Refusal('本地任务已过期，请重新发起'));
   const timer = setTimeout(timeUp, Math.min(deadlineOf(claim) - Date.now(), longestTimer));
   runningTools.set(runId, { abort, turnId: String(claim.turn_id ?? '') });
   try {
@@ -62,7 +63,7 @@ async function runTool(
       session,
       signal: abort.signal,
       check() {
-        if (!state.isLive()) throw new Error('登录状态已改变');
+        if (!state.isLive()) throw new Refusal('登录状态已改变');
       },
       upload: async (file, role) => (await state.upload(apiClient, [file], role))[0] ?? '',
     });

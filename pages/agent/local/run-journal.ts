@@ -1,5 +1,6 @@
 import type { TextStore } from '../../core/base/page-storage.ts';
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { writeAgentStorage } from '../conversation.ts';
 
 /** The right to do a step on this computer, once. */
@@ -54,7 +55,7 @@ export function runClaimedLocalRun(runId: string, context: LocalRunContext): Pro
   if (known) return known;
   const exclusive = context.exclusive ?? pageLocks();
   if (!exclusive) {
-    return Promise.reject(new Error('当前环境无法安全领取本地任务，请在新版Pelorin客户端中恢复连接'));
+    return Promise.reject(new Refusal('当前环境无法安全领取本地任务，请在新版Pelorin客户端中恢复连接'));
   }
   const run = exclusive(key, () => runUnderLock(key, runId, context)).finally(() => running.delete(key));
   running.set(key, run);
@@ -69,7 +70,7 @@ function pageLocks(): Exclusive | undefined {
 async function runUnderLock(key: string, runId: string, context: LocalRunContext): Promise<Fields> {
   const { deviceId, storage } = context;
   const check = () => {
-    if (!context.isCurrent()) throw new Error('登录状态已改变，本地任务已停止');
+    if (!context.isCurrent()) throw new Refusal('登录状态已改变，本地任务已停止');
   };
   const write = (journal: LocalRunJournal) => writeAgentStorage(storage, key, journal);
   const claimRun = async (isNew: boolean) => {
@@ -115,13 +116,13 @@ function readJournal(storage: TextStore, key: string): LocalRunJournal | undefin
   if (!text) return undefined;
   const journal: unknown = JSON.parse(text);
   if (isRecord(journal) && (journal.phase === 'claiming' || isRecord(journal.claim))) return journal as LocalRunJournal;
-  throw new Error('本地任务记录无法读取，为避免重复执行，已停止');
+  throw new Refusal('本地任务记录无法读取，为避免重复执行，已停止');
 }
 
 async function execute(claim: LocalRunClaim, context: LocalRunContext): Promise<LocalRunOutcome> {
   try {
     const deadline = deadlineOf(claim);
-    if (!(deadline > Date.now())) throw new Error('本地任务已过期，请重新发起');
+    if (!(deadline > Date.now())) throw new Refusal('本地任务已过期，请重新发起');
     const args = isRecord(claim.args) ? claim.args : {};
     return { status: 'succeeded', result: await context.execute(String(claim.skill), args, claim) };
   } catch (error) {

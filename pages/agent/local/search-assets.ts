@@ -1,4 +1,5 @@
 import type { Fields } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { agentFileKind } from '../runtime/file-kind.ts';
 import type { AgentWireReference } from '../runtime/records.ts';
@@ -20,7 +21,7 @@ export async function searchAssetsForAgent(
   args: Fields,
   { list, read, upload, check }: AssetSearchContext,
 ): Promise<{ items: AgentWireReference[] }> {
-  if (!list) throw new Error('读取本机素材需要在Pelorin客户端中运行');
+  if (!list) throw new Refusal('读取本机素材需要在Pelorin客户端中运行');
   const kind = args.kind === 'video' ? 'video' : 'image';
   const found = await list({ query: String(args.query ?? ''), kind });
   check();
@@ -28,10 +29,10 @@ export async function searchAssetsForAgent(
   for (const asset of found.filter((one) => one.kind === kind).slice(0, limitOf(args.limit))) {
     const file = await read(asset);
     check();
-    if (agentFileKind(file) !== kind) throw new Error('素材类型与请求不一致');
+    if (agentFileKind(file) !== kind) throw new Refusal('素材类型与请求不一致');
     const url = await upload(file, kind === 'video' ? 'video_reference' : 'product');
     check();
-    if (!url) throw new Error('素材上传未完成');
+    if (!url) throw new Refusal('素材上传未完成');
     items.push({ asset_id: asset.id, name: asset.name, url, kind, role: 'reference' });
   }
   return { items };

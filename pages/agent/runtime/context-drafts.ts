@@ -1,4 +1,5 @@
 import { isRecord } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { writeAgentStorage } from '../conversation.ts';
 import { type AgentContextDraft, type AgentRuntimeState, activeConversation } from './runtime-state.ts';
 import { draw } from './shown-conversations.ts';
@@ -15,7 +16,7 @@ export function readContextDrafts(state: AgentRuntimeState): void {
   } catch {
     // Told below, as for every other value that is no record.
   }
-  if (!isRecord(drafts)) throw new Error('本地对话设置无法读取，Agent 暂时不能打开');
+  if (!isRecord(drafts)) throw new Refusal('本地对话设置无法读取，Agent 暂时不能打开');
   state.drafts = drafts as Record<string, AgentContextDraft>;
 }
 

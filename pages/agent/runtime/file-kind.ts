@@ -1,3 +1,5 @@
+import { Refusal } from '../../core/base/refusal.ts';
+
 const kinds = {
   image: { types: ['image/png', 'image/jpeg', 'image/webp'], extensions: ['png', 'jpg', 'jpeg', 'webp'], most: 20 },
   video: {
@@ -15,10 +17,10 @@ export function agentFileKind({ name, type, size }: Pick<File, 'name' | 'type' |
   const kind = (['video', 'image'] as const).find((candidate) =>
     isUnknown ? kinds[candidate].extensions.includes(extension) : kinds[candidate].types.includes(mime),
   );
-  if (!kind) throw new Error('请选择 JPG、PNG、WebP 图片或 MP4、MOV、WebM 视频，当前格式不支持');
+  if (!kind) throw new Refusal('请选择 JPG、PNG、WebP 图片或 MP4、MOV、WebM 视频，当前格式不支持');
   const { most } = kinds[kind];
   if (!(size > 0 && size <= most * 1024 * 1024)) {
-    throw new Error(`请选择 ${most} MB 以内的${kind === 'video' ? '视频' : '图片'}`);
+    throw new Refusal(`请选择 ${most} MB 以内的${kind === 'video' ? '视频' : '图片'}`);
   }
   return kind;
 }

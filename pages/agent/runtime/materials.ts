@@ -1,5 +1,6 @@
 import { agentHandoffKey } from '../../core/base/agent-conversation-key.ts';
 import { isRecord } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import type { CanvasAgentHandoff } from '../../forms/workspace-page.ts';
 import { agentDefaultImageSettings, newAgentId } from '../conversation.ts';
 import { agentFileKind } from './file-kind.ts';
@@ -50,7 +51,7 @@ export async function addFile(state: AgentRuntimeState, file: File): Promise<voi
     state.clearError();
     const [url] = await state.upload(state.apiClient, [file], kind === 'video' ? 'video_reference' : 'product');
     if (!state.isLive()) return;
-    if (!url) throw new Error('素材上传未完成');
+    if (!url) throw new Refusal('素材上传未完成');
     const reference = agentReferenceToWire({ id: newAgentId(), name: file.name, url, kind, role: 'reference' });
     const record = await state.api.patch(conversation.id, { references: [reference] });
     if (!state.isLive()) return;
@@ -95,6 +96,6 @@ function parseHandoff(text: string): CanvasAgentHandoff {
   } catch {
     // Told below, as for every other record without pictures.
   }
-  if (!isRecord(handoff) || !Array.isArray(handoff.assets)) throw new Error('画布素材读取失败');
+  if (!isRecord(handoff) || !Array.isArray(handoff.assets)) throw new Refusal('画布素材读取失败');
   return handoff as unknown as CanvasAgentHandoff;
 }

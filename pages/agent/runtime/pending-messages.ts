@@ -1,4 +1,5 @@
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { writeAgentStorage } from '../conversation.ts';
 import type { AgentWireReference } from './records.ts';
@@ -28,7 +29,7 @@ export function pendingMessages({ storage, key }: AgentRuntimeState): AgentPendi
     // Told below, as for every other value that is no list.
   }
   if (!Array.isArray(list) || !list.every(isPendingMessage)) {
-    throw new Error('本地消息记录无法读取，为避免重复扣点，暂时不能发送新消息');
+    throw new Refusal('本地消息记录无法读取，为避免重复扣点，暂时不能发送新消息');
   }
   return list;
 }
@@ -39,7 +40,7 @@ const isPendingMessage = (entry: unknown): entry is AgentPendingMessage =>
 function write({ storage, key }: AgentRuntimeState, list: readonly AgentPendingMessage[]): void {
   writeAgentStorage(storage, key(pendingKey), list);
   if (storage.getItem(key(pendingKey)) !== JSON.stringify(list)) {
-    throw new Error('对话保存失败，请释放本地空间后重试；本次操作未继续提交');
+    throw new Refusal('对话保存失败，请释放本地空间后重试；本次操作未继续提交');
   }
 }
 

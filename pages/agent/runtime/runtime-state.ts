@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import { errorMessage } from '../../core/base/error-message.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
@@ -166,8 +166,8 @@ const codeTexts = new Map([
 ]);
 
 function errorText(error: unknown): string {
-  const message = errorMessage(error, '连接中断，系统会继续查询原对话');
-  return codeTexts.get(message) ?? message;
+  const known = error instanceof Error ? codeTexts.get(error.message) : undefined;
+  return known ?? messageForSeller(error, '连接中断，系统会继续查询原对话');
 }
 
 export const conversationOf = ({ conversations }: AgentRuntimeState, id: string): AgentConversation | undefined =>

@@ -1,4 +1,5 @@
 import { currentAccountScope } from '../../core/base/account-scope.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import type { CanvasAgentHandoff } from '../../forms/workspace-page.ts';
 import { agentImageModelOptions } from '../conversation.ts';
 import { executeLocalRun } from '../local/execute-local-run.ts';
@@ -127,7 +128,7 @@ async function load(
       const ready = skills.ready !== false;
       state.view.setState({ availableModels, ready });
       if (ready) state.clearError('loading');
-      else state.fail(new Error('Agent 对话服务尚未配置完成，当前可以整理素材和要求。'), 'loading');
+      else state.fail(new Refusal('Agent 对话服务尚未配置完成，当前可以整理素材和要求。'), 'loading');
       const hasConversation = state.conversations.length > 0 || (await takeList(state, list.items, show, create));
       if (ready && hasConversation) {
         await takeHandoff(state, show);

@@ -1,3 +1,4 @@
+import { Refusal } from '../../core/base/refusal.ts';
 import { type AgentConversation, newAgentId } from '../conversation.ts';
 import { readAgentEventStream } from '../stream/parse-events.ts';
 import { flushContextDraft } from './context-drafts.ts';
@@ -24,7 +25,7 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
   view.setState({ planning: true });
   state.clearError();
   try {
-    if (conversation.selectedAssetIds.length > mostReferences) throw new Error('每条消息最多引用 100 个素材');
+    if (conversation.selectedAssetIds.length > mostReferences) throw new Refusal('每条消息最多引用 100 个素材');
     const message = messageOf(conversation, text.trim());
     const { client_request_id: requestId } = message.body;
     const { conversationId } = message;
@@ -32,7 +33,7 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
     await flushContextDraft(state, conversationId);
     if (!state.isLive()) return false;
     if (pendingMessages(state).some((pending) => isSameMessage(pending, message))) {
-      throw new Error('相同消息正在查询原请求，不会重复发送');
+      throw new Refusal('相同消息正在查询原请求，不会重复发送');
     }
     addPendingMessage(state, message);
     return await sendPendingMessage(state, message);

@@ -1,3 +1,4 @@
+import { Refusal } from '../../core/base/refusal.ts';
 import { acceptAgentEventSeq } from '../stream/event-order.ts';
 import { type AgentRuntimeEvent, readAgentEventStream } from '../stream/parse-events.ts';
 import { isTurnOver, newAgentTurn, reduceAgentTurn } from '../stream/turn.ts';
@@ -63,7 +64,8 @@ export async function stopTurn(state: AgentRuntimeState, turnId: string): Promis
     return;
   }
   if (!state.isLive()) return;
-  for (const tool of state.runningTools.values()) if (tool.turnId === turnId) tool.abort.abort(new Error('步骤已停止'));
+  for (const tool of state.runningTools.values())
+    if (tool.turnId === turnId) tool.abort.abort(new Refusal('步骤已停止'));
   const turn = state.turns.get(turnId);
   if (turn) await state.refresh(turn.conversationId);
 }

@@ -1,3 +1,4 @@
+import { Refusal } from '../../core/base/refusal.ts';
 import type { AgentRuntimeEvent } from './parse-events.ts';
 
 /** The last applied event of each turn. */
@@ -10,7 +11,7 @@ export type AgentEventSequence = Map<string, number>;
 export function acceptAgentEventSeq(applied: AgentEventSequence, { turn_id: turnId, seq }: AgentRuntimeEvent): boolean {
   const last = applied.get(turnId) ?? 0;
   if (seq <= last) return false;
-  if (seq !== last + 1) throw new Error('部分事件缺失，正在恢复记录');
+  if (seq !== last + 1) throw new Refusal('部分事件缺失，正在恢复记录');
   applied.set(turnId, seq);
   return true;
 }

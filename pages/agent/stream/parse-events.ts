@@ -1,4 +1,5 @@
 import { isRecord } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 
 const agentEventKinds = [
   'message.started',
@@ -43,13 +44,13 @@ export class AgentEventStreamParser {
     const events = this.frames();
     const rest = this.#buffer.trim();
     this.#buffer = '';
-    if (rest && !rest.startsWith(':')) throw new Error(interrupted);
+    if (rest && !rest.startsWith(':')) throw new Refusal(interrupted);
     return events;
   }
 
   /** Takes the whole frames out of the buffer: each ends with a blank line. */
   frames(): AgentRuntimeEvent[] {
-    if (this.#buffer.length > mostWaiting) throw new Error('回复事件过大');
+    if (this.#buffer.length > mostWaiting) throw new Refusal('回复事件过大');
     const frames = this.#buffer.split(/\r?\n\r?\n/);
     this.#buffer = frames.pop() ?? '';
     return frames.map(readFrame).filter((event) => event !== undefined);
@@ -59,7 +60,7 @@ export class AgentEventStreamParser {
     try {
       return this.#decoder.decode(bytes, { stream: bytes !== undefined });
     } catch {
-      throw new Error('回复内容无法读取，正在恢复完整记录');
+      throw new Refusal('回复内容无法读取，正在恢复完整记录');
     }
   }
 }
@@ -74,7 +75,7 @@ function readFrame(frame: string): AgentRuntimeEvent | undefined {
     ?.slice(6)
     .trim();
   const event = parseData(data.join('\n'));
-  if (!isAgentEvent(event) || (name && name !== event.event)) throw new Error('回复事件信息不完整');
+  if (!isAgentEvent(event) || (name && name !== event.event)) throw new Refusal('回复事件信息不完整');
   return event;
 }
 
@@ -85,7 +86,7 @@ function parseData(text: string): object {
   } catch {
     // Told below, as for every other value that is no record.
   }
-  if (typeof value !== 'object' || value === null) throw new Error('回复事件格式异常');
+  if (typeof value !== 'object' || value === null) throw new Refusal('回复事件格式异常');
   return value;
 }
 
@@ -102,7 +103,7 @@ export async function readAgentEventStream(
   handle: (event: AgentRuntimeEvent) => void | Promise<void>,
 ): Promise<void> {
   const isEventStream = response.headers.get('content-type')?.includes('text/event-stream');
-  if (!response.ok || !isEventStream || !response.body) throw new Error('Agent 流式服务暂不可用');
+  if (!response.ok || !isEventStream || !response.body) throw new Refusal('Agent 流式服务暂不可用');
   const parser = new AgentEventStreamParser();
   const reader = response.body.getReader();
   try {

@@ -1,4 +1,5 @@
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import type { AgentRuntimeEvent } from './parse-events.ts';
 
 export interface AgentToolStep {
@@ -81,7 +82,7 @@ function newerBalance(turn: AgentTurnState, { ledger_version: given, balance }: 
 function toolsAfter(tools: readonly AgentToolStep[], event: AgentRuntimeEvent): AgentToolStep[] {
   const runId = textOf(event.run_id);
   const callId = textOf(event.call_id) || runId;
-  if (!callId) throw new Error('工具事件缺少调用编号');
+  if (!callId) throw new Refusal('工具事件缺少调用编号');
   const known = tools.findIndex((step) => step.callId === callId || (runId !== '' && step.runId === runId));
   const step = tools[known] ?? {
     callId,
