@@ -1,6 +1,7 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { Layer } from '../ui/index.ts';
+import { AgentPreview } from './agent-preview.tsx';
 import { ComposerExample } from './composer-example.tsx';
 import { Controls } from './controls.tsx';
 import { ImagePage } from './image-page.tsx';
@@ -10,10 +11,15 @@ if (!root) throw new Error('The page has no root element');
 
 const query = new URLSearchParams(location.search);
 const composer = query.get('composer');
-const page = composer ? <ComposerExample state={composer} /> : query.has('image') ? <ImagePage /> : <Controls />;
+
+function chosenPage() {
+  if (composer) return <ComposerExample state={composer} />;
+  if (query.has('agent')) return <AgentPreview />;
+  return query.has('image') ? <ImagePage /> : <Controls />;
+}
 
 createRoot(root).render(
   <StrictMode>
-    <Layer>{page}</Layer>
+    <Layer>{chosenPage()}</Layer>
   </StrictMode>,
 );

@@ -1,0 +1,13 @@
+import { AgentPlannerWorkspace } from '../agent/planner/planner-workspace.tsx';
+import type { AgentPreviewProvider } from '../agent/planner/turn-request.ts';
+
+/** Answers at once and draws nothing. */
+const preview: AgentPreviewProvider = {
+  turn: async ({ messages }) => ({
+    message: `好的，“${messages.at(-1)?.content.split('\n')[0]}”我记下了。还有要补充的吗？`,
+  }),
+  upload: async ({ name }) => `https://media.pelorin.example/${encodeURIComponent(name)}`,
+};
+
+/** The agent's workspace without a service. */
+export const AgentPreview = () => <AgentPlannerWorkspace preview={preview} active />;
