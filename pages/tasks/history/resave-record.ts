@@ -38,8 +38,10 @@ async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown
     page,
     status: '已完成',
   };
-  if (taskId)
-    return resavedText(await restoreCompletedStoredTask(task, reply, historyCopy(businessMode, page, taskId)));
+  if (taskId) {
+    const copy = historyCopy(businessMode, page, taskId);
+    return resavedText(await restoreCompletedStoredTask(task, reply, copy));
+  }
   const outcome = await saveTaskResults(task, reply, {
     images: resultUrlsFromResponse(reply),
     copy: { baseName: `${businessMode}_${page}_history` },

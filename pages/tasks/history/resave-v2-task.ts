@@ -48,7 +48,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
     throw new Refusal(message);
   }
 
-  const collage = collageSpec(body);
+  const collage = collageSpec(stored, body);
   const expectedCount = collage ? collage.displayOutputCount : results.length;
   const outputDir = stored.outputDir || initialOutputDir(stored.page ?? '', stored.businessMode);
   refuseUnless(expectedCount > 0 && outputDir.trim() !== '', '结果或保存目录不完整，请选择目录后重试保存');

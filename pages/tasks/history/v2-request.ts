@@ -66,7 +66,9 @@ const collagePages = new Map([
 ]);
 
 /** How the picture of a request has to be cut; undefined when its pictures are used as they come. */
-export function collageSpec(body: GenerationV2Body): SliceSpec | undefined {
+export function collageSpec({ saveAs }: StoredGenerationTask, body: GenerationV2Body): SliceSpec | undefined {
+  const ordered = saveAs?.slice;
+  if (ordered) return ordered.singleOutput ? undefined : ordered;
   const page = collagePages.get(body.workspace);
   if (!page) return undefined;
   const spec = legacySliceSpec(page, { 输出比例: orderedTileRatio(body) || String(body.aspect_ratio || '1:1') });

@@ -52,6 +52,15 @@ test('a request without reply is looked up, and its results are saved', async ()
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: results.slice(0, 1) }));
 });
 
+test('results land where the page would have put them, under the same names', async () => {
+  const saveAs = { baseName: 'domestic_package_main', subDirs: ['红帆布鞋', '主图'] };
+  const id = 'domestic-package-main-1766635506007-000000ff';
+  writeGenerationTasks([task({ id, taskId: 't1', page: 'product_package', outputCount: '3', saveAs })]);
+  await createLegacySweep(service(), 7).sweep();
+  const names = { stamp: expect.stringMatching(/_0000ff$/), onlyOnce: true };
+  expect(saveGeneratedImages).toHaveBeenCalledWith({ images: results, outputDir: 'D:\\out', ...saveAs, ...names });
+});
+
 test('the images that a failed task has made are saved, without the references that it repeats', async () => {
   const regenerateRequest = { submitMethod: 'generation' as const, payload: { urls: [`${results[0]}?signed`] } };
   writeGenerationTasks([
