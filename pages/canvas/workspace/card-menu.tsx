@@ -1,10 +1,10 @@
 import { Copy, FileText, Trash2 } from 'lucide-react';
-import type { MouseEvent, ReactElement } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { ContextMenu } from '../../ui/index.ts';
 import { useCanvas, useScreen } from './open-canvas.tsx';
 
 /** The menu of the card under the pointer. The empty board has none. */
-export function CardMenu({ children }: { children: ReactElement }) {
+export function CardMenu({ children }: { children: ReactNode }) {
   const canvas = useCanvas();
   const nodeId = useScreen(({ contextMenu }) => contextMenu?.nodeId) ?? '';
 
@@ -20,17 +20,17 @@ export function CardMenu({ children }: { children: ReactElement }) {
   }
 
   return (
-    <div onContextMenuCapture={chooseCard} style={{ display: 'contents' }}>
-      <ContextMenu
-        items={[
-          { label: '创建副本', icon: Copy, run: () => void canvas.duplicateNode(nodeId) },
-          { label: '复制节点信息', icon: FileText, run: () => void canvas.copyNodeInfo(nodeId) },
-          'line',
-          { label: '删除', icon: Trash2, danger: true, run: () => void canvas.removeNode(nodeId) },
-        ]}
-      >
+    <ContextMenu
+      items={[
+        { label: '创建副本', icon: Copy, run: () => void canvas.duplicateNode(nodeId) },
+        { label: '复制节点信息', icon: FileText, run: () => void canvas.copyNodeInfo(nodeId) },
+        'line',
+        { label: '删除', icon: Trash2, danger: true, run: () => void canvas.removeNode(nodeId) },
+      ]}
+    >
+      <div onContextMenuCapture={chooseCard} style={{ display: 'contents' }}>
         {children}
-      </ContextMenu>
-    </div>
+      </div>
+    </ContextMenu>
   );
 }

@@ -1,7 +1,9 @@
 import { LayoutGrid, Map as MapIcon, Minus, Moon, Plus, Sun } from 'lucide-react';
+import { useLayoutEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { Button, IconButton } from '../../ui/index.ts';
 import { zoomStep } from '../board/viewport.ts';
+import type { CanvasViewport } from '../document/canvas-records.ts';
 import { useMinimapOpen } from './display-choices.ts';
 import s from './dock.module.css';
 import { Float } from './float.tsx';
@@ -11,7 +13,6 @@ import { useCanvas } from './open-canvas.tsx';
 export function Dock({ isDark, onToggleDark }: { isDark: boolean; onToggleDark: () => void }) {
   const canvas = useCanvas();
   const [isMapOpen, toggleMap] = useMinimapOpen();
-  const percent = useStore(canvas.view, ({ zoom }) => Math.round(zoom * 100));
   const isMeasured = useStore(canvas.stage, ({ width }) => width > 0);
   return (
     <Float className={s.dock}>
@@ -27,12 +28,30 @@ export function Dock({ isDark, onToggleDark }: { isDark: boolean; onToggleDark: 
         />
         <hr />
         <IconButton icon={Minus} size="s" label="缩小" onClick={() => canvas.zoomBy(1 / zoomStep)} />
-        <span className={s.zoom}>{percent}%</span>
+        <ZoomLabel />
         <IconButton icon={Plus} size="s" label="放大" onClick={() => canvas.zoomBy(zoomStep)} />
         <Button kind="quiet" size="s" onClick={canvas.resetViewport}>
           重置
         </Button>
       </div>
     </Float>
+  );
+}
+
+/** Written directly: it changes with every turn of the wheel. */
+function ZoomLabel() {
+  const { view } = useCanvas();
+  const label = useRef<HTMLSpanElement>(null);
+  useLayoutEffect(() => {
+    const show = ({ zoom }: CanvasViewport) => {
+      if (label.current) label.current.textContent = `${Math.round(zoom * 100)}%`;
+    };
+    show(view.getState());
+    return view.subscribe(show);
+  }, [view]);
+  return (
+    <div className={s.zoom}>
+      <span ref={label} />
+    </div>
   );
 }

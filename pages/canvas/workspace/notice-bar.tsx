@@ -13,7 +13,7 @@ export function NoticeBar() {
   const ownNotice = useScreen(({ notice }) => notice);
   const text = error || groupsError || documentNotice || ownNotice;
   if (!text) return null;
-  const canBeCleared = Boolean(documentNotice || error || conflict);
+  const canBeCleared = Boolean(documentNotice || error || groupsError || conflict);
   return (
     <Message
       tone={error || conflict ? 'danger' : 'info'}
