@@ -27,10 +27,17 @@ export function attachGestures(
   const { signal } = listeners;
   const parts = { canvas, mediaFit, showMarquee: (box: Box | undefined) => marquee.setState({ box }) };
 
+  /** Written only when it changes: each writing has the styles of the whole board looked up anew. */
+  function markMoving(isMoving: boolean): void {
+    if (isMoving === 'canvasViewportMoving' in board.dataset) return;
+    if (isMoving) board.dataset.canvasViewportMoving = 'true';
+    else delete board.dataset.canvasViewportMoving;
+  }
+
   function end(pointer?: Pointer): void {
     const gesture = running?.gesture;
     running = undefined;
-    delete board.dataset.canvasViewportMoving;
+    markMoving(false);
     if (pointer && isOver(pointer)) gesture?.finish(pointer);
     else gesture?.cancel();
   }
@@ -45,7 +52,7 @@ export function attachGestures(
     const gesture = gestureFor(parts, event);
     if (!gesture) return;
     running = { gesture, pointerId: event.pointerId };
-    if (gesture.movesView) board.dataset.canvasViewportMoving = 'true';
+    if (gesture.movesView) markMoving(true);
     // A pointer that is gone already can't be captured. The window's own listeners end its gesture.
     if (event.isTrusted) board.setPointerCapture(event.pointerId);
   }
@@ -54,10 +61,10 @@ export function attachGestures(
     event.preventDefault();
     const { left, top } = canvas.boardRect();
     const at = { x: event.clientX - left, y: event.clientY - top };
-    board.dataset.canvasViewportMoving = 'true';
+    markMoving(true);
     canvas.setViewport(zoomAbout(canvas.view.getState(), event.deltaY < 0 ? zoomStep : 1 / zoomStep, at));
     clearTimeout(wheelRest);
-    wheelRest = setTimeout(() => delete board.dataset.canvasViewportMoving, wheelRestMs);
+    wheelRest = setTimeout(() => markMoving(false), wheelRestMs);
   }
 
   const isRunning = (event: PointerEvent) => running?.pointerId === event.pointerId;

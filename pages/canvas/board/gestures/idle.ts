@@ -26,8 +26,7 @@ export function gestureFor(parts: GestureParts, event: PointerEvent): Gesture | 
   if (target.closest('[data-link-selection]')) return isPrimary ? connectSelection(parts, event) : undefined;
   const card = target.closest<HTMLElement>('[data-canvas-node-shell-id]');
   if (card) return pressCard(parts, card.dataset.canvasNodeShellId ?? '', event);
-  if (target.closest('[data-edge-id], [data-board-control]')) return undefined;
-  return pressBoard(parts, event);
+  return target.closest('[data-board-control]') ? undefined : pressBoard(parts, event);
 }
 
 function connectSelection({ canvas }: GestureParts, event: PointerEvent): Gesture | undefined {
@@ -67,10 +66,11 @@ function pressCard({ canvas, mediaFit }: GestureParts, id: string, event: Pointe
 function pressBoard({ canvas, showMarquee }: GestureParts, event: PointerEvent): Gesture | undefined {
   const isMiddle = event.button === 1;
   if (event.button !== 0 && !isMiddle) return undefined;
+  const pans = isMiddle || event.altKey || canvas.screen.getState().tool === 'pan';
+  // The press will be a click on the line.
+  if (!pans && (event.target as Element).closest('[data-edge-id]')) return undefined;
   canvas.clearSelection();
-  if (!isMiddle && canvas.screen.getState().tool === 'select' && !event.altKey) {
-    return catchCards(canvas, event, showMarquee);
-  }
+  if (!pans) return catchCards(canvas, event, showMarquee);
   event.preventDefault();
   return pan(canvas, event);
 }
