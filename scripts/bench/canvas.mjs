@@ -48,12 +48,12 @@ export async function prepare() {
   };
 }
 
-/** Runs in the page. Frames would hide what a step costs, so none is waited for. */
+/** Runs in the page. Frames would hide what a step costs, so none is waited for and nothing is drawn meanwhile. */
 function setUpPage() {
   const steps = 1000;
   const board = document.querySelector('[data-tool]');
   const copy = board.cloneNode(true);
-  // Both are drawn all the time, and the real mouse reaches the real board.
+  // The real mouse reaches the real board.
   Object.assign(copy.style, { position: 'fixed', inset: '48px 0 0', pointerEvents: 'none' });
   copy.ariaHidden = 'true';
   document.body.append(copy);
@@ -69,11 +69,13 @@ function setUpPage() {
       port2.postMessage(undefined);
     });
   async function repeat(step, card) {
+    document.body.style.opacity = '0';
     for (let index = 0; index < steps; index++) {
       step(index % 300);
       await turn();
       card.getBoundingClientRect();
     }
+    document.body.style.opacity = '';
   }
 
   const cardIn = (element) => element.querySelector('[data-canvas-node-shell-id="picture-1"]');

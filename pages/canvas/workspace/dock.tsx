@@ -44,7 +44,9 @@ function ZoomLabel() {
   const label = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
     const show = ({ zoom }: CanvasViewport) => {
-      if (label.current) label.current.textContent = `${Math.round(zoom * 100)}%`;
+      const text = `${Math.round(zoom * 100)}%`;
+      // Writing the same text again would have it laid out again.
+      if (label.current && label.current.textContent !== text) label.current.textContent = text;
     };
     show(view.getState());
     return view.subscribe(show);
