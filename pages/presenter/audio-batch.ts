@@ -1,7 +1,8 @@
 import { noVoiceText } from './availability.ts';
+import { batchNotice, createBatchMemory } from './batch-memory.ts';
 import { chosenEmotion, chosenVoice } from './choices.ts';
 import { presenterErrorText } from './error-text.ts';
-import { batchNotice, createBatchMemory, type PaidRequests, UncertainOutcome } from './paid-requests.ts';
+import { type PaidRequests, UncertainOutcome } from './paid-requests.ts';
 import type { PresenterBase } from './presenter-base.ts';
 import { type PresenterForm, scriptsToVoice, sentNumbers } from './presenter-form.ts';
 import { digitalHumanRequestSignature, LocalRequestNotSent, makeDigitalHumanRequestId } from './request-journal.ts';
@@ -50,6 +51,7 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
       let [ordered, open, known] = [0, 0, 0];
       try {
         for (const { text } of scripts) {
+          if (!(await requests.mayLeave())) return;
           const body = audioRequest(text, voice.id, form, chosenEmotion(form)?.id);
           const signature = digitalHumanRequestSignature('tts', body);
           if (requests.isOpen('tts', signature)) {
@@ -57,7 +59,6 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
           } else if (batch.hasGot(signature)) {
             known++;
           } else {
-            if (!(await requests.mayLeave())) return;
             const clientRequestId = body.client_request_id;
             batch.sent(signature, clientRequestId);
             const request = { kind: 'tts', clientRequestId, signature, body } as const;

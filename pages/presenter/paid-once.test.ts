@@ -114,13 +114,18 @@ test('signing out stops the rest, and the last reply still settles its entry', a
 test('written texts are kept when a later one fails, and signing out stops the writing', async () => {
   const page = presenterPage();
   const work = await page.open();
-  work.change({ productName: '杯子', sellingPoints: '轻', scriptCount: 3 });
+  work.change({ productName: '杯子', sellingPoints: '轻；快', scriptCount: 3, seconds: 150 });
   page.answers.refuse = () => {
     if (page.sent.length === 3) throw refusal(422);
   };
   await work.generatePresenterScripts();
   expect(work.view.getState()).toMatchObject({ script: '文案 1', notice: { tone: 'danger' } });
   expect(work.view.getState().drafts.map(({ text }) => text)).toEqual(['文案 1', '文案 2']);
+  expect(page.sent[1]).toMatchObject({
+    selling_points: ['轻', '快'],
+    target_duration_seconds: 120,
+    user_requirement: '请生成第 2 条不同角度的口播文案，避免和同批其他文案重复。',
+  });
 
   page.answers.refuse = () => {
     beginAccountScope(null);

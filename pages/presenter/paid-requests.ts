@@ -2,10 +2,10 @@ import { errorMessage } from '../core/base/error-message.ts';
 import { refuseFullDisk } from '../core/base/full-disk.ts';
 import type { Fields } from '../core/base/read-first.ts';
 import { recordOrEmpty } from '../core/base/reply-readers.ts';
-import type { Notice, PresenterBase } from './presenter-base.ts';
+import type { PresenterBase } from './presenter-base.ts';
 import { type DigitalHumanPendingRecord, hasPendingSignature } from './request-journal.ts';
 import { isDefiniteRefusal } from './tasks/request-failures.ts';
-import { hasFailed, type PresenterTaskKind, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+import { type PresenterTaskKind, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
 type PaidRequest = Omit<DigitalHumanPendingRecord, 'createdAt'>;
 
@@ -43,7 +43,10 @@ export function createPaidRequests(work: PresenterBase) {
     isOpen: (kind: PresenterTaskKind, signature: string): boolean =>
       hasPendingSignature(work.journal.read(), kind, signature),
 
-    /** Asked right before each request is written down. False: its account has signed out. */
+    /**
+     * Asked first for each request of a batch. False: its account has signed out. From then until the request is written
+     * down nothing may be waited for: the page can be open twice.
+     */
     async mayLeave(): Promise<boolean> {
       await refuseFullDisk();
       return work.isWanted();
@@ -75,42 +78,3 @@ export function createPaidRequests(work: PresenterBase) {
 }
 
 export type PaidRequests = ReturnType<typeof createPaidRequests>;
-
-/**
- * A batch that broke off is gone on with by the next press: for the same texts and settings it pays only for what is
- * missing. After a whole batch, a press means new orders.
- */
-export function createBatchMemory(requests: PaidRequests, records: () => readonly TaskRecord[]) {
-  /** The request of each signature that a broken batch has sent. */
-  let broken = new Map<string, string>();
-
-  return {
-    /** Begins a batch that goes on after the last one. */
-    begin() {
-      const sent = new Map<string, string>();
-      return {
-        sent: (signature: string, requestId: string) => sent.set(signature, requestId),
-        /** The broken batch has got it, and it has neither failed nor been removed. */
-        hasGot(signature: string): boolean {
-          const taskId = requests.taskIdOf(broken.get(signature) ?? '');
-          return taskId !== '' && records().some((record) => taskIdOf(record) === taskId && !hasFailed(record));
-        },
-        end(isWhole: boolean): void {
-          broken = isWhole ? new Map() : new Map([...broken, ...sent]);
-        },
-      };
-    },
-  };
-}
-
-/** What a batch has done that came to its end. One that ordered nothing is no success. */
-export function batchNotice(
-  task: string,
-  ordered: number,
-  others: readonly (readonly [count: number, words: string])[],
-): Notice {
-  const rest = others.filter(([count]) => count > 0).map(([count, words]) => `${count} 个${words}`);
-  return ordered > 0
-    ? { text: `${[`已提交 ${ordered} 个${task}`, ...rest].join('，')}。`, tone: 'success' }
-    : { text: `没有重复提交：${rest.join('，')}。`, tone: 'info' };
-}

@@ -1,9 +1,10 @@
 import type { Fields } from '../core/base/read-first.ts';
 import { noVoiceText } from './availability.ts';
+import { batchNotice, createBatchMemory } from './batch-memory.ts';
 import { chosenVoice } from './choices.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { VideoHistory } from './history.ts';
-import { batchNotice, createBatchMemory, type PaidRequests, UncertainOutcome } from './paid-requests.ts';
+import { type PaidRequests, UncertainOutcome } from './paid-requests.ts';
 import type { PresenterBase, PresenterView } from './presenter-base.ts';
 import { isServiceAddress } from './presenter-form.ts';
 import { damagedJournalText, digitalHumanRequestSignature, LocalRequestNotSent } from './request-journal.ts';
@@ -60,6 +61,7 @@ export function createVideoBatch(
       try {
         for (const audio of selectedAudios(form)) {
           requestId = '';
+          if (!(await requests.mayLeave())) return;
           const body = videoRequest(form, audio);
           const signature = digitalHumanRequestSignature('video', body, taskIdOf(audio));
           if (requests.isOpen('video', signature)) {
@@ -67,7 +69,6 @@ export function createVideoBatch(
           } else if (batch.hasGot(signature)) {
             known++;
           } else {
-            if (!(await requests.mayLeave())) return;
             requestId = body.client_request_id;
             batch.sent(signature, requestId);
             expect(body);

@@ -50,16 +50,20 @@ export function createTaskQueries(work: PresenterBase) {
     else if (!notice || isTransientFailure(notice.text)) show(waitingText, 'busy');
   }
 
+  /** With a result, no notice says any longer that the page waits for one. */
+  function endWaiting(record: TaskRecord): void {
+    const { notice } = view.getState();
+    const isTimeout = notice?.tone === 'danger' && isTimeoutFailure(notice.text);
+    if ((isTimeout || notice?.tone === 'busy') && hasSucceeded(record)) view.setState({ notice: undefined });
+  }
+
   async function queryAudioTask(taskId: string): Promise<void> {
     try {
       const record = await queryPresenterTask('tts', taskId);
       if (!record) return;
       work.changeAudios((audios) => upsertAudioRecord(audios, record));
-      const { notice } = view.getState();
       if (hasFailed(record)) show('音频生成失败，请查看任务卡片原因后重新生成。', 'danger');
-      else if (hasSucceeded(record) && notice && (notice.tone === 'busy' || isTimeoutFailure(notice.text))) {
-        view.setState({ notice: undefined });
-      }
+      else endWaiting(record);
     } catch (error) {
       showFailure(error, '音频仍在生成中，页面会继续自动刷新。', '音频任务查询失败，请稍后重试。');
     }
@@ -69,6 +73,7 @@ export function createTaskQueries(work: PresenterBase) {
     const record = await queryPresenterTask('video', taskId);
     if (!record) return undefined;
     work.changeVideos((videos) => putVideoRecord(videos, record));
+    endWaiting(record);
     if (view.getState().currentVideo?.id === taskId) view.setState({ currentVideo: { id: taskId, record } });
     return record;
   }

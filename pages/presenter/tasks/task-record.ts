@@ -78,7 +78,7 @@ export const stepTextOf = (record: TaskRecord): string =>
 /** Undefined: the service doesn't say how far it is. */
 export function progressOf(record: TaskRecord): number | undefined {
   const progress = replyNumber(record, ['progress'], Number.NaN);
-  return Number.isNaN(progress) ? undefined : Math.min(100, Math.max(0, progress));
+  return Number.isNaN(progress) || !taskIdOf(record) ? undefined : Math.min(100, Math.max(0, progress));
 }
 
 function pointsOf(record: TaskRecord, keys: readonly string[]): string {
