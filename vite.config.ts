@@ -1,5 +1,19 @@
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
+
+/** One attribute that comes in with a text would otherwise run with the rights of the page, which saves and opens files. */
+const contentPolicy: Plugin = {
+  name: 'content-policy',
+  // The page server writes scripts into the page.
+  apply: 'build',
+  transformIndexHtml: () => [
+    {
+      tag: 'meta',
+      attrs: { 'http-equiv': 'Content-Security-Policy', content: "script-src 'self' blob:" },
+      injectTo: 'head-prepend',
+    },
+  ],
+};
 
 export default defineConfig({
   root: 'pages',
@@ -8,7 +22,7 @@ export default defineConfig({
   // Pictures and films that the pages load by their address.
   publicDir: '../resources/pages',
   envPrefix: ['VITE_', 'PLRN_API_BASE_URL'],
-  plugins: [react()],
+  plugins: [react(), contentPolicy],
   worker: { format: 'es' },
   build: {
     outDir: '../dist/pages',

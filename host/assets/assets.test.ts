@@ -224,3 +224,13 @@ test('strangers get a refusal with the root', async () => {
     root,
   });
 });
+
+test('an entry of foreign types is left out of the list and stays in the file', async () => {
+  await importAssets({ paths: [await material('a.png', png)] });
+  const [entry] = JSON.parse(await readFile(indexFile(), 'utf8'));
+  const foreign = { ...entry, id: 'foreign', filePath: 5 };
+  await writeFile(indexFile(), JSON.stringify([foreign, entry]));
+  expect((await list()).map(({ id }) => id)).toEqual([entry.id]);
+  await call(assetOperations.updateLocalAsset, [{ id: entry.id, name: '鞋' }]);
+  expect(JSON.parse(await readFile(indexFile(), 'utf8'))).toMatchObject([foreign, { name: '鞋' }]);
+});

@@ -12,6 +12,7 @@ export function filterLocalAssets(items: StoredLocalAsset[], filter: unknown): S
   return items
     .filter(
       (item) =>
+        isWhole(item) &&
         (!wantedTypes || wantedTypes.has(item.type)) &&
         (!wantedKind || item.kind === wantedKind) &&
         (!favoriteOnly || item.favorite) &&
@@ -20,6 +21,14 @@ export function filterLocalAssets(items: StoredLocalAsset[], filter: unknown): S
     .sort((a, b) => Number(Boolean(b.favorite)) - Number(Boolean(a.favorite)) || compare(changedAt(b), changedAt(a)))
     .slice(0, typeof limit === 'number' ? limit : undefined);
 }
+
+const texts = [
+  ...(['type', 'kind', 'name', 'originalFileName', 'filePath', 'thumbnailPath', 'mimeType'] as const),
+  ...(['hash', 'source', 'createdAt', 'updatedAt', 'lastUsedAt'] as const),
+];
+
+/** Other programs may have written to the index. One entry that no page could show must not hide the others. */
+const isWhole = (item: StoredLocalAsset) => texts.every((name) => typeof (item[name] ?? '') === 'string');
 
 const changedAt = (item: StoredLocalAsset) => item.updatedAt || item.createdAt || '';
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);

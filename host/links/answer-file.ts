@@ -1,13 +1,11 @@
-import { once } from 'node:events';
-import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import { Readable } from 'node:stream';
 import { mimeTypeFromExtension } from '../assets/asset-types.ts';
+import { openPieces, readFromDrive } from './drive-reads.ts';
 
 /** The file as an HTTP reply: whole, or the range that was asked for, without which no player can seek in a video. */
 export async function answerFile(file: string, range: string | null): Promise<Response> {
-  const entry = await stat(file);
+  const entry = await readFromDrive(file, () => stat(file));
   if (!entry.isFile()) throw new Error(`${file} is no file`);
   const contentType = mimeTypeFromExtension(path.extname(file).slice(1));
   const headers = new Headers({ 'content-type': contentType, 'accept-ranges': 'bytes' });
@@ -19,15 +17,9 @@ export async function answerFile(file: string, range: string | null): Promise<Re
   const { start, end } = part ?? { start: 0, end: entry.size - 1 };
   headers.set('content-length', String(end - start + 1));
   if (part) headers.set('content-range', `bytes ${start}-${end}/${entry.size}`);
-  return new Response(await openStream(file, start, end), { status: part ? 206 : 200, headers });
-}
-
-/** Resolves once the file is open, so that one that can't be read is a failure and not a broken reply. */
-async function openStream(file: string, start: number, end: number): Promise<ReadableStream | null> {
-  if (end < start) return null;
-  const stream = createReadStream(file, { start, end });
-  await once(stream, 'open');
-  return Readable.toWeb(stream) as ReadableStream;
+  // Once it is open: a file that can't be read is a failure and not a broken reply.
+  const body = end < start ? null : await openPieces(file, start, end);
+  return new Response(body, { status: part ? 206 : 200, headers });
 }
 
 /** One range of bytes, both ends included; nothing for a header that asks for the whole file or can't be read. */

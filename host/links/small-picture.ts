@@ -1,6 +1,7 @@
-import { readFile } from 'node:fs/promises';
+import { buffer } from 'node:stream/consumers';
 import { inspectLocalImageFile } from '../files/inspect-image.ts';
 import { takeTurns } from '../files/take-turns.ts';
+import { openPieces, readFromDrive } from './drive-reads.ts';
 
 /** The longest side, sharp on dense screens too. */
 const smallSide = 480;
@@ -15,13 +16,15 @@ let turns = 0;
 
 /** The picture upright and reduced; undefined for a file that is small already or no picture. */
 export async function smallPicture(file: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  // Before it takes its turn: a drive that sleeps must not hold up the pictures of others.
+  const image = await readFromDrive(file, () => inspectLocalImageFile(file, largestFile)).catch(() => undefined);
+  if (!image || image.size <= smallFile) return undefined;
   turns += 1;
   const takeTurn = lanes[turns % lanes.length] as ReturnType<typeof takeTurns>;
   return takeTurn(async () => {
-    const image = await inspectLocalImageFile(file, largestFile).catch(() => undefined);
-    if (!image || image.size <= smallFile) return undefined;
     const { default: sharp } = await import('sharp');
-    const picture = sharp(await readFile(file), { sequentialRead: true, failOn: 'none' }).autoOrient();
+    const photo = await buffer(await openPieces(file, 0, image.size - 1));
+    const picture = sharp(photo, { sequentialRead: true, failOn: 'none' }).autoOrient();
     const size = { width: smallSide, height: smallSide, fit: 'inside', withoutEnlargement: true } as const;
     const reduced = await picture
       .resize(size)

@@ -19,6 +19,17 @@ it('shows its first page, which may use the bridge', async () => {
   expect(folder).toBe(path.join(program.home, 'Pictures/Pelorin'));
 });
 
+it('runs no handler that came in with a text', async () => {
+  const ran = await program.page.evaluate(async () => {
+    document.body.insertAdjacentHTML('beforeend', '<img src="data:," onerror="window.name = `ran`">');
+    const picture = document.body.lastElementChild;
+    await new Promise((failed) => picture?.addEventListener('error', failed));
+    picture?.remove();
+    return window.name;
+  });
+  expect(ran).toBe('');
+});
+
 it('hands the link of a later launch to the page', async () => {
   const opened = program.page.evaluate(
     () => new Promise((resolve) => window.pelorin?.onNavigatePage?.(({ page }) => resolve(page))),
