@@ -84,7 +84,12 @@ export function chromiumPlatform(options: ChromiumOptions): Platform {
       Object.assign(folders, { userData, sessionData });
       diskCache = cache;
     },
-    lock: () => takeLock(folders.userData, (argv) => events.emit('launch', argv)),
+    async lock() {
+      const isFirst = await takeLock(folders.userData, (argv) => events.emit('launch', argv));
+      // In the terminal it would otherwise look like a start that failed.
+      if (!isFirst) console.log('Pelorin is already running. Its window comes to the front.');
+      return isFirst;
+    },
     ready: async () => {},
     onLaunch: (listener) => void events.on('launch', listener),
     // The program ends with its window.

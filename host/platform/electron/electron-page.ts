@@ -17,7 +17,9 @@ export function pageOf(contents: WebContents): Page {
 function createPage(contents: WebContents): Page {
   const listeners = new EventEmitter().setMaxListeners(0);
   const emit = (event: PageEvent, reason = '', address = '') => void listeners.emit(event, reason, address);
-  contents.on('will-navigate', () => emit('navigate'));
+  contents.on('will-navigate', ({ defaultPrevented }) => {
+    if (!defaultPrevented) emit('navigate');
+  });
   contents.on('did-start-navigation', () => emit('navigate'));
   contents.on('did-navigate-in-page', () => emit('navigate'));
   contents.on('did-finish-load', () => emit('loaded'));

@@ -5,6 +5,9 @@ import { fitToScreen } from './fit-to-screen.ts';
 
 const granted = ['clipboard-sanitized-write', 'fullscreen'];
 
+/** Its dictionaries would be fetched from outside. */
+const spellcheck = false;
+
 export function openMainWindow(options: WindowOptions, preload: string): MainWindow {
   const window = new BrowserWindow({
     ...options,
@@ -22,16 +25,25 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
       webviewTag: false,
       // The page follows running tasks, and a minimised window's timers would soon fire once a minute.
       backgroundThrottling: false,
+      spellcheck,
     },
   });
   const { webContents } = window;
+  let startPage = '';
+  // Elsewhere the window would have no buttons, and no bridge.
+  webContents.on('will-navigate', (event) => {
+    if (withoutFragment(event.url) !== startPage) event.preventDefault();
+  });
+  webContents.on('did-create-window', ({ webContents: opened }) =>
+    opened.on('will-navigate', (event) => event.preventDefault()),
+  );
   grantOnly(webContents.session, granted);
   webContents.setWindowOpenHandler(({ url, features }) =>
     // Without "noopener" the new page could reach the bridge through the one that opened it.
     mayOpenWindow(url) && features.includes('noopener')
       ? {
           action: 'allow',
-          overrideBrowserWindowOptions: { autoHideMenuBar: true, webPreferences: { preload: undefined } },
+          overrideBrowserWindowOptions: { autoHideMenuBar: true, webPreferences: { preload: undefined, spellcheck } },
         }
       : { action: 'deny' },
   );
@@ -39,7 +51,10 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
 
   return {
     page: pageOf(webContents),
-    load: (address) => window.loadURL(address),
+    async load(address) {
+      await window.loadURL(address);
+      startPage = withoutFragment(webContents.getURL());
+    },
     reload: () => webContents.reloadIgnoringCache(),
     resize(size) {
       const { workAreaSize } = screen.getDisplayMatching(window.getBounds());
@@ -59,6 +74,8 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
     onClosed: (listener) => void window.on('closed', listener),
   };
 }
+
+const withoutFragment = (address: string) => address.replace(/#.*$/s, '');
 
 export function grantOnly(session: Session, permissions: string[]): void {
   session.setPermissionRequestHandler((_contents, permission, answer) => answer(permissions.includes(permission)));
