@@ -36,7 +36,8 @@ export function batchNotice(
   others: readonly (readonly [count: number, words: string])[],
 ): Notice {
   const rest = others.filter(([count]) => count > 0).map(([count, words]) => `${count} 个${words}`);
-  return ordered > 0
-    ? { text: `${[`已提交 ${ordered} 个${task}`, ...rest].join('，')}。`, tone: 'success' }
-    : { text: `没有重复提交：${rest.join('，')}。`, tone: 'info' };
+  if (ordered > 0) return { text: `${[`已提交 ${ordered} 个${task}`, ...rest].join('，')}。`, tone: 'success' };
+  // The service has answered without naming a task.
+  if (rest.length === 0) return { text: '任务正在后台确认，其他内容仍可继续提交。', tone: 'busy' };
+  return { text: `没有重复提交：${rest.join('，')}。`, tone: 'info' };
 }

@@ -231,6 +231,18 @@ test('a request without an answer stays barred, and pressing again is no success
   expect(work.view.getState().videos.map(({ task_id: id }) => id)).toEqual(['dhv_1']);
 });
 
+test('an order whose reply names no task waits for the search, which finds it', async () => {
+  const { page, work } = await pageWithAudios('甲');
+  page.answers.namesTasks = false;
+  await work.submitVideoBatch();
+  expect(work.view.getState().notice?.tone).toBe('busy');
+  expect([page.journal().length, work.view.getState().videos[0]?.current_step]).toEqual([1, '等待服务端接收']);
+  await work.recoverDigitalHumanPending(never);
+  await settled();
+  expect([page.journal(), work.view.getState().notice]).toEqual([[], undefined]);
+  expect(work.view.getState().videos).toMatchObject([{ task_id: 'dhv_1', status: 'succeeded' }]);
+});
+
 test('no portrait but a picture is taken, and a blank text is not spoken', async () => {
   const page = presenterPage();
   const work = await page.open();

@@ -25,6 +25,8 @@ export function presenterPage(options: Fields = {}) {
     reply: async (_body: Fields): Promise<void> => undefined,
     refuse: (_body: Fields): void => undefined,
     status: 'succeeded',
+    /** Replies to orders carry the id of the task. */
+    namesTasks: true,
   };
 
   const take = (kind: 'tts' | 'video') => async (body: Fields) => {
@@ -34,7 +36,7 @@ export function presenterPage(options: Fields = {}) {
     const task = { task_id: `${kind === 'tts' ? 'dhtts_' : 'dhv_'}${sent.length}`, ...body, result: media };
     tasks.unshift(task);
     await answers.reply(body);
-    return { task_id: task.task_id, status: 'queued' };
+    return { ...(answers.namesTasks && { task_id: task.task_id }), status: 'queued' };
   };
   const list = (prefix: string) => async (limit: number, offset: number) => ({
     items: tasks.filter(({ task_id: id }) => String(id).startsWith(prefix)).slice(offset, offset + limit),
