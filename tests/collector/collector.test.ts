@@ -29,7 +29,6 @@ beforeEach(async () => {
 afterEach(() => service.stop());
 
 async function launch(home?: string) {
-  // Port 8792 may be held by a program that somebody uses.
   const environment = { PLRN_PORTS: JSON.stringify({ 8792: port }) };
   const program = await launchProgram({ service, environment, ...(home && { home }) });
   const storeFile = path.join(program.home, 'app-data/Pelorin-dev/hot_products_local_v1.json');

@@ -67,6 +67,8 @@ export async function launchProgram(options: LaunchOptions = {}): Promise<Runnin
     PLRN_HOME: home,
     PLRN_HEADLESS: '1',
     PLRN_BROWSER_FLAGS: JSON.stringify(browserFlags),
+    // Any free port: the collector's own may be held by a program that somebody uses.
+    PLRN_PORTS: '{"8792":0}',
     ...service?.connection.environment,
     ...options.environment,
   };
