@@ -22,6 +22,7 @@ export function createRunRecovery({ document, runs, clock, onQuotaChanged }: Run
   const pacing = createRecoveryPollThrottle(clock.now);
   /** When the service first showed no run for a request that got no answer. */
   const missingSince = new Map<string, number>();
+  const isGivenUp = (nodeId: string) => clock.now() - (missingSince.get(nodeId) ?? clock.now()) >= lateArrivalMs;
 
   async function takeUp(nodeId: string, runId: string): Promise<void> {
     runs.stopFollowing(nodeId);
@@ -44,7 +45,7 @@ export function createRunRecovery({ document, runs, clock, onQuotaChanged }: Run
       missingSince.delete(nodeId);
     } else if (!missingSince.has(nodeId)) {
       missingSince.set(nodeId, clock.now());
-    } else if (clock.now() - (missingSince.get(nodeId) ?? 0) >= lateArrivalMs) {
+    } else if (isGivenUp(nodeId)) {
       // It never arrived, or its run has ended by now.
       missingSince.delete(nodeId);
       runs.forget(nodeId);
@@ -74,7 +75,7 @@ export function createRunRecovery({ document, runs, clock, onQuotaChanged }: Run
     for (const node of nodes) {
       const isOpen = runs.entryOf(node.id) || (isNodeBusy(node) && node.active_run);
       const isLookedAfter = runs.isFollowed(node.id) || submittingNodeIds.has(node.id);
-      if (!isOpen || isLookedAfter || !pacing.begin(node.id)) continue;
+      if (!isOpen || isLookedAfter || !(isGivenUp(node.id) || pacing.begin(node.id))) continue;
       // Every try counts as a failed one: so they get rarer.
       void recoverGeneration(node.id).finally(() => pacing.finish(node.id, true));
     }

@@ -5,6 +5,6 @@ export interface Clock {
 }
 
 export const pageClock: Clock = {
-  now: Date.now,
+  now: () => Date.now(),
   pause: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
 };

@@ -1,0 +1,84 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { type Service, startService } from '../../service/service.ts';
+import { launchProgram, type RunningProgram } from '../program/launch.ts';
+import { CanvasPage } from './canvas-page.ts';
+
+interface Shop {
+  service: Service;
+  program: RunningProgram;
+  canvas: CanvasPage;
+}
+
+const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
+const charges = ({ service }: Shop) => service.state.records.charges.length;
+const run = ({ canvas }: Shop) => canvas.tool('运行').click();
+
+/** How far the program gets before it dies. */
+const crashPoints: Record<string, (shop: Shop) => Promise<unknown>> = {
+  'while a reference picture is uploaded': async (shop) => {
+    shop.service.faults.order({ path: 'upload/', kind: 'late', ms: 60_000 });
+    await run(shop);
+    await until(() => shop.service.faults.list().length === 0);
+  },
+  'before the request leaves': async (shop) => {
+    shop.service.faults.order({ path: '/run', kind: 'drop-request' });
+    await run(shop);
+    await until(() => shop.service.faults.list().length === 0);
+  },
+  'after the request was sent': async (shop) => {
+    shop.service.faults.order({ path: '/run', kind: 'hold-reply' });
+    await run(shop);
+    await until(() => charges(shop) === 1);
+  },
+  'while the picture is being made': async (shop) => {
+    shop.service.state.taskMs = 3_600_000;
+    await run(shop);
+    await shop.canvas.card('主图').getByText('正在生成图片…').waitFor();
+    // The browser writes its page store a moment later.
+    await pause(2_000);
+    shop.service.clock.advance(3_600_000);
+    shop.service.state.taskMs = 500;
+  },
+};
+
+test.concurrent.each(Object.entries(crashPoints))('the program dies %s', async (_point, reach) => {
+  const service = await startService();
+  service.state.taskMs = 500;
+  const open = async (home?: string): Promise<Shop> => {
+    const program = await launchProgram({ service, ...(home && { home }) });
+    const canvas = new CanvasPage(program);
+    await canvas.enter();
+    return { service, program, canvas };
+  };
+
+  const first = await open();
+  await first.canvas.create('春季上新');
+  await first.canvas.addMedia('图片', '主图');
+  await first.canvas.instruct('主图', '薄荷绿纸背景', 'shoe-white.jpg');
+  await reach(first);
+  await first.program.crash();
+  service.faults.clear();
+  const charged = charges(first);
+  expect(charged).toBeLessThanOrEqual(1);
+
+  const later = await open(first.program.home);
+  const { canvas } = later;
+  await canvas.page.clock.install();
+  await canvas.open('春季上新');
+  const card = canvas.card('主图');
+  await canvas.select('主图');
+  // The service may take its time with a request that nobody has heard of again.
+  const isWorking = () => canvas.page.getByRole('toolbar').getByText('处理中').isVisible();
+  for (let minute = 0; minute < 10 && (await isWorking()); minute += 1) {
+    await canvas.page.clock.runFor(60_000);
+    await pause(300);
+  }
+  if (charged) await card.locator('img').first().waitFor();
+
+  await canvas.instruct('主图', '换成晨光');
+  await run(later);
+  await until(() => charges(later) === charged + 1);
+  await later.program.crash();
+  await service.stop();
+});

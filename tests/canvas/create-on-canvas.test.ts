@@ -1,0 +1,105 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Service, startService } from '../../service/service.ts';
+import { launchProgram } from '../program/launch.ts';
+import { CanvasPage } from './canvas-page.ts';
+
+let service: Service;
+
+beforeAll(async () => {
+  service = await startService();
+  service.state.taskMs = 500;
+});
+afterAll(() => service.stop());
+
+test('a photo and a text become a picture and a film, paid for once, kept, and still there after a restart', async () => {
+  const program = await launchProgram({ service });
+  const canvas = new CanvasPage(program);
+  const { page, shell } = canvas;
+  await canvas.enter();
+  await canvas.create('春季上新');
+
+  await canvas.addMedia('图片', '商品原图', 'shoe-white.jpg');
+  await canvas.addText('卖点文案', '米白鞋底，复古红鞋面');
+  await canvas.addMedia('图片', '主图');
+  await canvas.addMedia('视频', '短视频');
+  await page.getByRole('button', { name: '整理视图' }).click();
+  for (const source of ['商品原图', '卖点文案']) {
+    for (const target of ['主图', '短视频']) await canvas.join(source, target);
+  }
+
+  for (const [title, media] of [
+    ['主图', 'img'],
+    ['短视频', 'video'],
+  ] as const) {
+    await canvas.select(title);
+    await canvas.tool('运行').click();
+    await canvas.card(title).locator(media).first().waitFor();
+  }
+  const { charges } = service.state.records;
+  expect(charges.map(({ wallet, points }) => [wallet, points])).toEqual([
+    ['image', 100],
+    ['video', 120],
+  ]);
+  await page.getByRole('banner').getByText('1285.5').waitFor();
+
+  for (const title of ['主图', '短视频']) {
+    await canvas.select(title);
+    await canvas.tool('下载产出').click();
+    await page.getByText('已保存 1 项到本地输出目录').waitFor();
+    await canvas.tool('保存到资产库').click();
+    await page.getByText('已存入资产库，共 1 项').waitFor();
+  }
+  expect(
+    canvas
+      .files()
+      .map((name) => name.replace(/_.*\./, '.'))
+      .sort(),
+  ).toEqual(['主图.png', '短视频.mp4'].sort());
+  const library = await page.evaluate(() => window.pelorin?.listLocalAssets?.());
+  expect(library?.items.map(({ name }) => name).sort()).toEqual(['主图', '短视频'].sort());
+
+  await canvas.leave();
+  await page.getByText('4 个节点').waitFor();
+  await canvas.open('春季上新');
+  const before = await canvas.cards();
+  expect(before.map(({ title }) => title)).toEqual(['商品原图', '卖点文案', '主图', '短视频']);
+  expect(shell.errors).toEqual([]);
+  await program.closeWindow();
+
+  const later = new CanvasPage(await launchProgram({ service, home: program.home }));
+  await later.enter();
+  await later.open('春季上新');
+  await later.card('主图').locator('img').first().waitFor();
+  expect(await later.cards()).toEqual(before);
+  expect(charges).toHaveLength(2);
+});
+
+test('keys that delete and undo act on the canvas only where it can be seen', async () => {
+  const canvas = new CanvasPage(await launchProgram({ service }));
+  const { page, shell } = canvas;
+  await canvas.enter();
+  await canvas.create('快捷键');
+  await canvas.addText('文案', '薄荷绿背景');
+  await canvas.addMedia('图片', '主图');
+  await page.getByRole('button', { name: '整理视图' }).click();
+  await canvas.join('文案', '主图');
+  await canvas.select('主图');
+  const press = async () => {
+    for (const key of ['Delete', 'Backspace', 'Control+z']) await page.keyboard.press(key);
+  };
+  const kept = () => {
+    const row = service.state.records.canvases?.find(({ title }) => title === '快捷键');
+    return [row?.nodes.length, row?.edges.length];
+  };
+
+  await page.getByRole('button', { name: '充值中心' }).click();
+  await shell.heading().waitFor();
+  await press();
+  await shell.navigation().getByRole('button', { name: '创作画布', exact: true }).click();
+  await canvas.card('主图').waitFor();
+  expect(kept()).toEqual([2, 1]);
+
+  await canvas.select('主图');
+  await page.keyboard.press('Delete');
+  await expect.poll(kept).toEqual([1, 0]);
+});
