@@ -4,6 +4,7 @@ import sharp from 'sharp';
 import { manualSections } from '../../pages/shell/guide/manual-sections.ts';
 import { startService } from '../../service/service.ts';
 import { launchProgram } from '../../tests/program/launch.ts';
+import { takeCanvasCovers } from './take-canvas-covers.mjs';
 
 const resources = path.resolve('resources/pages');
 // Twice the smallest window, so that small text stays sharp.
@@ -41,6 +42,7 @@ for (const { title, image } of manualSections) {
   await save(image, taken ?? (await placeholder(title)));
 }
 await closeWindow();
+await takeCanvasCovers(service);
 await service.stop();
 
 /** As the account has saved them on another computer. */

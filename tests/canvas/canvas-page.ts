@@ -105,6 +105,22 @@ export class CanvasPage {
     if (photo) await this.page.locator('input[type=file]').setInputFiles(path.join(samples, photo));
   }
 
+  /** Takes the card by the sign before its name, and lets go of that at a place in the window. */
+  async dragTo(title: string, x: number, y: number): Promise<void> {
+    await this.card(title).locator('header svg').hover();
+    await this.page.mouse.down();
+    await this.page.mouse.move(x, y, { steps: 4 });
+    await this.page.mouse.up();
+  }
+
+  /** A press on the empty board, below the bar at its top. */
+  unselect = (): Promise<void> => this.page.mouse.click(400, 70);
+
+  async run(title: string): Promise<void> {
+    await this.select(title);
+    await this.tool('运行').click();
+  }
+
   /** The tools over the selected card. */
   tool = (name: string): Locator => this.page.getByRole('toolbar', { name: '节点操作' }).getByRole('button', { name });
 

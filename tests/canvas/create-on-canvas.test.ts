@@ -31,8 +31,7 @@ test('a photo and a text become a picture and a film, paid for once, kept, and s
     ['主图', 'img'],
     ['短视频', 'video'],
   ] as const) {
-    await canvas.select(title);
-    await canvas.tool('运行').click();
+    await canvas.run(title);
     await canvas.card(title).locator(media).first().waitFor();
   }
   const { charges } = service.state.records;
