@@ -37,7 +37,16 @@ export class CanvasPage {
     await this.page.getByLabel('画布名称').press('Enter');
   }
 
-  open = (title: string): Promise<void> => this.page.getByRole('button', { name: `打开画布：${title}` }).click();
+  /** Signs in and opens the canvas with this title. */
+  async open(title: string): Promise<void> {
+    await this.enter();
+    await this.openFromList(title);
+  }
+
+  async openFromList(title: string): Promise<void> {
+    await this.page.getByRole('button', { name: `打开画布：${title}` }).click();
+    await this.page.getByRole('textbox', { name: '画布名称' }).waitFor();
+  }
 
   async leave(): Promise<void> {
     await this.page.getByRole('button', { name: '打开项目菜单' }).click();
@@ -77,6 +86,13 @@ export class CanvasPage {
   }
 
   card = (title: string): Locator => this.page.getByRole('article', { name: title, exact: true });
+
+  /** In pixels of the window. */
+  async placeOf(title: string): Promise<{ x: number; y: number; width: number; height: number }> {
+    const box = await this.card(title).boundingBox();
+    if (!box) throw new Error(`The card ${title} doesn't show`);
+    return box;
+  }
 
   /** Pulls a line out of one card and lets it go over the other. */
   async join(source: string, target: string): Promise<void> {

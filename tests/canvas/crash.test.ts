@@ -65,7 +65,7 @@ test.concurrent.each(Object.entries(crashPoints))('the program dies %s', async (
   const later = await open(first.program.home);
   const { canvas } = later;
   await canvas.page.clock.install();
-  await canvas.open('春季上新');
+  await canvas.openFromList('春季上新');
   const card = canvas.card('主图');
   await canvas.select('主图');
   // The service may take its time with a request that nobody has heard of again.

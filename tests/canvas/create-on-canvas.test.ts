@@ -59,14 +59,13 @@ test('a photo and a text become a picture and a film, paid for once, kept, and s
 
   await canvas.leave();
   await page.getByText('4 个节点').waitFor();
-  await canvas.open('春季上新');
+  await canvas.openFromList('春季上新');
   const before = await canvas.cards();
   expect(before.map(({ title }) => title)).toEqual(['商品原图', '卖点文案', '主图', '短视频']);
   expect(shell.errors).toEqual([]);
   await program.closeWindow();
 
   const later = new CanvasPage(await launchProgram({ service, home: program.home }));
-  await later.enter();
   await later.open('春季上新');
   await later.card('主图').locator('img').first().waitFor();
   expect(await later.cards()).toEqual(before);
