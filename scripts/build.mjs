@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { projectFolder, runTool } from './tools.mjs';
 
@@ -17,7 +17,14 @@ const parts = [
     sources: ['bridge', 'host', 'service', 'rolldown.config.mjs', 'package-lock.json'],
     build: () => runTool('rolldown', ['--config', 'rolldown.config.mjs'], { output: 'ignore' }),
   },
+  { name: 'pose runtimes', sources: ['scripts/build.mjs', 'package-lock.json'], build: copyPoseRuntimes },
 ];
+
+/** Both ask for these files by their address or path, so they can't be bundled. */
+const poseRuntimes = {
+  ort: ['onnxruntime-web/dist', 'ort-wasm-simd-threaded.mjs', 'ort-wasm-simd-threaded.wasm'],
+  detector: ['@mediapipe/tasks-vision/wasm', 'vision_wasm_internal.js', 'vision_wasm_internal.wasm'],
+};
 
 /** Builds into dist/ what has changed since the last time. False when something could not be built. */
 export async function build() {
@@ -37,6 +44,16 @@ async function buildPart({ name, sources, build }) {
   mkdirSync(path.dirname(stamp), { recursive: true });
   writeFileSync(stamp, fingerprint);
   return true;
+}
+
+async function copyPoseRuntimes() {
+  for (const [name, [from, ...files]] of Object.entries(poseRuntimes)) {
+    const folder = path.join(projectFolder, 'resources/pose', name);
+    mkdirSync(folder, { recursive: true });
+    for (const file of files)
+      copyFileSync(path.join(projectFolder, 'node_modules', from, file), path.join(folder, file));
+  }
+  return 0;
 }
 
 /** Changes with every file of the sources, tests aside, and with the service address that is built into the pages. */
