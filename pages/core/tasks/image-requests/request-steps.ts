@@ -123,8 +123,13 @@ export function createRequestSteps(options: CoordinatorOptions) {
     return body;
   }
 
+  const { api, clock, failureText, onLeaving } = options;
   return {
-    ...options,
+    api,
+    clock,
+    pendingWorkflow,
+    failureText,
+    onLeaving,
     latestReplies,
     terminalReplies,
     assertLifecycle,
