@@ -90,17 +90,20 @@ export function createImageRecoveryLedger(storage: TextStore) {
     refuseUnless(fits, '待处理图片请求超过本地容量，暂不能提交新任务；旧任务仍会继续查询');
     const key = imageRecoveryLedgerKey(businessMode, account, workflow);
     if (checked.get(key)?.text === text) return records;
+    let stored: string | null;
     try {
       if (startsNothing) storeWithReserve(key, text);
       else {
         keepReserve();
         storage.setItem(key, text);
       }
-      refuseUnless(storage.getItem(key) === text, 'the store holds something else');
+      stored = storage.getItem(key);
+      refuseUnless(stored === text, 'the store holds something else');
     } catch (cause) {
       throw new Refusal('图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求', { cause });
     }
-    checked.set(key, { text, records });
+    // The very text that later reads get: comparing that takes no time.
+    checked.set(key, { text: stored, records });
     return records;
   }
 
