@@ -53,8 +53,7 @@ export function attachGestures(
     if (!gesture) return;
     running = { gesture, pointerId: event.pointerId };
     if (gesture.movesView) markMoving(true);
-    // A pointer that is gone already can't be captured. The window's own listeners end its gesture.
-    if (event.isTrusted) board.setPointerCapture(event.pointerId);
+    board.setPointerCapture(event.pointerId);
   }
 
   function turnWheel(event: WheelEvent): void {

@@ -1,0 +1,96 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type Service, startService } from '../../service/service.ts';
+import { launchProgram, type RunningProgram } from '../program/launch.ts';
+import { CanvasPage } from './canvas-page.ts';
+import { putShoeCanvas } from './canvas-rows.ts';
+
+let service: Service;
+let program: RunningProgram;
+let canvas: CanvasPage;
+
+beforeAll(async () => {
+  service = await startService();
+  putShoeCanvas(service);
+  program = await launchProgram({ service });
+  canvas = new CanvasPage(program);
+  await canvas.open('春季帆布鞋上新');
+});
+
+afterAll(async () => {
+  await program.closeWindow();
+  await service.stop();
+});
+
+beforeEach(() => canvas.page.getByRole('button', { name: '重置' }).click());
+
+/** As the service holds it. */
+const stored = () => {
+  const [row] = service.state.records.canvases ?? [];
+  if (!row) throw new Error('The service has no canvas');
+  return row;
+};
+const storedCard = (id: string) => stored().nodes.find((node) => node.id === id);
+
+async function drag(from: { x: number; y: number }, by: { x: number; y: number }): Promise<void> {
+  const { mouse } = canvas.page;
+  await mouse.move(from.x, from.y);
+  await mouse.down();
+  await mouse.move(from.x + by.x / 2, from.y + by.y / 2);
+  await mouse.move(from.x + by.x, from.y + by.y);
+  await mouse.up();
+}
+
+test('a card is dragged alone, at every zoom, and the service knows its place', async () => {
+  await canvas.page.getByRole('button', { name: '放大' }).click();
+  const { x, y } = await canvas.placeOf('商品原图');
+  await drag({ x: x + 100, y: y + 60 }, { x: 36, y: -24 });
+  await expect.poll(() => storedCard('photo')?.position).toEqual({ x: 142, y: 374 });
+  expect(storedCard('mint')?.position).toEqual({ x: 430, y: 156 });
+});
+
+test('a card that shows a picture keeps its shape when it grows', async () => {
+  await canvas.card('主图 琥珀').click({ position: { x: 60, y: 60 } });
+  const { x, y, width, height } = await canvas.placeOf('主图 琥珀');
+  await drag({ x: x + width, y: y + height }, { x: 60, y: 10 });
+  await expect.poll(() => storedCard('amber')?.size).toEqual({ width: 300, height: 300 });
+});
+
+test('a line joins the card under the pointer, and is gone after a double click on it', async () => {
+  const before = stored().edges.length;
+  const from = await canvas.placeOf('商品原图');
+  const to = await canvas.placeOf('海报 蓝');
+  const port = { x: from.x + from.width, y: from.y + from.height / 2 };
+  await drag(port, { x: to.x + 60 - port.x, y: to.y + 150 - port.y });
+  await expect.poll(() => stored().edges.at(-1)).toMatchObject({ source_node_id: 'photo', target_node_id: 'blue' });
+
+  const line = canvas.page.locator(`[data-edge-id="${stored().edges.at(-1)?.id}"] path`).first();
+  await line.dispatchEvent('dblclick');
+  await expect.poll(() => stored().edges.length).toBe(before);
+});
+
+test('a line dropped on the empty board asks for a new card and joins it', async () => {
+  const { x, y, width, height } = await canvas.placeOf('卖点文案');
+  await drag({ x: x + width, y: y + height / 2 }, { x: 20, y: 420 });
+  await canvas.page.getByRole('menuitem', { name: '文本' }).click();
+  await expect.poll(() => stored().nodes.at(-1)?.title).toBe('文本节点');
+  await expect.poll(() => stored().edges.at(-1)?.target_node_id).toBe(stored().nodes.at(-1)?.id);
+});
+
+test('a rectangle selects the cards that it touches, and all of them become a group', async () => {
+  const amber = await canvas.placeOf('主图 琥珀');
+  const film = await canvas.placeOf('上脚短视频');
+  const from = { x: amber.x - 30, y: amber.y + amber.height - 20 };
+  await drag(from, { x: 60, y: film.y + 20 - from.y });
+  await canvas.page.getByRole('button', { name: '设为分组' }).click();
+  await expect.poll(() => stored().groups.map(({ node_ids }) => node_ids)).toEqual([['amber', 'film']]);
+});
+
+test('keys pressed while a name is typed leave the cards alone', async () => {
+  const count = stored().nodes.length;
+  await canvas.card('海报 蓝').getByText('海报 蓝').dblclick();
+  await canvas.page.keyboard.press('Backspace');
+  await canvas.page.keyboard.type('海报 深蓝');
+  await canvas.page.keyboard.press('Enter');
+  await expect.poll(() => storedCard('blue')?.title).toBe('海报 深蓝');
+  expect(stored().nodes).toHaveLength(count);
+});
