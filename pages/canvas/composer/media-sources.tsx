@@ -14,13 +14,13 @@ export function MediaSources({ node }: { node: CanvasNode }) {
       <b>先放入素材</b>
       <span className="hint">上传{kind}，或从资产库选择</span>
       <ButtonRow>
-        <Button size="s" onClick={() => canvas.pickReplacementFile(node.id)}>
+        <Button kind="primary" size="s" onClick={() => canvas.pickReplacementFile(node.id)}>
           从本地上传
         </Button>
         <Button size="s" onClick={() => canvas.openAssetPicker(node.id)}>
           从资产库选择
         </Button>
-        <Button kind="primary" size="s" onClick={() => canvas.screen.setState({ directGenerationNodeId: node.id })}>
+        <Button size="s" onClick={() => canvas.screen.setState({ directGenerationNodeId: node.id })}>
           直接生成{kind}
         </Button>
       </ButtonRow>

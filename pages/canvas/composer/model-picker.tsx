@@ -23,6 +23,7 @@ function Picker({ nodeId, x, y }: NodeMenu) {
   useDocument(({ models }) => models);
   const category = !node ? 'image' : node.type === 'markdown' || isAudioNode(node) ? 'text' : node.type;
   const routes = node ? canvas.routesOf(node) : [];
+  const current = node && canvas.draftOf(node).payload.model;
   const panel = useRef<HTMLElement>(null);
 
   useEffect(() => {
@@ -45,7 +46,7 @@ function Picker({ nodeId, x, y }: NodeMenu) {
             key={route.key}
             type="button"
             role="menuitemradio"
-            aria-checked={route.key === node?.editor_state?.logical_model_key}
+            aria-checked={route.key === current}
             title={route.display_name}
             onClick={() => {
               void canvas.pickNodeModel(route.key);
