@@ -37,6 +37,7 @@ export default defineConfig([
       chromium: 'host/platform/chromium/entry.ts',
       electron: 'host/platform/electron/entry.ts',
       'slice-worker': 'host/images/slice-worker.ts',
+      'depth-worker': 'host/pose/depth-worker.ts',
     },
     'dist/host',
   ),

@@ -3,6 +3,9 @@ import { operation } from './operation.ts';
 /** The service's built-in address, used by host and pages unless PLRN_API_BASE_URL names another one. */
 export const builtInServiceAddress = 'https://api.pelorin.example';
 
+/** The buckets of the service's object storage lie under it, unless PLRN_STORAGE_DOMAIN names another one. */
+export const builtInStorageDomain = 'storage.pelorin.example';
+
 /** How the service's access tokens and client keys begin; both are masked in everything that is logged. */
 export const serviceTokenPrefixes = ['pa_', 'pk_'] as const;
 

@@ -20,10 +20,10 @@ export interface PoseAssessment {
 /** All six need the page's account binding and reject when they fail. */
 export const poseOperations = {
   poseUploadAsset: operation<[request: { kind: string; filename: string; mime: string; bytes: Uint8Array }], PoseAsset>(
-    'pose-upload-asset',
+    'pose-asset-upload',
   ),
-  poseDownloadAsset: operation<[request: { assetId: string }], Uint8Array>('pose-download-asset'),
-  poseDownloadTemplate: operation<[request: { templateId: string }], Uint8Array>('pose-download-template'),
+  poseDownloadAsset: operation<[request: { assetId: string }], Uint8Array>('pose-asset-download'),
+  poseDownloadTemplate: operation<[request: { templateId: string }], Uint8Array>('pose-template-download'),
   poseInspect: operation<
     [image: { bytes: Uint8Array; width: number; height: number }],
     { format: string; sha256: string; warning: string }

@@ -17,7 +17,7 @@ import { registerImages } from './images/register-images.ts';
 import { createDeepLinks, protocolUrlFromArgv, registerProtocolClient } from './links/deep-links.ts';
 import { registerLocalPreviews } from './links/local-preview.ts';
 import type { Platform } from './platform/platform.ts';
-import { registerPoseResourceProtocol } from './pose/pose-resources.ts';
+import { registerPose } from './pose/register-pose.ts';
 import { configureDevUserData } from './start/development-profile.ts';
 import { evaluateIsolatedQaStartup, runOptionalHostIntegrations } from './start/isolated-acceptance.ts';
 import { readSettings } from './start/settings.ts';
@@ -28,6 +28,7 @@ import { createWindow, registerWindowControls } from './window/main-window.ts';
 
 /** Each registers its own operations; the order is that of the start. */
 const features: ((host: Host) => void | Promise<void>)[] = [
+  registerPose,
   registerWindowControls,
   registerLocalPreviews,
   registerFoldersAndLinks,
@@ -83,7 +84,6 @@ export async function startHost(platform: Platform): Promise<void> {
     serveForAccount: accountGuard(bridge, accounts),
     isTrustedPage: client.isTrustedPlatformMainSender,
   };
-  registerPoseResourceProtocol(platform);
   for (const register of features) await register(host);
   const collector = await registerCollector(host);
   answerRemaining();

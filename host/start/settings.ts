@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { builtInServiceAddress } from '../../bridge/cloud.ts';
+import { builtInServiceAddress, builtInStorageDomain } from '../../bridge/cloud.ts';
 import type { Platform } from '../platform/platform.ts';
 
 /** What is read once when the host loads and holds until the process ends. */
@@ -15,6 +15,8 @@ export interface HostSettings {
   readonly displayAppVersion: string;
   /** Base of the host's own cloud calls, without a trailing slash. */
   readonly cloudApiBaseUrl: string;
+  /** Private pictures are read only from buckets of this domain. */
+  readonly storageDomain: string;
   /** Whether the main window loads its page from the development page server. */
   readonly usesDevServer: boolean;
   /** Address of the one document that may use the bridge. */
@@ -35,6 +37,7 @@ export function readSettings(program: Program, env: NodeJS.ProcessEnv): HostSett
     clientEditionLabel: isolatedCanvasPreview ? '画布验收版' : isDev ? '开发版' : '正式版',
     displayAppVersion: releaseVersion(program.appFolder) ?? program.version,
     cloudApiBaseUrl: (env.PLRN_API_BASE_URL || builtInServiceAddress).replace(/\/+$/, ''),
+    storageDomain: env.PLRN_STORAGE_DOMAIN || builtInStorageDomain,
     usesDevServer,
     mainDocument: usesDevServer
       ? devServerUrl

@@ -7,6 +7,7 @@ const root = path.join(import.meta.dirname, '../..');
 
 test('Electron finds the built host, and beside it what it loads by name', () => {
   const main = path.join(root, description.main);
-  const needed = [main, ...['preload.cjs', 'slice-worker.js'].map((name) => path.join(path.dirname(main), name))];
+  const besides = ['preload.cjs', 'slice-worker.js', 'depth-worker.js'];
+  const needed = [main, ...besides.map((name) => path.join(path.dirname(main), name))];
   expect(needed.filter((file) => !existsSync(file))).toEqual([]);
 });
