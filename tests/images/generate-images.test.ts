@@ -62,5 +62,8 @@ test('Ombrix3.5 images come back after the program was killed half way, and are 
   await expect.poll(again.images.pictures, patiently).toBe(3);
   expect(again.images.files()).toHaveLength(3);
   expect(charges()).toHaveLength(3);
+
+  await again.images.page.getByRole('button', { name: '重新保存' }).first().click();
+  await expect.poll(() => again.images.files().length, patiently).toBe(4);
   await again.program.closeWindow();
 });

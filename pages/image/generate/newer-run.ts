@@ -2,7 +2,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
 import { defaultPendingWorkflow } from '../../core/tasks/image-requests/ledger-pairs.ts';
-import { mayHaveLeft, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsent, mayHaveLeft, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import type { ImageRequestEvent } from '../../core/tasks/image-requests/request-events.ts';
 import { refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
 import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-capability.ts';
@@ -62,7 +62,7 @@ export function createNewerRun(work: PageWorkBase) {
     if (text) work.showFor(id, text, ['rejected', 'terminal_failed', 'awaiting_confirmation'].includes(event.state));
   }
 
-  async function start(submission: Submission): Promise<void> {
+  async function submit(submission: Submission): Promise<void> {
     if (!isWholeNumber(submission.form.count, 1, mostImages)) {
       work.show('图片张数必须为 1–10 的整数，本次未提交', true);
       return;
@@ -95,26 +95,29 @@ export function createNewerRun(work: PageWorkBase) {
 
   return {
     ...workflow,
-    start: workflow.start,
-    submit: start,
+    submit,
     formChanged(): void {
       draftRevisionRef.current += 1;
     },
     async cancelUnsubmitted(): Promise<void> {
       await cancelPending();
-      if (work.isWanted() && !workflow.view().hasFailed) work.show('已取消尚未提交的请求');
+      const { pending, message, hasFailed } = workflow.view();
+      // While others are being sent, these go a little later.
+      const isDone = !pending.some(isUnsent);
+      if (work.isWanted() && !hasFailed) work.show(isDone ? '已取消尚未提交的请求' : message);
     },
   };
 }
 
 /** Nothing where the list says enough. */
 function wordsFor({ state, task, message = '' }: ImageRequestEvent): string {
-  const { message: noted = '', details } = task;
-  if (state === 'quote_changed') return priceChangedText;
-  if (state === 'terminal_failed') return noted;
-  if (state === 'rejected' || state === 'awaiting_confirmation') return message;
+  const reason = task.details?.[refusalReason];
   if (state === 'accepted' || state === 'result_ready') return '';
-  return details?.generationProtocolError ? '任务状态异常，请联系支持' : details?.[refusalReason] || '正在恢复连接';
+  if (state === 'awaiting_confirmation') return message;
+  if (state === 'quote_changed') return priceChangedText;
+  if (state === 'terminal_failed') return task.message ?? '';
+  if (state === 'rejected') return reason || '生成请求未受理';
+  return task.details?.generationProtocolError ? '任务状态异常，请联系支持' : reason || '正在恢复连接';
 }
 
 const isPriceChanged = ({ generationSubmissionState: state }: PendingImageRequest) => state === 'quote_changed';
