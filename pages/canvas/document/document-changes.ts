@@ -150,8 +150,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       document.turn(async () => {
         if (!document.isWanted()) return;
         try {
-          const record = (await apiClient.renameCanvas(canvasId, title)) as CanvasRecord;
-          document.show({ record });
+          const reply = (await apiClient.renameCanvas(canvasId, title)) as CanvasRecord;
+          document.show({ record: { ...state.getState().record, ...reply } });
         } catch (error) {
           document.reportFailure(error, '标题未能保存');
         }

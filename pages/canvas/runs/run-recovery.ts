@@ -63,6 +63,8 @@ export function createRunRecovery({ document, runs, clock, onQuotaChanged }: Run
     try {
       if (runId) await takeUp(nodeId, runId);
       else if (entry) await lookForRun(entry);
+      const { notice, recoveryNodeIds } = document.state.getState();
+      if (notice === reconnecting && recoveryNodeIds.size === 0) document.show({ notice: '' });
     } catch {
       document.show({ notice: reconnecting });
     } finally {

@@ -9,9 +9,14 @@ const actionLabels: Record<string, string> = {
 };
 
 /** What a card says while it runs. Until the service has named the run, it is being submitted. */
-export function nodeRunningLabel({ type, editor_state }: CanvasNode, run: CanvasRun | undefined): string {
+export function nodeRunningLabel(
+  { type, editor_state, active_run }: CanvasNode,
+  run: Pick<CanvasRun, 'run_kind'> | undefined,
+): string {
   const spec = editor_state?.canvas_derivative_spec as { action?: string } | undefined;
-  if (!run) return actionLabels[spec?.action ?? ''] ?? '正在提交…';
-  if (run.run_kind === 'derivative') return '正在处理视频…';
+  const actionLabel = !run && actionLabels[spec?.action ?? ''];
+  if (actionLabel) return actionLabel;
+  if (!run && !active_run) return '正在提交…';
+  if (run?.run_kind === 'derivative') return '正在处理视频…';
   return type === 'video' ? '正在生成视频…' : '正在生成图片…';
 }
