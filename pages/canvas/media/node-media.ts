@@ -31,6 +31,7 @@ type NodeMedia = Pick<
   | 'pickReplacementFile'
   | 'openAssetPicker'
   | 'placeLibraryAsset'
+  | 'placeHistoryAsset'
   | 'saveNodeMedia'
   | 'setCanvasCoverNode'
   | 'showMediaPreview'
@@ -52,17 +53,17 @@ export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
     };
   }
 
-  async function uploadIntoNode(nodeId: string, [file]: readonly File[]): Promise<boolean> {
+  async function uploadIntoNode(nodeId: string, [file]: readonly File[], isWanted = isOpen): Promise<boolean> {
     const node = document.nodeOf(nodeId);
     // A picture in a text card would take the place of its text.
-    if (!isOpen() || !node || !file || node.type === 'markdown') return false;
+    if (!isWanted() || !node || !file || node.type === 'markdown') return false;
     const end = beginUpload(nodeId);
     try {
       const kind = fileKind(file);
       checkKind(node, kind);
-      const uploaded = await upload(document.apiClient, file, isOpen, kind);
+      const uploaded = await upload(document.apiClient, file, isWanted, kind);
       if (!(await changes.writeNodePayload(nodeId, mediaPayload(file, kind, uploaded), 'upload'))) {
-        if (!isOpen()) return false;
+        if (!isWanted()) return false;
         throw new Error('素材上传成功，但节点未保存，请重试');
       }
       say('素材已添加', doneMs);
@@ -96,8 +97,32 @@ export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
     else say(`已存入资产库，共 ${count} 项`, doneMs);
   }
 
+  /** Cards that were made for an asset and have stayed empty. */
+  const emptyNodeIds = new Map<string, string>();
+
+  async function placeHistoryAsset(asset: LibraryAsset, isStillWanted = () => true): Promise<void> {
+    const isWanted = () => isOpen() && isStillWanted();
+    const check = (isDone: unknown, message: string) => {
+      if (!isWanted()) throw new Error('操作已取消');
+      if (!isDone) throw new Error(message);
+    };
+    check(asset.kind === 'image' || asset.kind === 'video', '这类资产暂不支持放到画布上');
+    const file = await readCanvasAssetFile(asset, isWanted);
+    const place = { x: 240 + Math.round(Math.random() * 160), y: 160 + Math.round(Math.random() * 160) };
+    const node =
+      document.nodeOf(emptyNodeIds.get(asset.id) ?? '') ??
+      (await changes.addNode(asset.kind === 'video' ? 'video' : 'image', place));
+    check(node, '素材节点未能创建');
+    if (!node) return;
+    emptyNodeIds.set(asset.id, node.id);
+    layout.select(node.id);
+    check(await uploadIntoNode(node.id, [file], isWanted), '素材节点未能保存，请重试');
+    emptyNodeIds.delete(asset.id);
+  }
+
   return {
     uploadIntoNode,
+    placeHistoryAsset,
 
     pickReplacementFile(nodeId) {
       const node = document.nodeOf(nodeId);

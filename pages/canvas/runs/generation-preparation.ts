@@ -132,8 +132,8 @@ export function createGenerationPreparation({ document, changes, runs, businessM
   async function submit(
     nodeId: string,
     fallback: string,
-    work: (node: CanvasNode) => Promise<RunReply | undefined>,
-  ): Promise<RunReply | undefined> {
+    work: (node: CanvasNode) => Promise<unknown>,
+  ): Promise<unknown> {
     const end = runs.beginSubmission(nodeId);
     const node = document.nodeOf(nodeId);
     if (!end || !node) return undefined;
@@ -154,7 +154,7 @@ export function createGenerationPreparation({ document, changes, runs, businessM
       submit(nodeId, '生成准备失败，尚未提交任务', (node) => prepareAndSend(node, form, references)),
 
     /** Runs the card with the settings that it has. */
-    runNode: (nodeId: string) =>
+    runNode: (nodeId: string, { dryRun = false } = {}): Promise<unknown> =>
       submit(nodeId, '当前节点暂不可生成', async (node) => {
         const settings = node.editor_state ?? {};
         if (!settings.canvas_derivative_spec) {
@@ -162,7 +162,7 @@ export function createGenerationPreparation({ document, changes, runs, businessM
           const form = canvasGenerationForm(settings, message);
           validateCanvasGeneration(node, routesOf(node), form, upstreamNodes(state.getState(), nodeId));
         }
-        return runs.send(nodeId);
+        return dryRun ? runs.tryOut(nodeId) : runs.send(nodeId);
       }),
   };
 }

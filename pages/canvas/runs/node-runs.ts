@@ -256,6 +256,27 @@ export function createNodeRuns({ document, layout, local, journal, clock, onQuot
     isFollowed: (nodeId: string) => loops.has(nodeId),
     stopFollowing: (nodeId: string) => loops.delete(nodeId),
 
+    /** Costs nothing and changes nothing. */
+    async tryOut(nodeId: string): Promise<unknown> {
+      if (!(await layout.flushLayout())) return undefined;
+      try {
+        return await apiClient.runCanvasNode(canvasId, nodeId, { dry_run: true });
+      } catch (error) {
+        document.reportFailure(error, '任务提交失败');
+        return undefined;
+      }
+    },
+
+    async refreshRun(nodeId: string): Promise<void> {
+      const run = state.getState().runs[nodeId];
+      if (!run) return;
+      try {
+        await askWhetherOver(nodeId, run.run_id);
+      } catch (error) {
+        document.reportFailure(error, '状态查询失败');
+      }
+    },
+
     async cancelRun(nodeId: string): Promise<boolean> {
       const run = state.getState().runs[nodeId];
       if (!run) return false;

@@ -15,6 +15,7 @@ import { InsertMenu } from './insert-menu.tsx';
 import { NoticeBar } from './notice-bar.tsx';
 import { OpenCanvasProvider, useCanvas, useNode, useScreen } from './open-canvas.tsx';
 import { Rail } from './rail.tsx';
+import { TextExpandDialog } from './text-expand-dialog.tsx';
 import { TopBar, type TopBarProps } from './top-bar.tsx';
 import type { CanvasWorkspace } from './workspace.ts';
 
@@ -50,6 +51,7 @@ export function CanvasScreen({ canvas, onFillWindow, ...bar }: CanvasScreenProps
         <NoticeBar />
         <MediaPreview />
         <MediaPicker />
+        <TextExpandDialog />
       </div>
     </OpenCanvasProvider>
   );

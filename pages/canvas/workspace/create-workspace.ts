@@ -22,6 +22,7 @@ import { createRunRecovery } from '../runs/run-recovery.ts';
 import { nodeRunningLabel } from '../runs/running-label.ts';
 import type { CanvasModelRoutes } from '../settings/model-routes.ts';
 import { agentHandoff } from './agent-handoff.ts';
+import { createDocumentText } from './document-text.ts';
 import { createDrafts } from './drafts.ts';
 import { createInsertNode } from './insert-node.ts';
 import { nodeInfoText } from './node-info.ts';
@@ -63,10 +64,16 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     directGenerationNodeId: null,
     assetPickerNodeId: null,
     preview: null,
+    textWork: null,
     notice: '',
   }));
   const link = createStore<LinkState>(() => ({ preview: null, candidateId: null, drop: null }));
-  const flights = createStore<FlightState>(() => ({ uploadingNodeId: '', savingMedia: false, settingCover: false }));
+  const flights = createStore<FlightState>(() => ({
+    uploadingNodeId: '',
+    savingMedia: false,
+    settingCover: false,
+    savingText: false,
+  }));
 
   const document = createCanvasDocument({ account, apiClient, canvasId });
   const layout = createLayoutSaving(document);
@@ -123,6 +130,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...history,
     ...drafts,
     ...media,
+    ...createDocumentText({ document, changes, screen, flights, say }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await document.reload()),
     clearNotice() {
@@ -132,6 +140,8 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     insertNode: createInsertNode({ document, changes, board, link, say, takeUndoSnapshot, ...selection, ...media }),
     recoverGeneration: recovery.recoverGeneration,
     cancelRun: runs.cancelRun,
+    refreshRun: runs.refreshRun,
+    runNode: preparation.runNode,
     nodeRunningLabel: (node) => nodeRunningLabel(node, document.state.getState().runs[node.id]),
     createGroup: groups.createGroup,
     renameGroup: groups.renameGroup,

@@ -58,6 +58,7 @@ export function createMemoryWorkspace(content: { nodes: CanvasNode[]; edges?: Ca
     directGenerationNodeId: null,
     assetPickerNodeId: null,
     preview: null,
+    textWork: null,
     notice: '',
   }));
   const drafts = createStore<DraftState>(() => ({ prompts: {}, drafts: {} }));
@@ -70,7 +71,7 @@ export function createMemoryWorkspace(content: { nodes: CanvasNode[]; edges?: Ca
     drafts,
     groupList: createStore(() => ({ groups: [], busy: false, error: '' })),
     link: createStore(() => ({ preview: null, candidateId: null, drop: null })),
-    flights: createStore(() => ({ uploadingNodeId: '', savingMedia: false, settingCover: false })),
+    flights: createStore(() => ({ uploadingNodeId: '', savingMedia: false, settingCover: false, savingText: false })),
     ...createBoardView({ nodes: () => document.getState().nodes, saveView: () => undefined }),
 
     moveNodes: (boxes) => {

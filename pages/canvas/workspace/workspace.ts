@@ -71,6 +71,16 @@ export interface LinkState {
 /** A menu of a card, in pixels of the window. */
 export type NodeMenu = Point & { nodeId: string };
 
+/** A card's text that is worked on outside of it. */
+export interface TextWork {
+  nodeId: string;
+  /** As the card had it. */
+  baseText: string;
+  text: string;
+  /** With the director's help, or in a larger field. */
+  mode: 'assist' | 'expand';
+}
+
 /** What is open and chosen on the screen. Components may change it directly. */
 export interface ScreenState {
   tool: 'select' | 'pan';
@@ -85,6 +95,7 @@ export interface ScreenState {
   /** The card that the asset picker is open for. */
   assetPickerNodeId: string | null;
   preview: { url: string; kind: 'image' | 'video' } | null;
+  textWork: TextWork | null;
   notice: string;
 }
 
@@ -94,6 +105,7 @@ export interface FlightState {
   uploadingNodeId: string;
   savingMedia: boolean;
   settingCover: boolean;
+  savingText: boolean;
 }
 
 /** A picture that the seller added to a card's instruction and that isn't uploaded yet. */
@@ -204,6 +216,10 @@ export interface CanvasWorkspace {
   pickNodeModel: (modelKey: string) => Promise<void>;
   recoverGeneration: (nodeId: string) => Promise<void>;
   cancelRun: (nodeId: string) => Promise<boolean>;
+  /** With the settings that the card has. A dry run only asks what the service would say. */
+  runNode: (nodeId: string, options?: { dryRun?: boolean }) => Promise<unknown>;
+  /** Asks once how far the last run is. */
+  refreshRun: (nodeId: string) => Promise<void>;
   /** What its card says while it is busy. */
   nodeRunningLabel: (node: CanvasNode) => string;
 
@@ -212,9 +228,15 @@ export interface CanvasWorkspace {
   pickReplacementFile: (nodeId: string) => void;
   openAssetPicker: (nodeId: string) => void;
   placeLibraryAsset: (nodeId: string, asset: LibraryAsset) => Promise<void>;
+  /** As a new card. Fails with the message for the panel; `isStillWanted` ends it early. */
+  placeHistoryAsset: (asset: LibraryAsset, isStillWanted?: () => boolean) => Promise<void>;
   saveNodeMedia: (nodes: readonly CanvasNode[], to: 'download' | 'library') => Promise<void>;
   setCanvasCoverNode: (node: CanvasNode) => Promise<void>;
   showMediaPreview: (node: CanvasNode) => void;
+
+  openScriptAssist: (node: CanvasNode) => void;
+  /** Into the card whose text is being worked on. */
+  saveDocumentText: (text: string) => Promise<boolean>;
 
   createGroup: (nodes: readonly CanvasNode[]) => Promise<boolean>;
   renameGroup: (groupId: string, title: string) => Promise<boolean>;
