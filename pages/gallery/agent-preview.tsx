@@ -1,5 +1,8 @@
 import { AgentPlannerWorkspace } from '../agent/planner/planner-workspace.tsx';
 import type { AgentPreviewProvider } from '../agent/planner/turn-request.ts';
+import frame from '../shell/workspace.module.css';
+import { classes } from '../ui/index.ts';
+import s from './gallery.module.css';
 
 /** Answers at once and draws nothing. */
 const preview: AgentPreviewProvider = {
@@ -9,5 +12,11 @@ const preview: AgentPreviewProvider = {
   upload: async ({ name }) => `https://media.pelorin.example/${encodeURIComponent(name)}`,
 };
 
-/** The agent's workspace without a service. */
-export const AgentPreview = () => <AgentPlannerWorkspace preview={preview} active />;
+/** The agent's workspace without a service, at the place that it has in the window. */
+export const AgentPreview = () => (
+  <div className={frame.window}>
+    <main className={classes(frame.page, s.besideNavigation)}>
+      <AgentPlannerWorkspace preview={preview} active />
+    </main>
+  </div>
+);

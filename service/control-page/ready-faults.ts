@@ -40,4 +40,8 @@ export const readyFaults: ReadyFault[] = [
   outcome('Results after 5 minutes', 'complete', { delayMs: 5 * minute }),
   outcome('Reviewed for 5 minutes', 'review', { delayMs: 5 * minute }),
   outcome('Never ends', 'stuck'),
+  { label: 'Agent: line breaks after 5 events', faults: [{ path: '/messages', kind: 'events', cutAfter: 5 }] },
+  { label: 'Agent: the 5th event is missing', faults: [{ path: '/messages', kind: 'events', leaveOut: 5 }] },
+  { label: 'Agent: every event comes twice', faults: [{ path: '/messages', kind: 'events', repeat: true }] },
+  { label: 'Agent: report of a local step unanswered', faults: [{ path: '/complete', kind: 'drop-reply' }] },
 ];
