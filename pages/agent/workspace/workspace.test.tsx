@@ -1,0 +1,123 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { useStore } from 'zustand';
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { render } from '../../ui/render.fixture.ts';
+import { newAgentConversation } from '../conversation.ts';
+import { createPromptBox } from '../prompt-box.ts';
+import { type AgentToolStep, newAgentTurn } from '../stream/turn.ts';
+import type { AgentWorkspaceState } from '../workspace-state.ts';
+import { AgentToolCards } from './tool-cards.tsx';
+import { AgentWorkspaceScreen } from './workspace-screen.tsx';
+
+const step = (name: string, changes: Partial<AgentToolStep>): AgentToolStep => ({
+  callId: name,
+  runId: '',
+  name,
+  args: {},
+  status: 'done',
+  ...changes,
+});
+
+test('steps show what they made, their numbers and why they failed', async () => {
+  const onUse = vi.fn();
+  const onStop = vi.fn();
+  const tools = [
+    step('asset_search', {
+      result: { items: [{ asset_id: 'a', name: '红鞋', kind: 'image', url: 'https://x.example/a' }] },
+    }),
+    step('video_trim', { result: { result_urls: ['https://x.example/b', 'http://x.example/c'], asset_ids: [] } }),
+    step('outfit_generate', { result: { total: 10, completed: 7, failed: 1, not_started: 2, warnings: ['缺少模特'] } }),
+    step('unknown', { status: 'failed', error: '素材类型与请求不一致' }),
+  ];
+  render(
+    <AgentToolCards
+      turn={{ ...newAgentTurn('t', 'c'), status: 'awaiting_local', tools }}
+      onUse={onUse}
+      onStop={onStop}
+    />,
+  );
+
+  await page.getByTitle('继续使用这张图片').click();
+  expect(onUse).toHaveBeenCalledWith('a');
+  await expect.element(page.getByRole('region', { name: '裁剪视频' }).getByRole('button')).toBeDisabled();
+  expect(document.querySelectorAll('video')).toHaveLength(1);
+  await expect.element(page.getByText('共 10 张 · 已完成 7 张 · 失败 1 张 · 尚未提交 2 张')).toBeVisible();
+  await expect.element(page.getByText('缺少模特')).toBeVisible();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('素材类型与请求不一致');
+  await expect.element(page.getByText('等待本地执行 · 可以继续发送消息')).toBeVisible();
+  await page.getByRole('button', { name: '停止后续步骤' }).click();
+  expect(onStop).toHaveBeenCalledOnce();
+});
+
+const Screen = ({ state }: { state: StoreApi<AgentWorkspaceState> }) => (
+  <div style={{ height: 600, display: 'flex' }}>
+    <AgentWorkspaceScreen state={useStore(state)} />
+  </div>
+);
+
+/** The screen over a state that the test changes. */
+function open(send: AgentWorkspaceState['send']) {
+  const box = createPromptBox();
+  const current = newAgentConversation();
+  box.open(current.id);
+  const nothing = async () => true;
+  const state = createStore<AgentWorkspaceState>(() => ({
+    conversations: [current],
+    current,
+    activeId: current.id,
+    setActiveId: () => {},
+    error: '',
+    uploading: false,
+    availableModels: [],
+    planning: false,
+    box,
+    create: nothing,
+    send,
+    addFile: async () => {},
+    patch: () => {},
+    recover: async () => {},
+    runtime: { turns: [], ready: true, balance: '', resume: async () => {}, stop: async () => {} },
+  }));
+  render(<Screen state={state} />);
+  return state;
+}
+
+test('Enter sends, and a text that did not leave comes back before what was typed since', async () => {
+  let fail = () => {};
+  const send = vi.fn(() => new Promise<boolean>((resolve) => (fail = () => resolve(false))));
+  open(send);
+  await page.getByRole('button', { name: '帮我规划一组服装品牌图' }).click();
+  const input = page.getByLabelText('给 Agent 的消息');
+  await expect.element(input).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}蓝色{Enter}');
+  expect(send).toHaveBeenCalledWith('帮我规划一组服装品牌图\n蓝色');
+  await expect.element(input).toHaveValue('');
+  await userEvent.keyboard('还有');
+  fail();
+  await expect.element(input).toHaveValue('帮我规划一组服装品牌图\n蓝色\n还有');
+});
+
+test('the log follows its end while the reader is there', async () => {
+  const state = open(async () => true);
+  const say = (count: number) => {
+    const messages = Array.from({ length: count }, (_, index) => {
+      const id = `${index}`;
+      return { id, role: 'user', content: '一行\n'.repeat(5), createdAt: '', assetIds: [] } as const;
+    });
+    state.setState(({ current }) => ({ current: current && { ...current, messages } }));
+  };
+  await expect.element(page.getByRole('log')).toBeVisible();
+  const log = page.getByRole('log').element();
+  const distance = () => Math.round(log.scrollHeight - log.scrollTop - log.clientHeight);
+  say(20);
+  await expect.poll(distance).toBe(0);
+  expect(log.scrollHeight).toBeGreaterThan(log.clientHeight);
+  log.scrollTop = 100;
+  await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
+  say(21);
+  await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
+  expect(log.scrollTop).toBe(100);
+  state.setState({ planning: true });
+  await expect.poll(distance).toBe(0);
+});
