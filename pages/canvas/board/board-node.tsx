@@ -31,7 +31,7 @@ export const BoardNode = memo(function BoardNode(props: BoardNodeProps) {
       data-canvas-node-kind={node.type}
       data-selected={isSelected || undefined}
       data-caught={isCaught || undefined}
-      data-link-target={isLinkTarget || undefined}
+      data-canvas-link-target={isLinkTarget ? 'valid' : undefined}
       data-failed={node.status === 'failed' || undefined}
       style={{ width: size.width, height: size.height, transform: `translate(${position.x}px, ${position.y}px)` }}
     >

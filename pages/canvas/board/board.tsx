@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { CanvasViewport } from '../document/canvas-records.ts';
 import { GroupFrames } from '../groups/group-frames.tsx';
@@ -19,7 +19,7 @@ export function Board() {
   const tool = useScreen((state) => state.tool);
   const board = useRef<HTMLDivElement>(null);
   const layer = useRef<HTMLDivElement>(null);
-  const [mediaFit] = useState(() => createMediaFitRecord(canvas));
+  const mediaFit = useMemo(() => createMediaFitRecord(canvas), [canvas]);
   const [marquee] = useState(createMarquee);
 
   useLayoutEffect(() => {

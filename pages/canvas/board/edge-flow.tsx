@@ -1,31 +1,28 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
+import { useLayerActive } from '../../ui/index.ts';
 import s from './edges.module.css';
 import { pointAtLength, samplePath, segmentPath } from './path-sample.ts';
 
 const periodMs = 3000;
 const segments = [0, 1, 2];
 
-interface EdgeFlowProps {
-  /** Another one needs another key. */
-  path: string;
-  id: string;
-}
-
 /** Three lights that run along a line while its source is at work. They are drawn without React, frame by frame. */
-export function EdgeFlow({ path, id }: EdgeFlowProps) {
-  const [sample] = useState(() => samplePath(path));
+export function EdgeFlow({ path, id }: { path: string; id: string }) {
+  const sample = useMemo(() => samplePath(path), [path]);
+  const isShown = useLayerActive();
   const group = useRef<SVGGElement>(null);
+  // They go on from where they are while a card is dragged.
+  const start = useRef<number>(undefined);
 
   useEffect(() => {
     const lights = group.current;
-    if (!sample || !lights) return undefined;
+    if (!sample || !lights || !isShown) return undefined;
     const gradients = [...lights.querySelectorAll('linearGradient')];
     const lines = [...lights.querySelectorAll('path')];
     const length = Math.max(0.12 * sample.totalLength, 2);
-    let start: number | undefined;
     let frame = requestAnimationFrame(function draw(now) {
-      start ??= now;
-      const phase = ((now - start) / periodMs) % 1;
+      start.current ??= now;
+      const phase = ((now - start.current) / periodMs) % 1;
       for (const segment of segments) {
         const from = ((phase + segment / segments.length) % 1) * sample.totalLength;
         const [tail, head] = [pointAtLength(sample, from), pointAtLength(sample, from + length)];
@@ -35,7 +32,7 @@ export function EdgeFlow({ path, id }: EdgeFlowProps) {
       frame = requestAnimationFrame(draw);
     });
     return () => cancelAnimationFrame(frame);
-  }, [sample]);
+  }, [sample, isShown]);
 
   if (!sample) return null;
   return (

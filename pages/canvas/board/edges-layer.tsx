@@ -48,7 +48,7 @@ const EdgeItem = memo(function EdgeItem({ edge, isSelected }: { edge: CanvasEdge
           <path d="M-3 -3 L3 3 M3 -3 L-3 3" />
         </g>
       )}
-      {edge.edge_type === 'derived' && isAtWork && <EdgeFlow key={path} path={path} id={edge.id} />}
+      {edge.edge_type === 'derived' && isAtWork && <EdgeFlow path={path} id={edge.id} />}
       {isSelected && <circle className={s.middle} transform={middle} r="4.5" />}
     </g>
   );

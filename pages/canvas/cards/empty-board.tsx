@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { Icon } from '../../ui/index.ts';
+import { Icon, onEnter } from '../../ui/index.ts';
 import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
 import s from './empty-board.module.css';
 
@@ -7,9 +7,10 @@ export function EmptyBoard() {
   const canvas = useCanvas();
   const isEmpty = useDocument(({ loading, error, nodes }) => !loading && !error && nodes.length === 0);
   if (!isEmpty) return null;
+  const open = () => canvas.screen.setState({ insertMenuOpen: true });
   return (
     <div className={s.stage}>
-      <button type="button" className={s.pill} onDoubleClick={() => canvas.screen.setState({ insertMenuOpen: true })}>
+      <button type="button" className={s.pill} onDoubleClick={open} onKeyDown={onEnter(open)}>
         <span className={s.mark}>
           <Icon of={Plus} />
         </span>

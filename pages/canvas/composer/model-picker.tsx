@@ -20,7 +20,7 @@ function Picker({ nodeId, x, y }: NodeMenu) {
   const canvas = useCanvas();
   const node = useNode(nodeId);
   const error = useDocument(({ modelsError }) => modelsError);
-  useDocument(({ models }) => models);
+  const isLoading = useDocument(({ models, modelsError }) => !models && !modelsError);
   const category = !node ? 'image' : node.type === 'markdown' || isAudioNode(node) ? 'text' : node.type;
   const routes = node ? canvas.routesOf(node) : [];
   const current = node && canvas.draftOf(node).payload.model;
@@ -39,7 +39,7 @@ function Picker({ nodeId, x, y }: NodeMenu) {
     <Float ref={panel} className={s.picker} style={place} role="menu" aria-label={titles[category]}>
       <h2>{titles[category]}</h2>
       {error || routes.length === 0 ? (
-        <p className="hint">{error || '该分类暂无可用模型'}</p>
+        <p className="hint">{error || (isLoading ? '正在加载模型…' : '该分类暂无可用模型')}</p>
       ) : (
         routes.map((route) => (
           <button

@@ -1,8 +1,9 @@
+import { Check } from 'lucide-react';
 import { useState } from 'react';
 import { assetKindLabels } from '../../forms/assets/asset-list.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { WallImage } from '../../forms/assets/wall-image.tsx';
-import { Picture } from '../../ui/index.ts';
+import { Icon, Picture } from '../../ui/index.ts';
 import { durationText } from '../cards/duration-text.ts';
 import s from './asset-picker.module.css';
 import { assetFactsText } from './pick-filter.ts';
@@ -32,6 +33,11 @@ export function AssetTile({ asset, isSelected, onSelect, onPick }: AssetTileProp
           <AssetPicture asset={asset} />
         </Picture>
         {duration && <span className={s.duration}>{duration}</span>}
+        {isSelected && (
+          <span className={s.chosen}>
+            <Icon of={Check} size={14} />
+          </span>
+        )}
         <b className="cut">{name}</b>
         <small className="hint num">{assetFactsText(asset) || ' '}</small>
       </button>

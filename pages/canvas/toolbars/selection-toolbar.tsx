@@ -84,8 +84,6 @@ function MediaButtons({ node }: { node: CanvasNode }) {
         label="设为画布封面"
         title={isCover ? '当前画布封面' : settingCover ? '设置中' : '设为画布封面'}
         aria-pressed={isCover}
-        // Its pressed look says that it is the cover; a disabled one would hide that.
-        aria-disabled={isCover || undefined}
         disabled={isOff || settingCover}
         onClick={isCover ? undefined : () => void canvas.setCanvasCoverNode(node)}
       />

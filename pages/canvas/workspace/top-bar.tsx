@@ -41,7 +41,7 @@ export function TopBar({ title, remainingPoints, onBack, canOpenAgent }: TopBarP
             { label: '删除画布', run: onBack, danger: true },
           ]}
         />
-        <TitleField key={savedTitle} title={savedTitle} onRename={(name) => void canvas.rename(name)} />
+        <TitleField title={savedTitle} onRename={canvas.rename} />
         {isLoading && (
           <Badge state="run" bare>
             保存中
@@ -76,21 +76,26 @@ export function TopBar({ title, remainingPoints, onBack, canOpenAgent }: TopBarP
   );
 }
 
-function TitleField({ title, onRename }: { title: string; onRename: (title: string) => void }) {
-  const [text, setText] = useState(title);
-  const commit = () => {
-    const name = text.trim() || untitled;
-    setText(name);
-    if (name !== title) onRename(name);
-  };
+function TitleField({ title, onRename }: { title: string; onRename: (title: string) => Promise<void> }) {
+  const [typed, setTyped] = useState<string>();
+
+  async function commit(): Promise<void> {
+    if (typed === undefined) return;
+    const name = typed.trim() || untitled;
+    setTyped(name);
+    if (name !== title) await onRename(name);
+    // Typing may have gone on while it was being saved.
+    setTyped((now) => (now === name ? undefined : now));
+  }
+
   return (
     <input
       className={s.title}
       aria-label="画布名称"
       placeholder={untitled}
-      value={text}
-      onChange={(event) => setText(event.currentTarget.value)}
-      onBlur={commit}
+      value={typed ?? title}
+      onChange={(event) => setTyped(event.currentTarget.value)}
+      onBlur={() => void commit()}
       onKeyDown={(event) => onEnter(() => event.currentTarget.blur())(event)}
     />
   );
