@@ -20,6 +20,7 @@ export function useComposer(node: CanvasNode) {
   const isRunning = isNodeRunning(node);
   return {
     form,
+    images,
     prompt,
     routes,
     route: routes.find(({ key }) => key === form.model),
