@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from '../../ui/render.fixture.ts';
+import { TextBody } from './text-body.tsx';
+
+test('a text that could not be saved stays, survives news from elsewhere, and is sent again', async () => {
+  const sent: string[] = [];
+  let works = false;
+  const show = (text: string) =>
+    render(
+      <TextBody
+        text={text}
+        readOnly={false}
+        onCommit={async (typed) => {
+          sent.push(typed);
+          return works;
+        }}
+      />,
+    );
+  show('旧文案');
+  const field = page.getByRole('textbox', { name: '节点正文' });
+  await field.fill('新文案');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => sent).toEqual(['新文案']);
+
+  show('别处的文案');
+  await expect.element(field).toHaveValue('新文案');
+  works = true;
+  await field.click();
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => sent).toEqual(['新文案', '新文案']);
+
+  show('新文案');
+  show('后来的文案');
+  await expect.element(field).toHaveValue('后来的文案');
+});
