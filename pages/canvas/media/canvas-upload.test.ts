@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { uploadCanvasMedia } from './canvas-upload.ts';
+
+const photo = new File(['x'], 'shoe.png', { type: 'image/png' });
+const signed = 'https://storage.example/signed';
+
+/** A service that answers in these words, and what it was asked. */
+function serviceWith(prepared: object, completed: object) {
+  const asked: unknown[] = [];
+  const client = {
+    prepareUpload: async () => prepared,
+    uploadToOss: async (...upload: unknown[]) => void asked.push(upload.slice(2)),
+    completeUpload: async (body: object) => {
+      asked.push(body);
+      return completed;
+    },
+  };
+  return { client: client as never, asked };
+}
+
+test('reads either form of the replies, and keeps the content type that was signed', async () => {
+  const prepared = { upload_url: signed, object_key: 'k', headers: { 'content-type': 'image/x' }, upload_id: 'u' };
+  const { client, asked } = serviceWith(prepared, {
+    data: { public_url: ' https://cdn.example/a.png ', asset_id: 'a' },
+  });
+  const uploaded = await uploadCanvasMedia(client, photo, () => true);
+  expect(uploaded).toEqual({ url: 'https://cdn.example/a.png', assetId: 'a' });
+  expect(asked).toEqual([
+    [{ 'content-type': 'image/x' }],
+    { objectKey: 'k', object_key: 'k', uploadId: 'u', upload_id: 'u' },
+  ]);
+});
+
+test.each([
+  ['no key', { uploadUrl: signed }, {}, '服务端未返回完整的直传凭据，请重新上传'],
+  ['a local address', { uploadUrl: 'file:///c', objectKey: 'k' }, {}, '服务端未返回完整的直传凭据，请重新上传'],
+  ['no result', { uploadUrl: signed, objectKey: 'k' }, { asset_id: 'a' }, '参考图上传未返回可用云端地址'],
+])('refuses %s', async (_case, prepared, completed, message) => {
+  const { client } = serviceWith(prepared, completed);
+  await expect(uploadCanvasMedia(client, photo, () => true)).rejects.toThrow(message);
+});
+
+test('stops with the next step once the canvas is closed', async () => {
+  const { client, asked } = serviceWith({ uploadUrl: signed, objectKey: 'k' }, {});
+  await expect(uploadCanvasMedia(client, photo, () => asked.length === 0)).rejects.toThrow('本次上传已停止');
+  expect(asked).toHaveLength(1);
+});
