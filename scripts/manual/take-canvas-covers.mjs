@@ -6,7 +6,7 @@ import { launchProgram } from '../../tests/program/launch.ts';
 
 const covers = path.resolve('resources/pages/canvas/video-tutorials');
 /** Of the board, without the bars around it. */
-const part = { left: 80, top: 124, width: 960, height: 600 };
+const part = { left: 130, top: 156, width: 896, height: 560 };
 
 /** The covers of the canvas tutorials: one canvas in four steps, from the photo to the film. */
 export async function takeCanvasCovers(service) {
@@ -24,13 +24,14 @@ export async function takeCanvasCovers(service) {
   const steps = [
     async () => {
       await canvas.addMedia('图片', '商品原图', 'shoe-white.jpg');
-      await canvas.dragTo('商品原图', 160, 180);
+      await canvas.dragTo('商品原图', 480, 300);
     },
     async () => {
+      await canvas.dragTo('商品原图', 170, 200);
       await canvas.addText('卖点文案', '春季新款帆布鞋。米白鞋底，复古红鞋面。画面干净，左侧柔光，突出缝线和鞋带。');
       await canvas.addMedia('图片', '主图');
-      await canvas.dragTo('卖点文案', 160, 480);
-      await canvas.dragTo('主图', 460, 250);
+      await canvas.dragTo('卖点文案', 170, 500);
+      await canvas.dragTo('主图', 470, 290);
       await canvas.join('商品原图', '主图');
       await canvas.join('卖点文案', '主图');
     },
@@ -40,7 +41,7 @@ export async function takeCanvasCovers(service) {
     },
     async () => {
       await canvas.addMedia('视频', '上脚短视频');
-      await canvas.dragTo('上脚短视频', 770, 300);
+      await canvas.dragTo('上脚短视频', 770, 370);
       await canvas.join('主图', '上脚短视频');
       await canvas.join('卖点文案', '上脚短视频');
       await canvas.run('上脚短视频');

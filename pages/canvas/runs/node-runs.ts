@@ -86,6 +86,8 @@ export function createNodeRuns({ document, layout, local, journal, clock, onQuot
       return undefined;
     }
     local.endDerivative(nodeId);
+    // Why the last one failed is of no use any more.
+    document.show({ notice: '' });
     return hold(nodeId);
   }
 
