@@ -15,6 +15,8 @@ export const accountKeys = {
   templateLock: 'plrn.template.lock.v1',
   lastTemplateSelection: 'plrn.template.last.selection',
   batchCompletionsAcked: 'plrn.batch.completion.acked.v1',
+  /** Followed by the mode. */
+  setPromptDraft: 'plrn.ecommerce-set.prompt-draft.v1',
 };
 
 export const accountRunKeys = {

@@ -15,7 +15,10 @@ export interface EcommerceSetPendingTask {
   mode: 'main_image_set' | 'detail_page_set';
   imageCount: number;
   outputRatio: string;
+  /** Tokens of the product photos. */
   references: string[];
+  /** What tells the photos behind `references` from others. Older records don't have it. */
+  photos?: string[];
   /** Empty for an analysis. */
   items: unknown[];
   selectedModel: string;

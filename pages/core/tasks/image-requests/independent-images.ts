@@ -1,7 +1,9 @@
 import { Refusal } from '../../base/refusal.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { requestText } from './check-record.ts';
+import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { FollowUp } from './follow-up.ts';
-import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
+import { cancelledRequest, isUnsent, mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
 import { errorMessageOf } from './request-messages.ts';
 import type { WorkflowRun } from './workflow-run.ts';
 
@@ -23,15 +25,22 @@ export function createIndependentImages(run: WorkflowRun, { sendQuoted, followLe
       const isOwn = ({ details }: PendingImageRequest) => details?.ecommerceRegenerationKey === key;
       const earlier = run.readLedger().filter(isOwn);
       refuseUnless(!earlier.some(mayHaveLeft), '这张图片仍有处理中任务，系统会继续查询原请求');
-      const requests = earlier.length > 0 ? earlier : await build();
+      const requests = await build();
       run.assertCurrent();
-      const [request] = requests;
-      if (!request || requests.length > 1 || !isOwn(request)) throw new Refusal('单张任务归属不一致，本次未提交');
+      const [wanted] = requests;
+      if (!wanted || requests.length > 1 || !isOwn(wanted)) throw new Refusal('单张任务归属不一致，本次未提交');
 
+      const coordinator = run.createCoordinator(key);
+      const unsent = earlier.filter(isUnsent);
+      const same = unsent.find((request) => asksForSame(request, wanted));
+      giveUp(
+        coordinator,
+        unsent.filter((request) => request !== same),
+      );
+      const request = same ?? wanted;
       id = request.id;
       coveredIds.add(id);
-      const coordinator = run.createCoordinator(key);
-      const quoted = await coordinator.quote(requests, run.options().draftRevisionRef.current);
+      const quoted = await coordinator.quote([request], run.options().draftRevisionRef.current);
       run.assertCurrent();
       await sendQuoted(quoted, coordinator);
     } catch (error) {
@@ -46,5 +55,19 @@ export function createIndependentImages(run: WorkflowRun, { sendQuoted, followLe
     }
   }
 
+  /** The seller has changed his mind since an earlier press, whose request never left. */
+  function giveUp(coordinator: ImageRequestCoordinator, requests: readonly PendingImageRequest[]): void {
+    if (requests.length === 0) return;
+    coordinator.cancelUnconfirmed(requests.map(({ id }) => id));
+    run.tasks.upsertGenerationTasks(requests.map((request) => ({ ...request, ...cancelledRequest })));
+  }
+
   return { begin, covers: ({ id }: PendingImageRequest) => coveredIds.has(id) };
+}
+
+/** Its id aside. */
+function asksForSame(one: PendingImageRequest, other: PendingImageRequest): boolean {
+  const textOf = ({ regenerateRequest: { payload } }: PendingImageRequest) =>
+    requestText({ ...payload, client_request_id: 'same' });
+  return one.outputDir === other.outputDir && textOf(one) === textOf(other);
 }

@@ -44,6 +44,9 @@ export function isToBeFollowed(request: Submission): boolean {
 /** Never left, or refused for its price: it may still be sent, and can be given up without a trace. */
 export const isUnsent = (request: Submission): boolean => !isToBeFollowed(request);
 
+/** What the list of tasks says of an unsent request that was given up. */
+export const cancelledRequest = { status: '已取消生成', message: '未提交生成，已取消此请求', chargedPoints: '0' };
+
 /**
  * What the main button of a page sends before it makes anything new: the unsent requests of the form that is shown.
  * Where requests don't carry the key of their form, all of them.

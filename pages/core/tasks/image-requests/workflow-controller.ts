@@ -3,7 +3,14 @@ import type { StoredGenerationTask } from '../../base/stored-generation-task.ts'
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { createFollowUp } from './follow-up.ts';
 import { type BuildRequests, createIndependentImages } from './independent-images.ts';
-import { isToBeFollowed, isUnsent, mayHaveLeft, type PendingImageRequest, unsentOfDraft } from './pending-request.ts';
+import {
+  cancelledRequest,
+  isToBeFollowed,
+  isUnsent,
+  mayHaveLeft,
+  type PendingImageRequest,
+  unsentOfDraft,
+} from './pending-request.ts';
 import type { ImageWorkflowReview } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import { createSelectedTaskSaver } from './save-selected-task.ts';
@@ -225,8 +232,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   async function cancelUnsent(ids: readonly string[] | undefined): Promise<void> {
     const unsent = matchingRequests(ids).filter(isUnsent);
     coordinator().cancelUnconfirmed(unsent.map(({ id }) => id));
-    const cancelled = { status: '已取消生成', message: '未提交生成，已取消此请求', chargedPoints: '0' };
-    run.tasks.upsertGenerationTasks(unsent.map((request) => ({ ...request, ...cancelled })));
+    run.tasks.upsertGenerationTasks(unsent.map((request) => ({ ...request, ...cancelledRequest })));
     dropReview();
     run.show({ message: '已取消未提交的生成请求' });
   }

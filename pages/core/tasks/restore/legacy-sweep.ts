@@ -1,13 +1,13 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
 import { recordText } from '../../base/reply-readers.ts';
-import { resultUrlsFromResponse } from '../../base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
 import { runWithConcurrency } from '../concurrency.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
+import { ownResults } from '../saving/reply-images.ts';
 import { loadGenerationTasks, patchGenerationTask, upsertGenerationTasks } from '../store/task-store.ts';
 import { taskQueryRouteFromRecord } from '../task-route.ts';
 import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent } from './lost-task.ts';
@@ -134,7 +134,7 @@ const keyOf = ({ taskId, id }: StoredGenerationTask) => taskId || id;
 function noteReply(task: StoredGenerationTask, reply: unknown): boolean {
   const { id } = task;
   const status = taskStatusFromResponse(reply, '');
-  const results = resultUrlsFromResponse(reply);
+  const results = ownResults(task, reply);
   const known = { generationSubmissionState: undefined };
   if ((status === '' || isTaskDone(status)) && results.length > 0) {
     patchGenerationTask(id, {

@@ -7,9 +7,10 @@ import { fileRulesOf } from './file-rules.ts';
 import { prepareUploadFile } from './shrink-image.ts';
 import { refuseUnreadablePictures } from './unreadable-pictures.ts';
 
-interface UploadedFile {
+export interface UploadedFile {
   url: string;
   assetId?: string;
+  imageId?: string;
 }
 
 type UploadClient = Parameters<typeof uploadMaterialFile>[0] & Pick<ApiClient, 'uploadRechargeProof'>;
@@ -89,7 +90,8 @@ function uploadedFile(reply: unknown, withoutAddress: string): UploadedFile {
   const url = uploadedUrlFromResponse(reply);
   if (!url) throw new Error(withoutAddress);
   const assetId = replyText(reply, ['asset_id', 'assetId']);
-  return assetId ? { url, assetId } : { url };
+  const imageId = replyText(reply, ['image_id', 'imageId']);
+  return { url, ...(assetId && { assetId }), ...(imageId && { imageId }) };
 }
 
 const addressKeys = [

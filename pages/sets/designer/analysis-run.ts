@@ -1,0 +1,140 @@
+import { errorPayloadOrSelf } from '../../core/api/error-texts/search-payload.ts';
+import { isFullDisk } from '../../core/base/full-disk.ts';
+import { Refusal } from '../../core/base/refusal.ts';
+import { withPollingTaskId } from '../../core/base/task-status.ts';
+import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
+import { isLostReply } from '../../core/tasks/older-request-run.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { analysisRequest } from './analysis-request.ts';
+import { analysisSnapshot, failureSnapshot, unclearAnalysisText } from './analysis-result.ts';
+import { mayAnalyse } from './button-rules.ts';
+import type { DesignerBase } from './designer-base.ts';
+import { productsOf } from './materials.ts';
+import type { Parking } from './parking.ts';
+import { hasAnalysis, isFailedReply, replyTaskId } from './service-replies.ts';
+import { setDesignerErrorText } from './set-errors.ts';
+import { requestShape } from './set-request.ts';
+import { patienceMs, type SetTaskFollower } from './set-task-follower.ts';
+
+/**
+ * Orders one prompt for each image. The record is written before the request leaves; a request whose reply is lost bars the
+ * same one, and is never sent again.
+ */
+export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower, parking: Parking) {
+  /** The request that the service hasn't answered yet. */
+  let submittingId = '';
+  /** The seller waits for its answer no longer. */
+  let isLetGo = false;
+
+  function refusal(): string {
+    const state = base.state();
+    if (!base.session()?.access_token) return '请先登录Pelorin';
+    if (!mayAnalyse(state)) return '当前模型尚未开放所选套图数量或比例，请调整后重试';
+    return submittingId ? '任务提交中' : parking.refusalFor('analysis');
+  }
+
+  async function start(): Promise<void> {
+    const state = base.state();
+    if (productsOf(state.materials).length === 0) {
+      base.tell('analysis_failed', '未上传图片：请至少上传 1 张商品图');
+      return;
+    }
+    const reason = refusal();
+    if (reason) {
+      base.remark(reason);
+      return;
+    }
+    const now = base.clock.now();
+    const clientRequestId = makeClientRequestId('ecommerce-set-analyze', base.session());
+    const record: EcommerceSetPendingTask = {
+      version: 1,
+      ownerKey: base.ownerKey,
+      ...requestShape(state, 'analysis'),
+      status: 'submitting',
+      clientRequestId,
+      startedAt: now,
+      deadlineAt: now + patienceMs,
+    };
+    submittingId = clientRequestId;
+    isLetGo = false;
+    await submit(record, analysisRequest(state, clientRequestId));
+    submittingId = '';
+  }
+
+  async function submit(record: EcommerceSetPendingTask, request: ReturnType<typeof analysisRequest>): Promise<void> {
+    const meanwhile = { typedRows: [], hasOtherInput: false };
+    base.set({ meanwhile, shownId: '', isWholeTask: false, slots: {}, spec: undefined });
+    base.tell('submitting', '提交中');
+    try {
+      await base.refuseFullDisk();
+      base.keepPending(record);
+      answered(record, await base.apiClient.analyzeEcommerceSet(request));
+    } catch (error) {
+      if (isLostReply(error) && !isFullDisk(error)) lost(record, error);
+      else ended(record, error);
+    }
+  }
+
+  function answered(record: EcommerceSetPendingTask, reply: unknown): void {
+    const taskId = replyTaskId(reply);
+    if (isFailedReply(reply) || hasAnalysis(reply)) ended(record, reply);
+    else if (taskId) accepted(record, taskId);
+    else if (isLetGo || !base.isWanted()) keepLate({ ...record, status: 'deferred' });
+    else follower.fail(record, new Refusal(unclearAnalysisText));
+  }
+
+  /** Its task is known: from now on it is only asked about. */
+  function accepted(record: EcommerceSetPendingTask, taskId: string): void {
+    if (!base.isWanted()) keepLate(withPollingTaskId(record, taskId, true));
+    else if (isLetGo) follower.rest({ ...record, taskId }, '任务仍在后台处理中，结果会自动更新');
+    else {
+      base.tell('analyzing', '分析中，任务已进入后台处理');
+      void follower.follow(withPollingTaskId(record, taskId));
+    }
+  }
+
+  /** The service may have taken it, and nobody can ask for it without its task. */
+  function lost(record: EcommerceSetPendingTask, error: unknown): void {
+    const taskId = replyTaskId(errorPayloadOrSelf(error));
+    if (taskId) accepted(record, taskId);
+    else if (!base.isWanted()) keepLate({ ...record, status: 'deferred' });
+    else {
+      const text = setDesignerErrorText(error, 'analysis');
+      follower.rest(record, text);
+      base.tell('analysis_failed', `${text}${wayOn}`);
+    }
+  }
+
+  /** With prompts, or without. */
+  function ended(record: EcommerceSetPendingTask, outcome: unknown): void {
+    const hasPrompts = !(outcome instanceof Error) && hasAnalysis(outcome) && !isFailedReply(outcome);
+    if (!base.isWanted()) {
+      const snapshot = hasPrompts ? analysisSnapshot(outcome) : failureSnapshot(outcome);
+      if (base.markPendingAnalysisCompleted(record, snapshot)) base.announceLateAnswer();
+    } else if (hasPrompts) follower.settle(record, outcome);
+    else follower.fail(record, outcome);
+  }
+
+  /** Another sign-in may have ordered something else meanwhile: that stays. */
+  function keepLate(record: EcommerceSetPendingTask): void {
+    if (base.replacePendingSetTask(record)) base.announceLateAnswer();
+  }
+
+  return {
+    start,
+    isSubmitting: () => submittingId !== '',
+
+    /** The seller may go on with other work; the answer is looked for again in a moment. */
+    stopWaiting(): void {
+      const { pending } = base.state();
+      if (!pending) return;
+      isLetGo = pending.clientRequestId === submittingId;
+      follower.letGo();
+      follower.rest(pending, '已停止前台等待，任务仍在后台处理中');
+    },
+  };
+}
+
+export type AnalysisRun = ReturnType<typeof createAnalysisRun>;
+
+export const wayOn = '同一商品图暂不能再次分析：可更换商品图或张数后重新分析，也可直接填写提示词。';

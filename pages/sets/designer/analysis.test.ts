@@ -1,0 +1,188 @@
+import { expect, test } from 'vitest';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { buildEcommerceSetAnalyzeBody } from '../../core/contracts/ecommerce-set/analyze-body.ts';
+import { ecommerceSetPendingTaskKey } from '../../core/contracts/ecommerce-set/pending-request.ts';
+import { analysisRequest } from './analysis-request.ts';
+import { analysisBlocker } from './button-rules.ts';
+import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
+import type { DesignerWork } from './designer-work.ts';
+
+async function openWithPhoto(name = 'cup') {
+  const page = designerPage();
+  const work = page.open();
+  await page.pass(1);
+  work.updateMaterials(() => [materialOf(name, 'product')]);
+  return { page, work };
+}
+
+const prompts = (work: DesignerWork) => work.view.getState().rows.map(({ prompt }) => prompt);
+const says = (work: DesignerWork) => {
+  const { status, message } = work.view.getState();
+  return [status, message];
+};
+
+test('the order is what the service’s contract lets through unchanged', async () => {
+  const { work } = await openWithPhoto();
+  work.changeNotes('参考 @图片1 ');
+  const request = analysisRequest(work.view.getState(), 'r1');
+  const { analysis_profile: profile, ...rest } = request;
+  const { analysis_profile: sentProfile, ...sent } = buildEcommerceSetAnalyzeBody(request);
+  expect(sent).toEqual(rest);
+  expect(sentProfile).toMatchObject(profile);
+  // One line for each of the four images, and 26 rules.
+  expect(request.analysis_requirement.split('\n')).toHaveLength(30);
+});
+
+test('an analysis writes the rows; those typed into meanwhile keep their text', async () => {
+  const { page, work } = await openWithPhoto();
+  let isDone = false;
+  page.answers.queryAnalysis = () => (isDone ? analysisReply(4) : { status: 'running' });
+  void work.startAnalysis();
+  await page.pass(10);
+  expect(says(work)).toEqual(['analyzing', '分析中，任务仍在后台处理中']);
+  work.changePrompt(2, '我自己写的');
+  isDone = true;
+  await page.pass(3);
+  expect(says(work)).toEqual(['analysis_success', '分析成功']);
+  expect(prompts(work)).toEqual(['第 1 屏', '我自己写的', '第 3 屏', '第 4 屏']);
+  expect(page.analyses).toHaveLength(1);
+});
+
+test('photos that were changed meanwhile make the result out of date', async () => {
+  const { page, work } = await openWithPhoto();
+  void work.startAnalysis();
+  work.updateMaterials((list) => [...list, materialOf('scene')]);
+  await page.pass(3);
+  expect(work.view.getState()).toMatchObject({ isStale: true, message: '分析结果已过期，请重新分析' });
+});
+
+test.each([
+  [
+    'a refusal',
+    () => Promise.reject(new ApiRequestError(429, {}, '请求过于频繁，请稍后重试')),
+    '请求过于频繁，请稍后重试',
+  ],
+  ['no task', () => ({ status: 'ok' }), '分析结果暂无法确认，请重试；如仍失败请联系支持。'],
+  [
+    'items numbered 1, 3, 2',
+    () => numbered(1, 3, 2, 4),
+    '模型分析异常：逐图结果数量或索引与本次套图不一致，请重新分析。',
+  ],
+  ['too few items', () => analysisReply(3), '模型分析异常：逐图结果数量或索引与本次套图不一致，请重新分析。'],
+  ['template wording', () => withPrompt('画布尺寸：750'), '分析内容不完整，请重新分析或手动填写提示词。'],
+])('after %s the analysis may be ordered again', async (_what, answer, message) => {
+  const { page, work } = await openWithPhoto();
+  page.answers.analyse = answer;
+  await work.startAnalysis();
+  expect(says(work)).toEqual(['analysis_failed', message]);
+  expect(analysisBlocker(work.view.getState())).toBe('');
+});
+
+const numbered = (...indexes: number[]) => ({
+  analysis_id: 'a1',
+  items: indexes.map((index) => ({ index, prompt: '杯子' })),
+});
+const withPrompt = (prompt: string) => ({ analysis_id: 'a1', items: [{ prompt }] });
+
+test('a lost reply bars the same photo and nothing else; the request is never sent again', async () => {
+  const { page, work } = await openWithPhoto();
+  page.answers.analyse = () => Promise.reject(transportError('network_error'));
+  await work.startAnalysis();
+  expect(says(work)[1]).toContain('可更换商品图或张数后重新分析');
+  expect(analysisBlocker(work.view.getState())).toBe('这份套图任务正在处理，结果会自动更新');
+  await page.pass(700);
+  expect(page.analyses).toHaveLength(1);
+
+  work.updateMaterials(() => [materialOf('lamp', 'product')]);
+  page.answers.analyse = () => analysisReply(4);
+  await work.startAnalysis();
+  expect(says(work)[0]).toBe('analysis_success');
+  work.updateMaterials(() => [materialOf('cup', 'product')]);
+  expect(analysisBlocker(work.view.getState())).not.toBe('');
+  page.leave(work);
+  const later = page.open();
+  later.updateMaterials(() => [materialOf('cup', 'product')]);
+  expect(analysisBlocker(later.view.getState())).not.toBe('');
+});
+
+test.each([500, 401, 0])('a question answered with %i ends no analysis', async (status) => {
+  const { page, work } = await openWithPhoto();
+  page.answers.queryAnalysis = () => Promise.reject(new ApiRequestError(status, {}, '服务暂时不可用'));
+  void work.startAnalysis();
+  await page.pass(400);
+  page.answers.queryAnalysis = () => analysisReply(4);
+  await page.pass(10);
+  expect(says(work)).toEqual(['analysis_success', '分析成功']);
+});
+
+test('waiting can be given up for a moment', async () => {
+  const { page, work } = await openWithPhoto();
+  page.answers.queryAnalysis = () => ({ status: 'running' });
+  void work.startAnalysis();
+  await page.pass(3);
+  work.stopWaiting();
+  expect(says(work)).toEqual(['analyzing', '已停止前台等待，任务仍在后台处理中']);
+  page.answers.queryAnalysis = () => analysisReply(4);
+  await page.pass(4);
+  expect(says(work)[0]).toBe('analyzing');
+  await page.pass(3);
+  expect(says(work)[0]).toBe('analysis_success');
+});
+
+test('an analysis goes on after a restart, without its photos', async () => {
+  const { page, work } = await openWithPhoto();
+  page.answers.queryAnalysis = () => ({ status: 'running' });
+  work.changeSetCount(6);
+  void work.startAnalysis();
+  await page.pass(3);
+  page.leave(work);
+  page.answers.queryAnalysis = () => analysisReply(6);
+  const later = page.open();
+  expect(says(later)).toEqual(['analyzing', '正在恢复未完成的分析任务']);
+  await page.pass(3);
+  expect(prompts(later)).toHaveLength(6);
+  later.updateMaterials(() => [materialOf('cup', 'product')]);
+  expect(later.view.getState().isStale).toBe(true);
+  later.writeByHand();
+  expect([later.view.getState().isStale, prompts(later)[5]]).toEqual([false, '第 6 屏']);
+  expect(page.analyses).toHaveLength(1);
+});
+
+test.each([
+  ['its prompts', () => analysisReply(4), 'analysis_success'],
+  ['its task', () => ({ task_id: 'an1' }), 'analysis_success'],
+  ['a refusal', () => Promise.reject(new ApiRequestError(402, {}, '点数不足')), 'analysis_failed'],
+])(
+  'a reply that comes after signing out with %s is found by the page that is open by then',
+  async (_what, reply, end) => {
+    const { page, work } = await openWithPhoto();
+    let answer = () => {};
+    page.answers.analyse = () => new Promise((resolve) => (answer = () => resolve(reply())));
+    void work.startAnalysis();
+    await page.pass(1);
+    page.leave(work);
+    const later = page.open();
+    await page.pass(1);
+    answer();
+    await page.pass(10);
+    expect(later.view.getState().status).toBe(end);
+    expect(page.analyses).toHaveLength(1);
+  },
+);
+
+test('typed prompts outlive a restart, and a damaged store of earlier requests lets nothing new leave', async () => {
+  const { page, work } = await openWithPhoto();
+  work.changeSetCount(6);
+  work.changePrompt(6, '最后一屏');
+  work.changeSetCount(4);
+  page.leave(work);
+  const later = page.open();
+  later.changeSetCount(6);
+  expect(prompts(later)[5]).toBe('最后一屏');
+
+  page.storage.setItem('plrn.ecommerce-set.parked-tasks.v1', '{"version":1,"tasks":{"7":[{"ownerKey":"8"}]}}');
+  later.updateMaterials(() => [materialOf('cup', 'product')]);
+  await later.startAnalysis();
+  expect([says(later)[1], page.analyses.length]).toEqual(['本地任务记录无法读取，新任务暂未提交', 0]);
+  expect(page.storage.getItem(ecommerceSetPendingTaskKey)).toBeNull();
+});

@@ -1,0 +1,152 @@
+import { hasPromptBeyondRatio } from '../../core/contracts/ecommerce-set/ratio-mentions.ts';
+import { draftHasSentTask } from '../../core/tasks/draft-keys.ts';
+import {
+  mayHaveLeft,
+  type PendingImageRequest,
+  unsentOfDraft,
+} from '../../core/tasks/image-requests/pending-request.ts';
+import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
+import { type DesignerState, isBusy, slotKey } from './designer-state.ts';
+import { imageReferences } from './image-references.ts';
+import type { SetPromptItem } from './image-types.ts';
+import { missingPrompts, preparedRow, productsOf, unresolvedReferences } from './materials.ts';
+import { openRequestText } from './parking.ts';
+import { isRatioAnalysed, newerModel, ratiosOfModel, usualSetCounts } from './set-choices.ts';
+import { isRequestOpen } from './set-request.ts';
+
+/** What can't be started says why; '' is free. */
+type Reason = string;
+
+const isRatioOffered = ({ model, ratio, capabilities }: DesignerState): boolean =>
+  ratiosOfModel(model, capabilities).includes(ratio);
+
+/** Photos that the service has, and can be named in a request. */
+const areUploaded = ({ isUploading, materials }: DesignerState): boolean =>
+  !isUploading && materials.every(({ asset_id: id }) => id);
+
+/** Whether the service writes prompts for such a set. */
+export function mayAnalyse(state: DesignerState): boolean {
+  const { model, count, capabilities, wholeSets } = state;
+  const counts =
+    model === newerModel ? wholeSets.capability.countOptions : (capabilities[model]?.counts ?? usualSetCounts);
+  return counts.includes(count) && isRatioOffered(state);
+}
+
+export function analysisBlocker(state: DesignerState): Reason {
+  if (productsOf(state.materials).length === 0) return '请先指定至少一张商品图';
+  if (!isRatioAnalysed(state)) return '当前比例暂不支持自动分析，可填写提示词直接生成';
+  if (!mayAnalyse(state)) return '当前模型尚未开放所选套图数量或比例，请调整后重试';
+  if (state.isUploading) return '正在上传素材';
+  return isBusy(state) || isRequestOpen(state, 'analysis') ? openRequestText : '';
+}
+
+/** An earlier press has left some of the same images unsent: they go first. */
+export const canContinue = ({ model, newer }: DesignerState, draftKey: string): boolean =>
+  model === newerModel && unsentOfDraft(newer.pending, draftKey).length > 0;
+
+/** Images of the very same set are with the service, or may be. */
+function isDraftOpen(state: DesignerState, draftKey: string): boolean {
+  const { pending } = state.newer;
+  return (
+    draftHasSentTask(pending, draftKey) ||
+    state.openDrafts.includes(draftKey) ||
+    pending.some((request) => mayHaveLeft(request) && coversRow(request, state))
+  );
+}
+
+/** A request that doesn't know its draft, and asks for just what one of the rows would. */
+function coversRow({ details, regenerateRequest: { payload } }: PendingImageRequest, state: DesignerState): boolean {
+  const [place, count] = (details?.结果序号 ?? '').split('/').map(Number);
+  const row = state.rows.find(({ index }) => index === place);
+  if (details?.generationDraftKey || !row || count !== state.count) return false;
+  const prepared = preparedRow(row, state);
+  return (
+    payload.workspace === 'poster' &&
+    payload.resolution === state.resolution &&
+    payload.aspect_ratio === row.ratio &&
+    payload.prompt === prepared.prompt &&
+    JSON.stringify(payload.image_refs) === JSON.stringify(imageReferences(prepared, state.materials))
+  );
+}
+
+export function generationBlocker(state: DesignerState, draftKey: string): Reason {
+  const { model, count, rows, resolution, capabilities } = state;
+  if (isDraftOpen(state, draftKey)) return openRequestText;
+  if (isBusy(state)) return '任务提交中';
+  if (isRequestOpen(state, 'generation')) return openRequestText;
+  if (canContinue(state, draftKey)) return '';
+  if (productsOf(state.materials).length === 0) return '请至少上传 1 张商品图后再生成套图';
+  if (!isRatioOffered(state)) return '当前模型尚未开放所选套图数量或比例，请调整后重试';
+  if (state.isStale) return '分析结果已过期，请重新分析';
+  if (rows.length !== count || missingPrompts(rows, count).length > 0)
+    return `请填写全部 ${count} 张图片的提示词后再生成`;
+  if (!areUploaded(state)) return '参考图片尚未上传完成，请稍后再生成';
+  if (unresolvedReferences(rows, state).length > 0) return '提示词引用了未上传的图片，请先上传对应素材或删除该引用';
+  if (model === 'image_gpt' && resolution !== '1K') return 'Ombrix3.0套图目前只支持 1K，请选择 1K 后再生成';
+  const ratios = ratiosOfModel(model, capabilities);
+  if (!rows.every(({ ratio }) => ratios.includes(ratio))) {
+    return '分析结果包含当前模型不支持的逐图比例，请重新分析或更换模型';
+  }
+  const isClosed = model === newerModel && !rows.every(({ ratio }) => isTierOffered(state, ratio));
+  return isClosed ? tierReason(state) || '当前套图档位不支持逐图比例，请重新确认方案' : '';
+}
+
+function isTierOffered({ newer: { capability }, resolution }: DesignerState, ratio: string): boolean {
+  const tier = tierOption(capability, resolution);
+  return capability.available && tier?.disabled === false && ratio in tier.aspectRatioSizes;
+}
+
+const tierReason = ({ newer: { capability }, resolution }: DesignerState): Reason =>
+  capability.available ? (tierOption(capability, resolution)?.disabledReason ?? '') : capability.message;
+
+/** Why an image can't be made anew just now. It gets the ratio of the page. */
+export function regenerationBlocker(state: DesignerState, row: SetPromptItem): Reason {
+  const { pending, slots, ratio, model, resolution } = state;
+  const status = slots[row.index]?.status;
+  if (pending?.kind === 'analysis' && (pending.taskId || pending.status === 'submitting')) {
+    return '商品图正在分析，请等待分析完成';
+  }
+  if (status === 'running' || status === 'queued' || state.regenerating.includes(slotKey(state, row.index)))
+    return '这张图片正在处理，结果会自动更新';
+  if (productsOf(state.materials).length === 0) return '请至少指定 1 张商品图';
+  if (!areUploaded(state)) return '参考图片尚未上传完成';
+  if (!hasPromptBeyondRatio(row.prompt)) return '请先填写这张图片的提示词';
+  if (!isRatioOffered(state) || (model === 'image_gpt' && resolution !== '1K')) return '当前模型不支持所选比例或分辨率';
+  if (unresolvedReferences([row], state).length > 0) return '这张提示词引用了未上传的图片';
+  const isClosed = model === newerModel && !isTierOffered(state, ratio);
+  return isClosed ? tierReason(state) || '当前档位不支持所选比例' : '';
+}
+
+/** What is still to be done before a set can be ordered, in the seller's words. */
+export function generationHints(state: DesignerState, draftKey: string): string[] {
+  const { model, materials, rows, count, ratio, resolution, newer } = state;
+  const isFree = !isBusy(state) && !canContinue(state, draftKey);
+  return [
+    ...(isFree ? missingParts(state) : []),
+    ...(isRatioOffered(state) ? [] : [`当前模型不支持 ${ratio}，请重新选择图片比例。`]),
+    ...(isRatioAnalysed(state) ? [] : ['当前比例暂不支持自动分析；仍可填写每张提示词直接生成。']),
+    ...(model === 'image_gpt' && resolution !== '1K'
+      ? ['Ombrix3.0套图目前只支持 1K；如需 2K 或 4K，请选择Ombrix2.0。']
+      : []),
+    ...(model === newerModel && !newer.capability.available ? [newer.capability.message] : []),
+  ];
+
+  function missingParts(of: DesignerState): string[] {
+    if (productsOf(materials).length === 0) {
+      return [
+        materials.length > 0 ? '尚未指定商品图，请在左侧将对应图片设为商品图后继续。' : '请先上传至少 1 张商品图。',
+      ];
+    }
+    const missing = missingPrompts(rows, count);
+    const unknown = unresolvedReferences(rows, of);
+    const hints = [];
+    if (missing.length > 0) {
+      hints.push(`第 ${missing.join('、')} 张提示词未填写或无效；填写完整后可直接生成，无需重新分析。`);
+    }
+    if (unknown.length > 0) {
+      hints.push(`提示词中有未上传的图片引用（${unknown.join('、')}），请上传对应图片或删除引用。`);
+    }
+    if (materials.some(({ asset_id: id }) => !id)) hints.push('素材缺少有效上传凭证，请重新上传后生成。');
+    return hints;
+  }
+}

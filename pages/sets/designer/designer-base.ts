@@ -1,0 +1,85 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import type { TextStore } from '../../core/base/page-storage.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
+import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
+import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
+import type { TaskStore } from '../../core/tasks/store/task-store.ts';
+import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { type DesignerState, firstState, type SetPageStatus } from './designer-state.ts';
+import { createParkedTasks } from './parked-tasks.ts';
+import { createPendingTasks } from './pending-task.ts';
+
+export const pageId = 'ecommerce_set_designer';
+
+/** What the work stands on. Tests hand in their own. */
+export interface DesignerParts extends WorkflowParts {
+  tasks: TaskStore;
+  storage: TextStore;
+  upload: typeof uploadFiles;
+  /** Throws when records would be lost. */
+  refuseFullDisk: () => Promise<void>;
+  /** Tells a page that was opened since that an answer to its record has come. */
+  announceLateAnswer: () => void;
+}
+
+export interface DesignerSetup {
+  account: AccountScopeSnapshot;
+  apiClient: ApiClient;
+  businessMode: BusinessMode;
+  parts: DesignerParts;
+  /** As they are now: the page gives new ones with every rendering. */
+  page: () => { session: LoginSession | null; outputDir: string };
+}
+
+/** What all parts of the page's work share: whose work it is, its records, and what the page sees of it. */
+export function createDesignerBase({ account, apiClient, businessMode, parts, page }: DesignerSetup) {
+  const view = createStore<DesignerState>(() => firstState);
+  const ownerKey = account.accountScope.replace('actor-', '');
+  const pendingTasks = createPendingTasks(parts.storage);
+  let isOpen = false;
+
+  return {
+    ...parts,
+    ...pendingTasks,
+    ...createParkedTasks(parts.storage, parts.clock.now),
+    account,
+    apiClient,
+    businessMode,
+    ownerKey,
+    view,
+    state: view.getState,
+    set: view.setState,
+    session: () => page().session,
+    outputDir: () => page().outputDir || initialOutputDir(pageId, businessMode),
+
+    open(): void {
+      isOpen = true;
+    },
+    close(): void {
+      isOpen = false;
+    },
+    /** A page lasts as long as the sign-in that has opened it. */
+    isWanted: () => isOpen && isAccountScopeCurrent(account),
+
+    tell: (status: SetPageStatus, message: string) => view.setState({ status, message }),
+    /** Leaves the state of the work as it is. */
+    remark: (message: string) => view.setState({ message }),
+
+    ownTasks: (): StoredGenerationTask[] => pageTasks(pageId, businessMode, parts.tasks.loadGenerationTasks()),
+    storedTask: (id: string) => parts.tasks.loadGenerationTasks().find((task) => task.id === id),
+
+    /** Writes the record that the page waits for, and waits for it. */
+    keepPending(pending: EcommerceSetPendingTask): void {
+      pendingTasks.writePendingSetTask(pending);
+      view.setState({ pending });
+    },
+  };
+}
+
+export type DesignerBase = ReturnType<typeof createDesignerBase>;

@@ -1,0 +1,116 @@
+import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
+import { type ImageWorkflowView, initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
+import type { SetSlots } from './image-results.ts';
+import { type SetPromptItem, setPromptItems } from './image-types.ts';
+import type { PromptOrigin } from './materials.ts';
+import { firstChoices, type OlderSetCapabilities, type SetChoices } from './set-choices.ts';
+
+export type SetPageStatus =
+  | 'idle'
+  | 'submitting'
+  | 'analyzing'
+  | 'analysis_failed'
+  | 'analysis_success'
+  | 'generating'
+  | 'partial_success'
+  | 'generation_failed'
+  | 'save_failed'
+  | 'all_success';
+
+/** What the shown images were ordered as. */
+export interface SetResultSpec {
+  resolution: string;
+  count: number;
+  mode: string;
+  format: string;
+}
+
+/** What the page knows. All that has to outlive it lies in records. */
+export interface DesignerState extends SetChoices, PromptOrigin {
+  /** The images of the set, one after the other. */
+  rows: readonly SetPromptItem[];
+  /** The prompts written by hand, by place: fewer rows don't lose them. */
+  prompts: readonly string[];
+  /** Photos or notes have changed since the analysis. */
+  isStale: boolean;
+  /** What the seller has done while an analysis was under way: its result leaves that alone. */
+  meanwhile: { typedRows: readonly number[]; hasOtherInput: boolean };
+  notes: string;
+  capabilities: OlderSetCapabilities;
+
+  status: SetPageStatus;
+  message: string;
+  /** The record whose images the rows show; '' for none. */
+  shownId: string;
+  /** All that is shown together: the record's first set, and what was made anew of it. */
+  shownGroup: string;
+  /** It is one task of the service, and not one for each image. */
+  isWholeTask: boolean;
+  slots: SetSlots;
+  spec: SetResultSpec | undefined;
+
+  /** The analysis that the page waits for, or a whole set of an earlier version. */
+  pending: EcommerceSetPendingTask | undefined;
+  /** Those that it waits for no longer. */
+  parked: readonly EcommerceSetPendingTask[];
+
+  isUploading: boolean;
+  uploadMessage: string;
+  /** The set of an older model whose images are being made. */
+  runningSetId: string;
+  /** Images that are being made anew, as `slotKey` names them. */
+  regenerating: readonly string[];
+  /** Sets of older models, some images of which are still open: each may be ordered anew once they have ended. */
+  openDrafts: readonly string[];
+  /** Records whose files are being written. */
+  savingIds: readonly string[];
+  /** What became of the images that the seller has saved. */
+  saved: { message: string; hasFailed: boolean; isRunning: boolean } | undefined;
+
+  /** The requests of the 3.5 model, one for each image. */
+  newer: ImageWorkflowView;
+  /** Tasks of that model that make a whole set. Only earlier versions have started them. */
+  wholeSets: ImageWorkflowView;
+}
+
+export const firstState: DesignerState = {
+  ...firstChoices,
+  rows: setPromptItems(firstChoices),
+  prompts: [],
+  analysisId: '',
+  analysedPrompts: [],
+  isStale: false,
+  meanwhile: { typedRows: [], hasOtherInput: false },
+  materials: [],
+  notes: '',
+  capabilities: {},
+  status: 'idle',
+  message: '',
+  shownId: '',
+  shownGroup: '',
+  isWholeTask: false,
+  slots: {},
+  spec: undefined,
+  pending: undefined,
+  parked: [],
+  isUploading: false,
+  uploadMessage: '',
+  runningSetId: '',
+  regenerating: [],
+  openDrafts: [],
+  savingIds: [],
+  saved: undefined,
+  newer: initialWorkflowView,
+  wholeSets: initialWorkflowView,
+};
+
+/** Requests leave or are being prepared. What the seller writes meanwhile belongs to the next set. */
+export const isSending = ({ newer, runningSetId, regenerating }: DesignerState): boolean =>
+  newer.busy || runningSetId !== '' || regenerating.length > 0;
+
+/** Choices for the whole set are closed. */
+export const isBusy = (state: DesignerState): boolean =>
+  isSending(state) || state.wholeSets.busy || state.pending?.status === 'submitting';
+
+/** An image of the shown set, whichever set shows later. */
+export const slotKey = ({ shownGroup }: DesignerState, index: number): string => `${shownGroup}:${index}`;

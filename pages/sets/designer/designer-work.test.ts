@@ -1,0 +1,181 @@
+import { expect, test } from 'vitest';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { generationBlocker, regenerationBlocker } from './button-rules.ts';
+import { designerPage, fill } from './designer.fixture.ts';
+import { isBusy } from './designer-state.ts';
+import type { DesignerWork } from './designer-work.ts';
+import { setDraftKey } from './set-request.ts';
+
+const slotsOf = (work: DesignerWork) => Object.values(work.view.getState().slots).map(({ status }) => status);
+const blockerOf = (work: DesignerWork) => {
+  const state = work.view.getState();
+  return generationBlocker(state, setDraftKey(state, work.ownerKey));
+};
+
+async function order(model: string, count = 4) {
+  const page = designerPage();
+  const work = page.open();
+  await page.pass(1);
+  fill(work, { model, count });
+  return { page, work };
+}
+
+test.each(['image_gpt_2_5', 'image_gpt', 'image_nanoBanana2_1'])(
+  'a set with %s: one request and one file for each image, whatever is typed meanwhile',
+  async (model) => {
+    const { page, work } = await order(model, 5);
+    void work.startSetGeneration();
+    await page.pass(1);
+    work.changePrompt(1, '这是下一套的');
+    await page.pass(60);
+    const { set, images } = page.set();
+    expect(set).toMatchObject({ status: '已完成', message: '全部生成完成', outputCount: '5' });
+    expect(images.map(({ status }) => status)).toEqual(Array(5).fill('已完成'));
+    expect([page.sentNewer.length + page.sentOlder.length, page.saved.length]).toEqual([5, 5]);
+    const places = page.saved.map(({ subDirs, imageNumbers }) => [subDirs, imageNumbers]);
+    expect(places).toEqual([1, 2, 3, 4, 5].map((number) => [[`商品套图_${set?.id}`], [number]]));
+    const { status, slots } = work.view.getState();
+    expect(status).toBe('all_success');
+    expect(Object.values(slots).every(({ url }) => url?.startsWith('plrn-local:'))).toBe(true);
+  },
+);
+
+test('a failed image leaves the others alone, and is made anew in its place', async () => {
+  const { page, work } = await order('image_gpt');
+  const answer = page.answers.queryOlder;
+  page.answers.queryOlder = (id) => (id.endsWith('-2') ? { status: 'failed', message: '图片违规' } : answer(id));
+  void work.startSetGeneration();
+  await page.pass(30);
+  expect(page.set().set).toMatchObject({ status: '部分成功', message: '1 张失败，已保留成功图片' });
+  expect(slotsOf(work)).toEqual(['succeeded', 'failed', 'succeeded', 'succeeded']);
+
+  page.answers.queryOlder = answer;
+  work.changeRatio('1:1');
+  void work.regenerateSetImage(2);
+  await page.pass(0);
+  expect(slotsOf(work)).toEqual(['succeeded', 'running', 'succeeded', 'succeeded']);
+  await page.pass(30);
+  expect(slotsOf(work)).toEqual(Array(4).fill('succeeded'));
+  expect(page.sentOlder.at(-1)).toMatchObject({ aspect_ratio: '1:1' });
+  expect(page.saved.at(-1)).toMatchObject({ imageNumbers: [1], subDirs: [`商品套图_${page.set().set?.id}`] });
+});
+
+test.each(['image_gpt_2_5', 'image_gpt'])('an image that can’t be made anew with %s stays', async (model) => {
+  const { page, work } = await order(model);
+  void work.startSetGeneration();
+  await page.pass(30);
+  const before = work.view.getState().slots[3]?.url;
+  page.answers.query = (id) => taskReply(id, 'failed');
+  page.answers.queryOlder = () => ({ status: 'failed' });
+  void work.regenerateSetImage(3);
+  void work.regenerateSetImage(3);
+  await page.pass(30);
+  expect(work.view.getState().slots[3]).toMatchObject({ status: 'failed', url: before, error: expect.any(String) });
+  expect(page.sentNewer.length + page.sentOlder.length).toBe(5);
+});
+
+test('an image whose request was never sent is ordered anew with its new prompt', async () => {
+  const { page, work } = await order('image_gpt_2_5');
+  void work.startSetGeneration();
+  await page.pass(30);
+  const submit = page.answers.submit;
+  page.answers.submit = () => Promise.reject(new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''));
+  await Promise.all([work.regenerateSetImage(1), page.pass(5)]);
+  const [row] = work.view.getState().rows;
+  expect(row && regenerationBlocker(work.view.getState(), row)).toBe('');
+  page.answers.submit = submit;
+  work.changePrompt(1, '换一个角度');
+  await Promise.all([work.regenerateSetImage(1), page.pass(30)]);
+  expect(work.view.getState().slots[1]).toMatchObject({ status: 'succeeded' });
+  expect(work.view.getState().newer.pending).toEqual([]);
+  expect(page.set().images[0]?.regenerateRequest?.payload.prompt).toBe('换一个角度');
+});
+
+test('an older image without an answer holds back only the same set', async () => {
+  const { page, work } = await order('image_gpt');
+  const answer = page.answers.submitOlder;
+  page.answers.submitOlder = (body) =>
+    String(body.client_request_id).endsWith('-4') ? Promise.reject(transportError('network_error')) : answer(body);
+  void work.startSetGeneration();
+  await page.pass(60);
+  expect(page.set().images[3]).toMatchObject({ status: '等待恢复', generationSubmissionState: 'unknown' });
+  expect(page.set().set).toMatchObject({ status: '生成中', message: '生成中，已完成 3/4 张' });
+  expect(isBusy(work.view.getState())).toBe(false);
+  expect(blockerOf(work)).toBe('这份套图任务正在处理，结果会自动更新');
+  work.changePrompt(1, '另一套');
+  expect(blockerOf(work)).toBe('');
+});
+
+test('after a change of price the rest of a set goes on, or is given up', async () => {
+  const { page, work } = await order('image_gpt_2_5');
+  const submit = page.answers.submit;
+  page.answers.submit = () => Promise.reject(new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''));
+  await Promise.all([work.startSetGeneration(), page.pass(5)]);
+  expect(page.set().set).toMatchObject({ status: '等待继续生成' });
+  expect(slotsOf(work)).toEqual([]);
+  await work.cancelUnsent();
+  await page.pass(1);
+  expect(page.set().set).toMatchObject({ status: '已取消生成' });
+  expect(slotsOf(work)).toEqual(Array(4).fill('failed'));
+
+  await Promise.all([work.startSetGeneration(), page.pass(5)]);
+  page.answers.submit = submit;
+  await Promise.all([work.startSetGeneration(), page.pass(30)]);
+  expect(page.set().set).toMatchObject({ status: '已完成' });
+  expect(new Set(page.sentNewer).size).toBe(8);
+});
+
+test('a set stays done when the list of tasks has no place for its images any longer', async () => {
+  const { page, work } = await order('image_gpt', 3);
+  void work.startSetGeneration();
+  await page.pass(30);
+  const { set, images } = page.set();
+  page.tasks.writeGenerationTasks([set, images[1]].flatMap((task) => task ?? []));
+  expect(page.set().set).toMatchObject({ status: '已完成', resultImages: set?.resultImages });
+});
+
+test('images that could not be saved are saved again, and only those', async () => {
+  const { page, work } = await order('image_gpt_2_5');
+  page.answers.save = (image) => (image.includes('-2.png') ? '目录没有写入权限，请重新选择目录' : '');
+  void work.startSetGeneration();
+  await page.pass(2);
+  expect(page.set().set).toMatchObject({ status: '保存失败' });
+  expect(work.view.getState().status).toBe('save_failed');
+  page.answers.save = () => '';
+  const before = page.saved.length;
+  await Promise.all([work.resaveShownSet(), page.pass(10)]);
+  expect(page.saved.slice(before).map(({ imageNumbers }) => imageNumbers)).toEqual([[2]]);
+  expect(page.set().set).toMatchObject({ status: '已完成' });
+  expect(work.view.getState().newer.pending).toEqual([]);
+});
+
+test('chosen images are saved under their numbers, from the service where the file has gone', async () => {
+  const { page, work } = await order('image_gpt');
+  void work.startSetGeneration();
+  await page.pass(30);
+  page.answers.save = (image) => (image.startsWith('plrn-local:') ? '资源读取失败或格式不支持' : '');
+  const { url = '', source = '' } = work.view.getState().slots[3] ?? {};
+  await work.saveChosenSlots([{ index: 3, url, source }]);
+  expect(page.saved.slice(-2).map(({ images, imageNumbers }) => [images, imageNumbers])).toEqual([
+    [[url], [3]],
+    [[source], [3]],
+  ]);
+  expect(work.view.getState().saved).toMatchObject({ message: '已保存 1 张图片到保存路径', hasFailed: false });
+});
+
+test('a request of the 3.5 model whose fate is open is shown as running after a restart, and is never sent again', async () => {
+  const { page, work } = await order('image_gpt_2_5');
+  page.answers.submit = () => Promise.reject(transportError('network_error'));
+  page.answers.lookup = (id) => lookupAnswer(id, 'accepting');
+  void work.startSetGeneration();
+  await page.pass(5);
+  page.leave(work);
+  const later = page.open();
+  await page.pass(5);
+  expect(slotsOf(later)).toEqual(Array(4).fill('running'));
+  page.answers.lookup = (id) => lookupAnswer(id, 'accepted');
+  await page.pass(400);
+  expect(slotsOf(later)).toEqual(Array(4).fill('succeeded'));
+  expect([page.sentNewer.length, page.saved.length]).toEqual([4, 4]);
+});

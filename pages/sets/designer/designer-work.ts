@@ -1,0 +1,106 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { createAddMaterials } from './add-materials.ts';
+import { createAnalysisRun } from './analysis-run.ts';
+import { createDesignerBase, type DesignerSetup } from './designer-base.ts';
+import { isSending } from './designer-state.ts';
+import { createNewerSetRun } from './newer-set-run.ts';
+import { createNewerWholeSets } from './newer-whole-sets.ts';
+import { createOlderSetRun } from './older-set-run.ts';
+import { createPageChoices } from './page-choices.ts';
+import { createParking } from './parking.ts';
+import { createRecovery } from './recovery.ts';
+import { createSetSaver } from './save-set.ts';
+import { createSetTaskFollower } from './set-task-follower.ts';
+import { createSetView } from './set-view.ts';
+import { createSetStart } from './start-set.ts';
+import { createWholeSetTasks } from './whole-set-results.ts';
+
+/**
+ * The work of the page for product sets. It goes on while the page is hidden, and what a restart finds of it lies in
+ * records: those of images in the list of tasks and the ledger of the 3.5 model, that of an analysis in a store of its own.
+ */
+export function createDesignerWork(setup: DesignerSetup) {
+  const base = createDesignerBase(setup);
+  const view = createSetView(base);
+  const saver = createSetSaver(base);
+  const newer = createNewerSetRun(base, view);
+  const newerWholeSets = createNewerWholeSets(base);
+  const older = createOlderSetRun(base, view, saver);
+  const wholeSets = createWholeSetTasks(base, saver);
+  const follower = createSetTaskFollower(base, wholeSets);
+  const parking = createParking(base, follower);
+  const analysis = createAnalysisRun(base, follower, parking);
+  const choices = createPageChoices(base);
+  const recovery = createRecovery(base, { view, follower, parking, older, wholeSets });
+  const { isSubmitting } = analysis;
+
+  base.view.subscribe((now, before) => {
+    const kept = ['rows', 'mode', 'count', 'model', 'pending'] as const;
+    if (kept.some((name) => now[name] !== before[name])) choices.keepDraft();
+    // Images that were never sent look otherwise once nothing leaves any more.
+    if (isSending(now) !== isSending(before)) view.follow();
+  });
+
+  return {
+    view: base.view,
+    ownerKey: base.ownerKey,
+    ...choices,
+    ...createAddMaterials(base, choices),
+    ...createSetStart(base, { newer, older, parking, isSubmitting }),
+    startAnalysis: analysis.start,
+    stopWaiting: analysis.stopWaiting,
+    saveChosenSlots: saver.saveChosenSlots,
+    saveWholeSet: newerWholeSets.operations.saveSelected,
+    followTasks: view.follow,
+    takeLateAnswer: recovery.takeLateAnswer,
+    sweepParked: recovery.sweepParked,
+    resumeRegenerations: recovery.resumeRegenerations,
+
+    start(): void {
+      base.open();
+      newer.start();
+      newerWholeSets.start();
+      recovery.restore();
+      void choices.loadCapabilities();
+      void recovery.sweepParked();
+    },
+    stop(): void {
+      base.close();
+      follower.letGo();
+      newer.stop();
+      newerWholeSets.stop();
+    },
+
+    /** What was never sent, of whichever set. */
+    async cancelUnsent(): Promise<void> {
+      for (const { view: workflow, operations } of [newer, newerWholeSets]) {
+        if (workflow().pending.some(isUnsent)) await operations.cancelPending();
+      }
+    },
+
+    restoreTaskRecord(task: StoredGenerationTask): void {
+      if (newerWholeSets.isWholeSet(task)) {
+        base.set({ shownId: task.id, shownGroup: task.id, isWholeTask: true, saved: undefined });
+        newerWholeSets.operations.selectTask(task);
+      } else view.show(task.id);
+    },
+
+    async resaveShownSet(): Promise<void> {
+      const set = base.storedTask(base.state().shownId);
+      if (!set) return;
+      const saved = new Set((await saver.resaveSetRecord(set)).map(({ id }) => id));
+      // The ledger of the 3.5 model lets go of what is saved by now.
+      const ids = newer.view().pending.flatMap(({ id }) => (saved.has(id) ? id : []));
+      if (ids.length > 0) await newer.operations.recoverPending(ids);
+    },
+
+    /** A set goes with its images. */
+    deleteSetTask(id: string): void {
+      const others = base.tasks.loadGenerationTasks().filter((task) => task.id !== id && task.generationBatchId !== id);
+      base.tasks.writeGenerationTasks(others);
+    },
+  };
+}
+
+export type DesignerWork = ReturnType<typeof createDesignerWork>;

@@ -1,0 +1,160 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
+import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
+import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { createTaskStore } from '../../core/tasks/store/task-store.ts';
+import { createDesignerWork, type DesignerWork } from './designer-work.ts';
+import type { SetMaterial } from './materials.ts';
+
+/** A photo that is with the service. It gets its token from its place. */
+export const materialOf = (name: string, role = 'reference'): SetMaterial => {
+  const url = `https://up.example/${name}.png`;
+  const identity = { id: name, token: '', label: '', asset_id: `asset-${name}`, signature: name };
+  return { ...identity, url, preview_url: url, role, fileName: `${name}.png` };
+};
+
+const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
+
+/** Prompts as the service writes them. */
+export const analysisReply = (count: number, changes: Fields = {}) => ({
+  status: 'completed',
+  data: {
+    analysis_id: 'a1',
+    items: Array.from({ length: count }, (_, place) => ({ index: place + 1, prompt: `4:5 竖版，第 ${place + 1} 屏` })),
+  },
+  ...changes,
+});
+
+/** The page for product sets without a screen, on a clock that moves only when it is told to. */
+export function designerPage() {
+  let account = beginAccountScope(session);
+  const storage = memoryStorage();
+  const newer = imageService();
+  const sentOlder: Fields[] = [];
+  const analyses: Fields[] = [];
+  const saved: ResultsToSave[] = [];
+  const answers = Object.assign(newer.answers, {
+    submitOlder: (body: Fields): unknown => ({ task_id: `old_${body.client_request_id}`, status: 'processing' }),
+    queryOlder: (taskId: string): unknown => ({
+      status: 'completed',
+      charged_points: '0.8',
+      result_urls: [`https://media.example/${taskId}.png`],
+    }),
+    analyse: (_body: Fields): unknown => ({ task_id: 'an1', status: 'running' }),
+    queryAnalysis: (_taskId: string): unknown => analysisReply(4),
+    querySet: (_taskId: string): unknown => ({ status: 'running' }),
+    /** The reason why an image can't be saved. */
+    save: (_image: string): string => '',
+  });
+  const api = {
+    ...newer.api,
+    submitGeneration: async (body: Fields, onBody?: (body: Fields) => void) => {
+      onBody?.(body);
+      sentOlder.push(body);
+      return answers.submitOlder(body);
+    },
+    queryTask: async (taskId: string, route?: string) =>
+      route === 'v2' ? answers.query(taskId.slice('v2_'.length)) : answers.queryOlder(taskId),
+    analyzeEcommerceSet: async (body: Fields) => {
+      analyses.push(body);
+      return answers.analyse(body);
+    },
+    getEcommerceSetAnalysisTask: async (taskId: string) => answers.queryAnalysis(taskId),
+    getEcommerceSetTask: async (taskId: string) => answers.querySet(taskId),
+    getEcommerceSetCapabilities: async () => ({}),
+  };
+
+  let time = Date.now();
+  const waiting = new Set<{ until: number; go: () => void }>();
+  const clock = {
+    now: () => time,
+    pause: (ms: number) => new Promise<void>((go) => waiting.add({ until: time + ms, go })),
+  };
+  /** Lets time pass, second by second, and everything happen that is due. */
+  async function pass(seconds: number): Promise<void> {
+    for (let second = 0; second <= seconds; second += 1) {
+      for (const pause of waiting) {
+        if (pause.until > time) continue;
+        waiting.delete(pause);
+        pause.go();
+      }
+      await new Promise((resolve) => setTimeout(resolve, 0));
+      if (second < seconds) time += 1_000;
+    }
+  }
+
+  const host = savingHost((image) => answers.save(image));
+  const pages: DesignerWork[] = [];
+  const tasks = createTaskStore({ storage, now: clock.now, announce: () => pages.at(-1)?.followTasks() });
+
+  /** The page as it is after a start of the program, or after signing in again. */
+  function open(): DesignerWork {
+    const work = createDesignerWork({
+      account,
+      apiClient: api as unknown as ApiClient,
+      businessMode: 'domestic',
+      page: () => ({ session, outputDir: 'D:\\out' }),
+      parts: {
+        tasks,
+        storage,
+        ledger: createImageRecoveryLedger(storage),
+        clock,
+        upload: (async (_client: unknown, files: readonly File[]) =>
+          files.map(({ name }) => ({ url: `https://up.example/${name}`, assetId: `asset-${name}` }))) as never,
+        save: (results) => {
+          saved.push(results);
+          return host.save(results);
+        },
+        canSave: () => true,
+        keepPreviews: () => undefined,
+        announceQuotaChange: () => undefined,
+        refuseFullDisk: async () => undefined,
+        announceLateAnswer: () => pages.at(-1)?.takeLateAnswer(),
+      },
+    });
+    pages.push(work);
+    work.start();
+    return work;
+  }
+
+  return {
+    storage,
+    answers,
+    /** Bodies of the older route, ids of the newer one, and analyses, in the order in which they left. */
+    sentOlder,
+    sentNewer: newer.sent,
+    analyses,
+    saved,
+    open,
+    pass,
+    /** The program dies, or the seller signs out. */
+    leave(work: DesignerWork): void {
+      account = beginAccountScope(session);
+      work.stop();
+    },
+    tasks,
+    put: (records: readonly StoredGenerationTask[]) => tasks.upsertGenerationTasks(records),
+    /** The record of the newest set, and its images in their order. */
+    set() {
+      const all = tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id));
+      const set = all.filter(({ id, generationBatchId }) => id === generationBatchId).at(-1);
+      return {
+        set,
+        images: all.filter(({ id, generationBatchId }) => id !== set?.id && generationBatchId === set?.id),
+      };
+    },
+  };
+}
+
+/** Everything that a set needs. */
+export function fill(work: DesignerWork, { model = 'image_gpt_2_5', count = 4 } = {}): void {
+  work.updateMaterials(() => [materialOf('cup', 'product')]);
+  work.changeSetModel(model);
+  work.changeSetCount(count);
+  for (let index = 1; index <= count; index += 1) work.changePrompt(index, `杯子在第 ${index} 屏`);
+}

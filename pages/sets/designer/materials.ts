@@ -1,0 +1,138 @@
+import type { EcommerceSetAsset, EcommerceSetMention } from '../../core/contracts/ecommerce-set/assets.ts';
+import { hasPromptBeyondRatio, stripRatioMentions } from '../../core/contracts/ecommerce-set/ratio-mentions.ts';
+import type { ComposerImage } from '../../forms/composer/composer-image.ts';
+import type { SetPromptItem } from './image-types.ts';
+
+export const mostMaterials = 5;
+
+/** A photo of the set. Prompts and notes name it by its token, which is that of its place. */
+export interface SetMaterial {
+  id: string;
+  /** "@图片1" to "@图片5". */
+  token: string;
+  label: string;
+  /** The service's names of the picture. */
+  asset_id?: string;
+  image_id?: string;
+  url: string;
+  preview_url: string;
+  role: string;
+  fileName: string;
+  /** Tells the picture from others, whatever its place: the file, or the entry of the library. */
+  signature: string;
+  /** What the page shows: the picked file, else an address. */
+  file?: File;
+  thumbnailUrl?: string;
+}
+
+export const materialRoles: readonly { value: string; label: string }[] = [
+  { value: 'product', label: '商品图' },
+  { value: 'reference', label: '参考图' },
+  { value: 'scene', label: '场景参考' },
+  { value: 'style', label: '风格参考' },
+  { value: 'model', label: '模特参考' },
+];
+
+export const roleLabel = (role: string): string => materialRoles.find(({ value }) => value === role)?.label ?? role;
+
+export const productsOf = (materials: readonly SetMaterial[]): SetMaterial[] =>
+  materials.filter(({ role }) => role === 'product');
+
+/** The first five, each with the token of its place. Prompts and notes stay as they are. */
+export function relabelMaterials(materials: readonly SetMaterial[]): SetMaterial[] {
+  return materials.slice(0, mostMaterials).map((material, place) => {
+    const label = `图片${place + 1}`;
+    return { ...material, label, token: `@${label}` };
+  });
+}
+
+export const analysisAssetRecord = ({ token, asset_id, image_id, url, role, preview_url }: SetMaterial) =>
+  ({
+    token,
+    ...(asset_id && { asset_id }),
+    ...(image_id && { image_id }),
+    url,
+    role,
+    preview_url,
+  }) satisfies EcommerceSetAsset;
+
+/** A photo that the notes name. */
+const mentionRecord = (material: SetMaterial): EcommerceSetMention => ({
+  ...analysisAssetRecord(material),
+  label: material.label,
+});
+
+/** The notes as the service gets them. */
+export function notesRecord(text: string, materials: readonly SetMaterial[]) {
+  const plainText = text.replace(/[ \t]+\n/g, '\n').trim();
+  const named = tokensInText(plainText);
+  const mentions = named.flatMap((token) => materials.find((material) => material.token === token) ?? []);
+  return { plain_text: plainText, mentions: mentions.map(mentionRecord) };
+}
+
+/** The number of photos of each role that there is. */
+export function materialRoleCounts(materials: readonly SetMaterial[]): Record<string, number> {
+  const counts = materialRoles.map(({ value }) => [value, materials.filter(({ role }) => role === value).length]);
+  return Object.fromEntries(counts.filter(([, count]) => count));
+}
+
+/** How photos are named in a text. The whole number counts: "@图片12" is not the first photo. */
+export const tokenPattern = /@图片\d+/g;
+
+export const tokensInText = (text: string): string[] => [...new Set(text.match(tokenPattern))];
+
+/** How the prompts came about: it decides what they refer to. */
+export interface PromptOrigin {
+  materials: readonly SetMaterial[];
+  /** '' while the prompts are written by hand. */
+  analysisId: string;
+  /** The prompts as the analysis has brought them, in the order of the rows. */
+  analysedPrompts: readonly string[];
+}
+
+/** The prompt as it is sent. */
+export const preparedPrompt = ({ prompt }: SetPromptItem, { analysisId }: Pick<PromptOrigin, 'analysisId'>): string =>
+  analysisId ? stripRatioMentions(prompt) : prompt.trim();
+
+/** The photos that go along with a prompt. The product is always among them. */
+export function referencesForRow(row: SetPromptItem, origin: PromptOrigin): string[] {
+  const mentioned = tokensInText(preparedPrompt(row, origin));
+  const products = productsOf(origin.materials).map(({ token }) => token);
+  if (!origin.analysisId) return [...new Set([...products, ...mentioned])];
+
+  const isUntouched = row.prompt === origin.analysedPrompts[row.index - 1];
+  const named = mentioned.length > 0 || !isUntouched ? mentioned : row.references;
+  const hasProduct = named.some((token) => products.includes(token));
+  return [...new Set([...(hasProduct ? [] : products.slice(0, 1)), ...named])];
+}
+
+/** Tokens that rows name and no photo has. */
+export function unresolvedReferences(rows: readonly SetPromptItem[], origin: PromptOrigin): string[] {
+  const isKnown = (token: string) => origin.materials.some((material) => material.token === token);
+  return [...new Set(rows.flatMap((row) => referencesForRow(row, origin)))].filter((token) => !isKnown(token));
+}
+
+/** A row as it is sent for. */
+export const preparedRow = (row: SetPromptItem, origin: PromptOrigin): SetPromptItem => ({
+  ...row,
+  prompt: preparedPrompt(row, origin),
+  references: referencesForRow(row, origin),
+});
+
+/** The numbers of the rows without a prompt that could be sent. */
+export function missingPrompts(rows: readonly SetPromptItem[], count: number): number[] {
+  const filled = new Set(rows.filter(({ prompt }) => hasPromptBeyondRatio(prompt)).map(({ index }) => index));
+  return Array.from({ length: count }, (_, place) => place + 1).filter((index) => !filled.has(index));
+}
+
+/** The photos as the text editor shows them. */
+export const citedImages = (materials: readonly SetMaterial[]): ComposerImage[] =>
+  materials.map(({ id, token, role, file, thumbnailUrl, preview_url }) => ({
+    id,
+    ...(file && { file }),
+    url: thumbnailUrl || preview_url,
+    fileName: roleLabel(role),
+    role,
+    label: token,
+    insertedToken: token,
+  }));

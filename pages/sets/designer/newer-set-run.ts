@@ -1,0 +1,103 @@
+import { serverBusinessMode } from '../../core/base/business-mode.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import {
+  buildGenerationV2Body,
+  type GenerationV2Body,
+} from '../../core/contracts/generation-v2/request/canonical-body.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-capability.ts';
+import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
+import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
+import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { type DesignerBase, pageId } from './designer-base.ts';
+import { imageReferences } from './image-references.ts';
+import type { SetPromptItem } from './image-types.ts';
+import { newerModel } from './set-choices.ts';
+import { commonFields, imageFields, type SetOrder, setRecord } from './set-records.ts';
+import type { SetView } from './set-view.ts';
+
+/**
+ * Sets of the 3.5 model: one request for each image, through the shared workflow. That may still refuse them after they
+ * were built, so the page changes, and the set has its record, only once the images have theirs.
+ */
+export function createNewerSetRun(base: DesignerBase, view: SetView) {
+  const { account, apiClient, businessMode } = base;
+  /** By id: sets whose images aren't written down yet. */
+  const prepared = new Map<string, StoredGenerationTask>();
+  /** The next step of a request belongs to the set that was ordered just now. */
+  let isOrdered = false;
+
+  const settings = {
+    apiClient,
+    businessMode,
+    pendingWorkflow: { page: pageId, workspace: 'poster' },
+    capabilityWorkflowId: 'poster',
+    // Requests are built from the page as it was at the press: what changes later belongs to the next set.
+    draftRevisionRef: { current: 0 },
+    failureText: publicTaskFailureMessage,
+    onEvent({ task: { generationBatchId: setId } }: { task: PendingImageRequest }): void {
+      const set = prepared.get(setId);
+      prepared.delete(setId);
+      if (set) base.tasks.upsertGenerationTask(set);
+      if (set || isOrdered) view.show(setId);
+      isOrdered = false;
+    },
+  };
+  const options = () => ({ ...settings, session: base.session() });
+  const workflow = createImageWorkflow({ account, settings, options, parts: base });
+  const { beginQuote } = workflow.operations;
+
+  workflow.subscribe(() => {
+    const known = base.state().newer;
+    const now = workflow.view();
+    // While it is read again, the last answer stays.
+    const isRead = now.capability !== capabilityBeingRead;
+    base.set({ newer: isRead ? now : { ...now, capability: known.capability } });
+  });
+
+  async function build(order: SetOrder, key: Record<string, string>): Promise<PendingImageRequest[]> {
+    const id = makeClientRequestId('ecommerce-set-gpt25', base.session());
+    const common = commonFields(base, order);
+    const first = { status: '准备生成', progress: 10 };
+    const requests = order.rows.map((row, place) => {
+      const fields = imageFields(order, id, place);
+      const details = { ...fields.details, ...key };
+      const own = { ...common, ...first, ...fields, details, message: '正在校验单张图片费用' };
+      return newPendingRequest(bodyOf(order, row, fields.id), own);
+    });
+    prepared.set(id, setRecord(base, order, id, { ...first, message: '正在校验逐张生成费用' }, common));
+    return requests;
+  }
+
+  function bodyOf({ state }: SetOrder, row: SetPromptItem, id: string): GenerationV2Body {
+    const body = {
+      model: newerModel,
+      business_mode: serverBusinessMode(businessMode),
+      workspace: 'poster',
+      client_request_id: id,
+      prompt: row.prompt,
+      output_count: 1,
+      resolution: state.resolution,
+      aspect_ratio: row.ratio,
+      image_refs: imageReferences(row, state.materials),
+    };
+    return buildGenerationV2Body(body, 'quote');
+  }
+
+  return {
+    ...workflow,
+    /** What an earlier press has left of the same set is sent in place of new requests. */
+    async sendSet(order: SetOrder): Promise<void> {
+      const { draftKey } = order;
+      isOrdered = true;
+      await beginQuote(() => build(order, { generationDraftKey: draftKey }), { draftKey });
+      isOrdered = false;
+    },
+    /** Beside all other work. */
+    remakeImage: (order: SetOrder, key: string) =>
+      beginQuote(() => build(order, { ecommerceRegenerationKey: key }), { independentKey: key }),
+  };
+}
+
+export type NewerSetRun = ReturnType<typeof createNewerSetRun>;

@@ -1,0 +1,110 @@
+import type { DesignerBase } from './designer-base.ts';
+import { isBusy } from './designer-state.ts';
+import { type SetPromptItem, setPromptItems } from './image-types.ts';
+import { relabelMaterials, type SetMaterial } from './materials.ts';
+import { writeSetPromptDraft } from './prompt-draft.ts';
+import {
+  choicesForModel,
+  defaultSetRatio,
+  newerModel,
+  olderModelSetCapabilities,
+  ratiosOfModel,
+  type SetChoices,
+  type SetMode,
+} from './set-choices.ts';
+
+/** What the seller changes on the page. It costs nothing, and belongs to the next set. */
+export function createPageChoices(base: DesignerBase) {
+  const { set, state } = base;
+
+  /** Rows of an analysis keep their own ratios. */
+  function withRatio(ratio: string, isForAll: boolean): { ratio: string; rows?: SetPromptItem[] } {
+    return isForAll ? { ratio, rows: state().rows.map((row) => ({ ...row, ratio })) } : { ratio };
+  }
+
+  /** Photos and notes decide what an analysis says. */
+  function changeInput(changes: { materials: SetMaterial[] } | { notes: string }): void {
+    const { analysisId, meanwhile } = state();
+    set({ ...changes, meanwhile: { ...meanwhile, hasOtherInput: true } });
+    if (analysisId) set({ isStale: true, message: '分析结果已过期，请重新分析' });
+  }
+
+  const withPrompt = (prompts: readonly string[], index: number, prompt: string): string[] =>
+    Array.from({ length: 12 }, (_, place) => (place === index - 1 ? prompt : (prompts[place] ?? '')));
+
+  return {
+    changeSetMode(mode: SetMode): void {
+      if (isBusy(state()) || mode === state().mode) return;
+      const ratio = defaultSetRatio(mode);
+      const rows = setPromptItems({ mode, count: state().count, ratio });
+      set({ mode, ratio, rows, prompts: [], analysisId: '', isStale: false });
+      base.remark('已更新套图类型，可逐张手动填写提示词或重新分析商品图');
+    },
+
+    changeSetCount(count: number): void {
+      const { analysisId, rows, mode, ratio } = state();
+      // Those of an analysis were written for a set of its size.
+      const written = analysisId ? [] : rows;
+      const prompts = written.reduce((all, { index, prompt }) => withPrompt(all, index, prompt), [...state().prompts]);
+      set({ count, prompts, rows: setPromptItems({ mode, count, ratio }, prompts), analysisId: '', isStale: false });
+      base.remark(`已准备 ${count} 个提示词输入框，可逐张填写后直接生图`);
+    },
+
+    changeSetModel(model: string): void {
+      const { ratio, ...changes } = choicesForModel(state(), model);
+      const isOther = ratio !== state().ratio;
+      set({ ...changes, ...(isOther && withRatio(ratio, !state().analysisId)) });
+      switchRatio();
+    },
+
+    changeRatio: (ratio: string) => set(withRatio(ratio, state().model === newerModel || !state().analysisId)),
+    changeChoice: (changes: Partial<Pick<SetChoices, 'resolution' | 'format'>>) => set(changes),
+
+    changePrompt(index: number, prompt: string): void {
+      const { rows, prompts, meanwhile } = state();
+      const typedRows = meanwhile.typedRows.includes(index) ? meanwhile.typedRows : [...meanwhile.typedRows, index];
+      set({
+        rows: rows.map((row) => (row.index === index ? { ...row, prompt } : row)),
+        prompts: withPrompt(prompts, index, prompt),
+        meanwhile: { ...meanwhile, typedRows },
+      });
+    },
+
+    writeByHand(): void {
+      set({ analysisId: '', isStale: false, message: '已切换为手动提示词，当前逐图内容可继续编辑' });
+    },
+
+    changeNotes: (notes: string) => changeInput({ notes }),
+    updateMaterials: (change: (materials: readonly SetMaterial[]) => readonly SetMaterial[]) =>
+      changeInput({ materials: relabelMaterials(change(state().materials)) }),
+
+    /** What the service offers for sets just now. Without an answer the defaults hold. */
+    async loadCapabilities(): Promise<void> {
+      if (!base.session()?.access_token) return;
+      const reply = await base.apiClient.getEcommerceSetCapabilities().catch(() => undefined);
+      if (!base.isWanted() || !reply) return;
+      set({ capabilities: olderModelSetCapabilities(reply) });
+      switchRatio();
+    },
+
+    /** While an analysis is under way its record has the last word. */
+    keepDraft(): void {
+      const { mode, count, model, rows, prompts, pending } = state();
+      if (pending) return;
+      const all = rows.reduce((list, { index, prompt }) => withPrompt(list, index, prompt), [...prompts]);
+      writeSetPromptDraft(base.storage, base.account, base.businessMode, { mode, count, model, prompts: all });
+    },
+  };
+
+  function switchRatio(): void {
+    const { model, ratio: old, capabilities, analysisId, pending } = state();
+    const offered = capabilities[model]?.ratios ?? [];
+    const [first] = offered;
+    if (!first || offered.includes(old) || analysisId || pending) return;
+    const ratio = ratiosOfModel(model, capabilities).includes('3:4') ? '3:4' : first;
+    set(withRatio(ratio, true));
+    base.remark(`当前模型不支持 ${old}，已切换为 ${ratio}；请确认画面比例。`);
+  }
+}
+
+export type PageChoices = ReturnType<typeof createPageChoices>;

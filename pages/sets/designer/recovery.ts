@@ -1,0 +1,122 @@
+import { isEcommerceSetCount } from '../../core/contracts/ecommerce-set/counts.ts';
+import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
+import { activeBatchPollTaskIds } from '../../core/tasks/poll-claims.ts';
+import type { DesignerBase } from './designer-base.ts';
+import { setPromptItems } from './image-types.ts';
+import type { OlderSetRun } from './older-set-run.ts';
+import type { Parking } from './parking.ts';
+import { readSetPromptDraft } from './prompt-draft.ts';
+import { isImageOf, parseRegenerationPreview } from './regeneration-group.ts';
+
+import { defaultSetRatio, isSetMode } from './set-choices.ts';
+import { isSet, pageStatusOf } from './set-progress.ts';
+import { hasEnded } from './set-slots.ts';
+import { askAbout, isOver, type SetTaskFollower } from './set-task-follower.ts';
+import type { SetView } from './set-view.ts';
+import type { WholeSetTasks } from './whole-set-results.ts';
+
+interface Parts {
+  view: SetView;
+  follower: SetTaskFollower;
+  parking: Parking;
+  older: OlderSetRun;
+  wholeSets: WholeSetTasks;
+}
+
+/** What earlier starts of the program have left, and what nobody waits for any longer. */
+export function createRecovery(base: DesignerBase, { view, follower, parking, older, wholeSets }: Parts) {
+  const resuming = new Set<string>();
+  let isSweeping = false;
+
+  function restoreDraft(): void {
+    const draft = readSetPromptDraft(base.storage, base.account, base.businessMode);
+    if (!draft) return;
+    const { mode, count, model, prompts } = draft;
+    const ratio = defaultSetRatio(mode);
+    base.set({ mode, count, model, ratio, prompts, rows: setPromptItems({ mode, count, ratio }, prompts) });
+    if (prompts.some((prompt) => prompt.trim())) base.remark('已恢复本地提示词草稿，请重新上传商品图后生成');
+  }
+
+  /** What was typed stays below it, in case that it fails. */
+  function restorePending(): void {
+    const record = base.readPendingSetTask(base.ownerKey);
+    if (!record) return;
+    takeChoices(record);
+    const { kind, status, taskId, analysisSnapshot } = record;
+    if (status === 'completed_analysis' && analysisSnapshot) follower.settle(record, analysisSnapshot);
+    else if (taskId) {
+      const work = kind === 'analysis' ? '分析任务' : '整套生成任务';
+      base.tell(kind === 'analysis' ? 'analyzing' : 'generating', `正在恢复未完成的${work}`);
+      void follower.follow(record);
+    } else {
+      base.keepPending({ ...record, status: 'deferred' });
+      const text = '服务响应超时，提交结果尚未确认；客户端没有重复创建任务。请到任务记录查看。';
+      base.tell('analysis_failed', text);
+    }
+  }
+
+  function takeChoices(record: EcommerceSetPendingTask): void {
+    const { mode, imageCount: count, outputRatio: ratio, selectedModel: model, resolution, format } = record;
+    const { analysisId = '', items } = record;
+    base.set({ pending: record, analysisId });
+    if (!isSetMode(mode) || !isEcommerceSetCount(count)) return;
+    const prompts = mode === base.state().mode ? base.state().prompts : [];
+    const rows = items.length > 0 ? (items as never) : setPromptItems({ mode, count, ratio }, prompts);
+    base.set({ mode, count, ratio, model, resolution, format, rows });
+  }
+
+  /** Asks for the tasks that the page waits for no longer. Whatever fails is asked again. */
+  async function sweepParked(): Promise<void> {
+    const open = (parking.readParked() ?? []).filter(({ taskId, status }) => taskId && status !== 'completed_analysis');
+    if (isSweeping || open.length === 0) return;
+    isSweeping = true;
+    for (const record of open) {
+      const reply = await askAbout(base, record).catch(() => undefined);
+      if (!base.isWanted()) break;
+      if (reply === undefined || !isOver(record, reply)) continue;
+      if (record.kind === 'analysis') {
+        base.parkSetTask({ ...record, status: 'completed_analysis', analysisSnapshot: reply });
+      } else {
+        await wholeSets.settleRecord(record, reply);
+        if (wholeSets.isSettled(record)) base.unparkSetTask(record);
+      }
+    }
+    isSweeping = false;
+    parking.readParked();
+  }
+
+  /** Images of the older models that were made anew when the program ended. The task engine looks up those without a task. */
+  function resumeRegenerations(): void {
+    const tasks = base.ownTasks();
+    for (const set of tasks.filter(parseRegenerationPreview)) {
+      const image = tasks.find((task) => isImageOf(set.id, task));
+      const { id = '', taskId = '', regenerateRequest } = image ?? {};
+      const isFollowed = resuming.has(id) || activeBatchPollTaskIds.has(taskId);
+      if (!image || !taskId || isFollowed || hasEnded(image) || regenerateRequest?.submitMethod !== 'generation')
+        continue;
+      resuming.add(id);
+      void older.resume(image).finally(() => resuming.delete(id));
+    }
+  }
+
+  return {
+    sweepParked,
+    resumeRegenerations,
+
+    restore(): void {
+      restoreDraft();
+      restorePending();
+      view.follow();
+      const inWork = base.ownTasks().find((task) => isSet(task) && pageStatusOf(task) === 'generating');
+      if (inWork && !base.state().shownId) view.show(inWork.id);
+      resumeRegenerations();
+    },
+
+    /** An answer has come for an earlier sign-in: the page's own copy of the record is older. */
+    takeLateAnswer(): void {
+      const { pending } = base.state();
+      const stored = base.readPendingSetTask(base.ownerKey);
+      if (pending && stored?.clientRequestId === pending.clientRequestId) restorePending();
+    },
+  };
+}

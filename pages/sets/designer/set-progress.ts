@@ -1,0 +1,131 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { sumDecimalPoints } from '../../core/tasks/image-requests/request-points.ts';
+import type { SetPageStatus } from './designer-state.ts';
+import { hasEnded, imageOf, placeOf, slotsOfRecord } from './set-slots.ts';
+
+type Changes = Partial<StoredGenerationTask>;
+
+/** Sets of the older models name theirs. */
+const routeWords = (set: StoredGenerationTask) =>
+  set.selectedClientModel
+    ? { from: 40, span: 55, someFailed: (count: number) => `${count} 张失败，已保留成功图片` }
+    : { from: 30, span: 65, someFailed: (count: number) => `${count} 张失败，成功图片已保留` };
+
+interface Place {
+  image: { url: string; source: string } | undefined;
+  ended: boolean;
+  /** It was never sent, and nobody sends it just now. */
+  waits: boolean;
+  unsaved: boolean;
+  status: string;
+  message: string;
+  points: string | number | undefined;
+}
+
+const isUnsaved = ({ status = '', details }: StoredGenerationTask) =>
+  /保存.*失败/.test(status) || details?.自动保存 === '失败';
+
+const placeOfImage = (task: StoredGenerationTask, isSending: boolean): Place => ({
+  image: imageOf(task),
+  ended: hasEnded(task),
+  waits: !hasEnded(task) && isUnsent(task) && !isSending,
+  unsaved: isUnsaved(task),
+  status: task.status ?? '',
+  message: task.message ?? '',
+  points: task.chargedPoints,
+});
+
+/**
+ * What the record of a set says of its images: only what is new, since every change of the list of tasks asks for it. The
+ * list has no place for all of them for ever. Images that are gone had ended, as the set knew them last.
+ */
+export function rolledUp(
+  set: StoredGenerationTask,
+  images: readonly StoredGenerationTask[],
+  isSending: boolean,
+): Changes {
+  if (images.length === 0) return {};
+  const count = Number(set.outputCount) || images.length;
+  const known = slotsOfRecord(set);
+  const places = Array.from({ length: count }, (_, index): Place => {
+    const task = images.find((image) => placeOf(image) === index + 1);
+    if (task) return placeOfImage(task, isSending);
+    const { url, source } = known[index + 1] ?? {};
+    const image = url && source ? { url, source } : undefined;
+    return { image, ended: true, waits: false, unsaved: false, status: '', message: '', points: undefined };
+  });
+  const found = places.flatMap(({ image }, index) => (image ? [{ ...image, index }] : []));
+  const isWhole = images.length >= count;
+  const points = isWhole ? sumDecimalPoints(places.map((place) => place.points)) : null;
+  const changes: Changes = {
+    ...outcomeOf(set, places),
+    resultImages: found.map(({ url }) => url),
+    generationOriginalResultImages: found.map(({ source }) => source),
+    generationResultIndexes: found.map(({ index }) => index),
+    ...(points !== null && { chargedPoints: String(Number(points)) }),
+  };
+  return onlyNew(set, changes);
+}
+
+function outcomeOf(set: StoredGenerationTask, places: readonly Place[]): Changes {
+  const words = routeWords(set);
+  const ended = places.filter((place) => place.ended);
+  if (ended.length < places.length) {
+    const waiting = places.filter(({ waits }) => waits).length;
+    if (ended.length + waiting === places.length) {
+      return { status: '等待继续生成', message: `${waiting} 张尚未提交` };
+    }
+    const progress = Math.round(words.from + (ended.length / places.length) * words.span);
+    return { status: '生成中', progress, message: `生成中，已完成 ${ended.length}/${places.length} 张` };
+  }
+  const without = places.filter(({ image }) => !image);
+  const isUnsavedSet = places.some(({ unsaved }) => unsaved);
+  const details = { ...set.details, 自动保存: isUnsavedSet ? '失败' : '成功' };
+  const end = (status: string, message: string): Changes => ({ status, progress: 100, message, details });
+  if (without.length === places.length) {
+    const [{ status = '', message = '' } = {}] = without;
+    const isCancelled = without.every((place) => place.status === '已取消生成');
+    const reason = without.every((place) => place.message === message) ? message : '';
+    return {
+      ...end(isCancelled ? status : '生成失败', reason || `${without.length} 张生成失败`),
+      details: set.details,
+    };
+  }
+  const unsavedText = '图片已生成，本地保存失败；预览已保留，可重新保存';
+  if (without.length > 0) return end('部分成功', isUnsavedSet ? unsavedText : words.someFailed(without.length));
+  return isUnsavedSet ? end('保存失败', unsavedText) : end('已完成', '全部生成完成');
+}
+
+function onlyNew(set: StoredGenerationTask, changes: Changes): Changes {
+  const isNew = ([name, value]: [string, unknown]) =>
+    JSON.stringify(value) !== JSON.stringify(set[name as keyof StoredGenerationTask] ?? emptyAs(value));
+  return Object.fromEntries(Object.entries(changes).filter(isNew));
+}
+
+/** The store drops lists without entries. */
+const emptyAs = (value: unknown) => (Array.isArray(value) ? [] : undefined);
+
+/** A set in the list of tasks, with its images apart. */
+export const isSet = ({ id, generationBatchId }: StoredGenerationTask): boolean => generationBatchId === id;
+
+const pageStatuses: Readonly<Record<string, SetPageStatus>> = {
+  已完成: 'all_success',
+  部分完成: 'partial_success',
+  部分成功: 'partial_success',
+  保存失败: 'save_failed',
+  保存部分失败: 'save_failed',
+  生成失败: 'generation_failed',
+  提交失败: 'generation_failed',
+  已取消生成: 'idle',
+  等待继续生成: 'idle',
+};
+
+/** What the page says while it shows the record. */
+export function pageStatusOf(task: StoredGenerationTask): SetPageStatus {
+  const { status = '' } = task;
+  const known = pageStatuses[status];
+  if (known) return known;
+  if (status.includes('失败')) return 'generation_failed';
+  return status.includes('完成') ? 'all_success' : 'generating';
+}

@@ -1,0 +1,105 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { type DesignerBase, pageId } from './designer-base.ts';
+import type { DesignerState } from './designer-state.ts';
+
+import type { SetPromptItem } from './image-types.ts';
+import { type RegenerationPreview, regenerationDetail, regenerationsOf } from './regeneration-group.ts';
+import { newerModel, setModeLabel, setModelLabel } from './set-choices.ts';
+
+/** What leaves at once: a new set, or one image of the shown set that is made anew. All as it was at the press. */
+export interface SetOrder {
+  state: DesignerState;
+  /** Prepared, with the ratio of each. */
+  rows: readonly SetPromptItem[];
+  outputDir: string;
+  /** Ties the images to what the seller has put together. */
+  draftKey: string;
+  /** The number of the image that is made anew. */
+  remade?: number;
+}
+
+/** What the record of a set and those of its images have in common. */
+export function commonFields(base: DesignerBase, { outputDir }: SetOrder) {
+  const now = new Date(base.clock.now()).toISOString();
+  return {
+    storageAccountScope: base.account.accountScope,
+    ownerKey: base.ownerKey,
+    businessMode: base.businessMode,
+    page: pageId,
+    workspace: '商品套图',
+    operator: base.session()?.actor_user_name || '当前账号',
+    outputDir,
+    resultImages: [],
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+export type CommonFields = ReturnType<typeof commonFields>;
+
+/** Shows the images of a set as one piece of work. It is never sent itself. */
+export function setRecord(
+  base: DesignerBase,
+  order: SetOrder,
+  id: string,
+  first: Pick<StoredGenerationTask, 'status' | 'progress' | 'message'>,
+  common: CommonFields,
+): StoredGenerationTask {
+  const { state, rows, draftKey, remade } = order;
+  const mode = setModeLabel(state.mode);
+  return {
+    ...common,
+    ...first,
+    id,
+    generationBatchId: id,
+    title: remade ? `${mode} · 第 ${remade} 张重新生成` : `${mode} · ${rows.length} 张`,
+    outputCount: String(rows.length),
+    ...(state.model !== newerModel && { selectedClientModel: state.model }),
+    details: {
+      模式: mode,
+      模型: setModelLabel(state.model),
+      分辨率: state.resolution,
+      比例: state.ratio,
+      格式: state.format,
+      ...(state.analysisId ? { '分析 ID': state.analysisId } : { 提示词来源: '手动输入' }),
+      ...(remade ? regenerationPreviewDetails(base, order, remade) : { generationDraftKey: draftKey }),
+    },
+  };
+}
+
+/** What the record of one image says of it. */
+export function imageFields({ state, rows }: SetOrder, setId: string, place: number) {
+  const position = `${place + 1}/${rows.length}`;
+  return {
+    id: `${setId}-${place + 1}`,
+    generationBatchId: setId,
+    title: `${setModeLabel(state.mode)} · 第 ${position} 张`,
+    outputCount: '1',
+    resultIndex: 0,
+    details: {
+      模式: setModeLabel(state.mode),
+      模型: setModelLabel(state.model),
+      分辨率: state.resolution,
+      比例: rows[place]?.ratio ?? state.ratio,
+      格式: state.format,
+      结果序号: position,
+    },
+  };
+}
+
+/** Where the image belongs, and what the set looked like before it was made anew. */
+function regenerationPreviewDetails(base: DesignerBase, { state }: SetOrder, index: number): Record<string, string> {
+  const tasks = base.ownTasks();
+  const groupId = state.shownGroup;
+  const latest = regenerationsOf(groupId, tasks).at(-1)?.preview.sequence ?? 0;
+  const { resolution, count, mode, format } = state;
+  const preview: RegenerationPreview = {
+    version: 1,
+    index,
+    groupId,
+    sequence: latest + 1,
+    results: state.slots,
+    spec: state.spec ?? { resolution, count, mode, format },
+  };
+  return { [regenerationDetail]: JSON.stringify(preview) };
+}

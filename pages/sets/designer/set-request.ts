@@ -1,0 +1,78 @@
+import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
+import { draftSignature } from '../../core/tasks/draft-keys.ts';
+import type { DesignerState } from './designer-state.ts';
+import { productsOf } from './materials.ts';
+
+/** What makes two requests the same: one that may be with the service bars the other. */
+export type SetRequestShape = Pick<
+  EcommerceSetPendingTask,
+  | 'kind'
+  | 'mode'
+  | 'imageCount'
+  | 'outputRatio'
+  | 'selectedModel'
+  | 'resolution'
+  | 'format'
+  | 'references'
+  | 'photos'
+  | 'items'
+>;
+
+export function requestShape(state: DesignerState, kind: SetRequestShape['kind']): SetRequestShape {
+  const { mode, count, ratio, model, resolution, format, materials, rows } = state;
+  const products = productsOf(materials);
+  const named = products.length > 0 ? products : materials.slice(0, 1);
+  return {
+    kind,
+    mode,
+    imageCount: count,
+    outputRatio: ratio,
+    selectedModel: model,
+    resolution,
+    format,
+    references: named.map(({ token }) => token),
+    photos: named.map(({ signature }) => signature),
+    items: kind === 'generation' ? [...rows] : [],
+  };
+}
+
+const sameText = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+export function sameSetRequest(one: SetRequestShape, other: SetRequestShape): boolean {
+  const choices = ['kind', 'mode', 'imageCount', 'outputRatio', 'selectedModel', 'resolution', 'format'] as const;
+  return (
+    choices.every((name) => one[name] === other[name]) &&
+    sameText(one.references, other.references) &&
+    // The first photo has the same token whichever product it shows.
+    (!one.photos || !other.photos || sameText(one.photos, other.photos)) &&
+    (one.kind !== 'generation' || sameText(one.items, other.items))
+  );
+}
+
+/** The page's request of that kind is with the service, or may be. */
+export function isRequestOpen(state: DesignerState, kind: SetRequestShape['kind']): boolean {
+  const shape = requestShape(state, kind);
+  const waiting = state.parked.filter(({ status }) => status !== 'completed_analysis');
+  return [state.pending ?? [], waiting].flat().some((record) => sameSetRequest(record, shape));
+}
+
+/** Ties the requests of a set to all that the seller has put together for it. */
+export function setDraftKey(state: DesignerState, ownerKey: string): string {
+  const { photos: _photos, ...shape } = requestShape(state, 'generation');
+  const materials = state.materials.map(({ token, asset_id, url, role }) => [token, asset_id, url, role]);
+  return `ecommerce_set:${digest(draftSignature(['ecommerce_set', ownerKey, shape, materials]))}`;
+}
+
+/** Every image carries the key: as it is, it would hold the prompts of all of them, and twelve sets fill the store. */
+function digest(text: string): string {
+  return [0x01000193, 0x85ebca6b].map((factor) => hash(text, factor).toString(16).padStart(8, '0')).join('');
+}
+
+function hash(text: string, factor: number): number {
+  let value = 0x811c9dc5;
+  for (let index = 0; index < text.length; index += 1) {
+    value = Math.imul(value ^ text.charCodeAt(index), factor);
+    value ^= value >>> 15;
+  }
+  return value >>> 0;
+}

@@ -1,0 +1,142 @@
+import { newestOnly } from '../../core/base/newest-only.ts';
+import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
+import { analysedSet } from './analysis-result.ts';
+import type { DesignerBase } from './designer-base.ts';
+import { endsTask, hasAnalysis } from './service-replies.ts';
+import { isLastWord, setDesignerErrorText } from './set-errors.ts';
+import type { WholeSetTasks } from './whole-set-results.ts';
+
+/** How long the page waits before it lets a task rest for a moment. */
+export const patienceMs = 300_000;
+const pauseMs = 2_000;
+const restMs = 5_000;
+
+export const askAbout = ({ apiClient }: DesignerBase, { kind, taskId = '' }: EcommerceSetPendingTask) =>
+  kind === 'analysis' ? apiClient.getEcommerceSetAnalysisTask(taskId) : apiClient.getEcommerceSetTask(taskId);
+
+export const isOver = ({ kind }: EcommerceSetPendingTask, reply: unknown): boolean =>
+  endsTask(reply) || (kind === 'analysis' && hasAnalysis(reply));
+
+/** Waits for the analysis that the page has ordered, and brings its end onto the page. Nothing here ever submits. */
+export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTasks) {
+  const beginToFollow = newestOnly();
+
+  function say(record: EcommerceSetPendingTask, message: string): void {
+    if (record.kind === 'analysis') base.tell('analyzing', message);
+    else if (wholeSets.isShown(record)) base.tell('generating', message);
+  }
+
+  /** Asks until the task ends, or the time is up. At least once, however late it is. */
+  async function follow(first: EcommerceSetPendingTask): Promise<void> {
+    const isNewest = beginToFollow();
+    const isWanted = () => isNewest() && base.isWanted();
+    let record = first;
+    const note = (status: EcommerceSetPendingTask['status']) => {
+      if (record.status === status && base.state().pending === record) return;
+      record = { ...record, status };
+      base.keepPending(record);
+    };
+    note('polling');
+    do {
+      const answer = await askAbout(base, record).then(
+        (reply) => ({ reply }),
+        (error: unknown) => ({ error }),
+      );
+      if (!isWanted()) return;
+      if ('error' in answer) {
+        if (isLastWord(answer.error)) {
+          fail(record, answer.error);
+          return;
+        }
+        note('query_interrupted');
+        say(record, '任务仍在后台处理中，查询暂时中断，正在使用原任务恢复。');
+        wholeSets.note(record, { status: '生成中', message: '正在恢复连接' });
+      } else if (isOver(record, answer.reply)) {
+        settle(record, answer.reply);
+        return;
+      } else {
+        note('polling');
+        if (record.kind === 'analysis') say(record, '分析中，任务仍在后台处理中');
+        else wholeSets.showReply(record, answer.reply);
+        wholeSets.note(record, wholeSets.progressOf(answer.reply));
+      }
+      await base.clock.pause(Math.max(0, Math.min(pauseMs, record.deadlineAt - base.clock.now())));
+    } while (isWanted() && base.clock.now() < record.deadlineAt);
+    if (isWanted()) rest(record, '任务仍在后台处理中，结果会自动更新');
+  }
+
+  /** The page stops asking for a moment. Without a task there is nobody to ask. */
+  function rest(record: EcommerceSetPendingTask, message: string): void {
+    const resting: EcommerceSetPendingTask = { ...record, status: 'deferred' };
+    base.keepPending(resting);
+    say(resting, message);
+    wholeSets.note(resting, { status: '等待结果', message: '已停止前台等待，服务端任务仍在处理' });
+    void base.clock.pause(restMs).then(() => {
+      if (base.isWanted() && base.state().pending === resting) resume(resting);
+    });
+  }
+
+  function resume(record: EcommerceSetPendingTask): void {
+    if (record.taskId) void follow({ ...record, deadlineAt: base.clock.now() + patienceMs });
+  }
+
+  /** The service has done with the task. */
+  function settle(record: EcommerceSetPendingTask, reply: unknown): void {
+    try {
+      if (record.kind === 'analysis') showAnalysis(record, reply);
+      else {
+        wholeSets.showReply(record, reply);
+        void wholeSets.settleRecord(record, reply);
+      }
+      forget(record);
+    } catch (error) {
+      fail(record, error);
+    }
+  }
+
+  function forget(record: EcommerceSetPendingTask): void {
+    base.removePendingSetTask(record);
+    base.set({ pending: undefined });
+  }
+
+  function showAnalysis(record: EcommerceSetPendingTask, reply: unknown): void {
+    const { analysisId, rows } = analysedSet(reply, record);
+    const { mode, rows: written, meanwhile } = base.state();
+    const { typedRows, hasOtherInput: isStale } = meanwhile;
+    const typed = written.filter(({ index }) => mode === record.mode && typedRows.includes(index));
+    base.set({
+      mode: record.mode,
+      count: record.imageCount,
+      ratio: record.outputRatio,
+      analysisId,
+      analysedPrompts: rows.map(({ prompt }) => prompt),
+      rows: rows.map((row) => ({
+        ...row,
+        prompt: typed.find(({ index }) => index === row.index)?.prompt ?? row.prompt,
+      })),
+      isStale,
+    });
+    base.tell('analysis_success', isStale ? '分析结果已过期，请重新分析' : '分析成功');
+  }
+
+  function fail(record: EcommerceSetPendingTask, error: unknown): void {
+    const { kind } = record;
+    const message = setDesignerErrorText(error, kind);
+    forget(record);
+    if (kind === 'analysis' && base.state().isStale) base.set({ analysisId: '', isStale: false });
+    if (kind === 'analysis') base.tell('analysis_failed', message);
+    else if (wholeSets.isShown(record)) base.tell('generation_failed', message);
+    wholeSets.note(record, { status: '失败', progress: 100, message });
+  }
+
+  return {
+    follow,
+    rest,
+    settle,
+    fail,
+    /** Whoever asks just now finds nobody waiting. */
+    letGo: () => void beginToFollow(),
+  };
+}
+
+export type SetTaskFollower = ReturnType<typeof createSetTaskFollower>;

@@ -1,0 +1,80 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { DesignerBase } from './designer-base.ts';
+import { isSending } from './designer-state.ts';
+import type { SetSlotState, SetSlots } from './image-results.ts';
+import { groupIdOf, isImageOf, parseRegenerationPreview } from './regeneration-group.ts';
+import { isSet, pageStatusOf, rolledUp } from './set-progress.ts';
+import { hasEnded, shownSlots, specOf } from './set-slots.ts';
+
+/**
+ * Keeps sets in step with their images, and the page with the set that it shows. Whoever changes an image, on whichever
+ * road, only writes its record: every change of the list of tasks comes here.
+ */
+export function createSetView(base: DesignerBase) {
+  /** What was said of the shown set last, so that it isn't said again over newer words. */
+  let lastOutcome = '';
+
+  function follow(): void {
+    if (!base.isWanted()) return;
+    const tasks = base.ownTasks();
+    const isMoving = isSending(base.state());
+    const changed = tasks.filter(isSet).flatMap((set) => {
+      const images = tasks.filter((task) => isImageOf(set.id, task));
+      const changes = rolledUp(set, images, isMoving);
+      return Object.keys(changes).length > 0 ? [{ ...set, ...changes }] : [];
+    });
+    // Once they are stored, the change itself brings us back.
+    if (changed.length > 0 && base.tasks.upsertGenerationTasks(changed)) return;
+    const openDrafts = tasks.flatMap((set) => {
+      const { generationDraftKey: key } = set.details ?? {};
+      const isOpen = isSet(set) && tasks.some((task) => isImageOf(set.id, task) && isOlder(task) && !hasEnded(task));
+      return key && isOpen ? [key] : [];
+    });
+    if (openDrafts.join() !== base.state().openDrafts.join()) base.set({ openDrafts });
+    refresh(tasks, isMoving);
+  }
+
+  function refresh(tasks: readonly StoredGenerationTask[], isMoving: boolean): void {
+    const { shownId, isWholeTask, slots } = base.state();
+    const shown = tasks.find(({ id }) => id === shownId);
+    if (!shown || isWholeTask) return;
+    base.set({ slots: keepSame(slots, shownSlots(shownId, tasks, isMoving)) });
+    const { message = '' } = shown;
+    const status = pageStatusOf(shown);
+    const outcome = [shownId, status, message].join('\n');
+    if (outcome === lastOutcome) return;
+    lastOutcome = outcome;
+    base.tell(status, message);
+  }
+
+  /** Shows a record from now on: a set, an image of one, or an image that was made anew. */
+  function show(id: string): void {
+    const tasks = base.ownTasks();
+    const task = tasks.find((one) => one.id === id);
+    if (!task) return;
+    const shownGroup = groupIdOf(id, tasks);
+    const isOther = shownGroup !== base.state().shownGroup;
+    const spec = parseRegenerationPreview(task)?.spec ?? specOf(task);
+    base.set({ shownId: id, shownGroup, isWholeTask: false, spec, ...(isOther && { slots: {}, saved: undefined }) });
+    lastOutcome = '';
+    follow();
+  }
+
+  return { follow, show };
+}
+
+/** Those of the 3.5 model have a ledger. */
+const isOlder = ({ generationRoute }: StoredGenerationTask) => generationRoute !== 'v2';
+
+export type SetView = ReturnType<typeof createSetView>;
+
+/** What hasn't changed stays the very same, so that its row isn't drawn again. */
+function keepSame(old: SetSlots, next: SetSlots): SetSlots {
+  const entries = Object.entries(next).map(([index, slot]): [index: string, slot: SetSlotState] => {
+    const before = old[Number(index)];
+    return [index, before && JSON.stringify(before) === JSON.stringify(slot) ? before : slot];
+  });
+  const isSame =
+    entries.length === Object.keys(old).length && entries.every(([index, slot]) => old[Number(index)] === slot);
+  return isSame ? old : Object.fromEntries(entries);
+}
