@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { IconButton } from '../../ui/index.ts';
 import { resizeHandles } from '../board/resize-node.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { isNodeRunning } from '../document/node-reading.ts';
+import { hasSameContent, isNodeRunning } from '../document/node-reading.ts';
 import { useCanvas } from '../workspace/open-canvas.tsx';
 import { NodeBody } from './node-body.tsx';
 import s from './node-card.module.css';
@@ -63,10 +63,4 @@ function showSame(before: NodeCardProps, after: NodeCardProps): boolean {
     before.onMediaSize === after.onMediaSize &&
     hasSameContent(before.node, after.node)
   );
-}
-
-function hasSameContent(one: CanvasNode, other: CanvasNode): boolean {
-  if (one === other) return true;
-  const fields = Object.keys(other) as (keyof CanvasNode)[];
-  return fields.every((field) => field === 'position' || field === 'size' || one[field] === other[field]);
 }

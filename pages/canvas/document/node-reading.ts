@@ -49,3 +49,10 @@ export function isCloudAddress(value: unknown): value is string {
   const { protocol, hostname } = new URL(value);
   return (protocol === 'https:' || protocol === 'http:') && hostname !== '';
 }
+
+/** Whether a card differs in nothing but its place and size, as it does while it is dragged. */
+export function hasSameContent(one: CanvasNode, other: CanvasNode): boolean {
+  if (one === other) return true;
+  const fields = Object.keys(other) as (keyof CanvasNode)[];
+  return fields.every((field) => field === 'position' || field === 'size' || one[field] === other[field]);
+}

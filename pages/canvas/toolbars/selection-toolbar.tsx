@@ -19,7 +19,7 @@ export function SelectionToolbar() {
   return (
     <FloatAt className={s.bar} nodeIds={[node.id]} placing={aboveTitle} role="toolbar" aria-label="节点操作">
       <RunSlot node={node} />
-      <Button kind="quiet" size="s" onClick={() => openModelPicker(canvas, node)}>
+      <Button kind="quiet" size="s" onClick={() => openModelPicker(canvas, node.id)}>
         模型
       </Button>
       <hr />

@@ -1,8 +1,9 @@
-import { createContext, type ReactNode, use, useCallback, useMemo, useSyncExternalStore } from 'react';
+import { createContext, type ReactNode, use, useCallback, useMemo, useRef, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { createNodeWatch, type FollowNode } from '../board/node-watch.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
+import { hasSameContent } from '../document/node-reading.ts';
 import type { CanvasWorkspace, DocumentState, ScreenState } from './workspace.ts';
 
 const OpenCanvas = createContext<{ canvas: CanvasWorkspace; follow: FollowNode } | undefined>(undefined);
@@ -37,10 +38,19 @@ export const useDocument = <Part,>(select: (state: DocumentState) => Part): Part
 
 export const useScreen = <Part,>(select: (state: ScreenState) => Part): Part => useStore(useCanvas().screen, select);
 
-/** The single selected card. */
+/** The content of the single selected card. Dragging it renders nothing, so its place here may be an old one. */
 export function useSelectedNode(): CanvasNode | undefined {
-  const id = useDocument(({ selectedId }) => selectedId);
-  return useNode(id ?? '');
+  const { canvas, follow } = useOpenCanvas();
+  const id = useDocument(({ selectedId }) => selectedId) ?? '';
+  const known = useRef<CanvasNode>(undefined);
+  return useSyncExternalStore(
+    useCallback((listener) => follow(id, listener), [follow, id]),
+    () => {
+      const node = canvas.document.getState().nodeById.get(id);
+      if (!node || !known.current || !hasSameContent(known.current, node)) known.current = node;
+      return known.current;
+    },
+  );
 }
 
 /** Two or more cards that are selected together, in the order of the board; none of them otherwise. */
