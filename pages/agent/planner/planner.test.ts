@@ -8,7 +8,8 @@ import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { type AgentImageAction, type AgentImageRun, newAgentConversation } from '../conversation.ts';
 import { recoverAgentImageRun, startAgentImageRun } from './image-run.ts';
-import { createAgentPlanner, type PlannerParts } from './planner.ts';
+import { createAgentPlanner } from './planner.ts';
+import type { PlannerParts } from './planner-base.ts';
 import type { AgentRunContext } from './run-context.ts';
 import { buildAgentTurnRequest, parseAgentImageAction } from './turn-request.ts';
 

@@ -11,7 +11,8 @@ import { cacheResultImages } from '../../core/tasks/store/preview-cache.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { AgentWorkspaceState } from '../workspace-state.ts';
-import { createAgentPlanner, type PlannerParts } from './planner.ts';
+import { createAgentPlanner } from './planner.ts';
+import type { PlannerParts } from './planner-base.ts';
 import type { AgentPreviewProvider } from './turn-request.ts';
 
 const lookAfterPauseMs = 15_000;
