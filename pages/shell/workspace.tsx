@@ -40,13 +40,14 @@ export function Workspace({ account, active, endSession }: WorkspaceProps) {
         <TopBar work={work} />
         {!scheme && (
           <SideNav
+            key={businessMode} // another market begins at its top
             groups={businessMode === 'crossBorder' ? crossNav : domesticNav}
             activePage={page}
             activeBusinessMode={businessMode}
             onSelect={work.navigateToPage}
           />
         )}
-        <main className={s.page}>
+        <main className={s.page} tabIndex={-1}>
           <RouteTabs work={work} />
         </main>
         {!scheme && <BottomUsageBar session={session} />}

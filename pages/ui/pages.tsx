@@ -41,8 +41,9 @@ export function WorkPage({
   return (
     <div className={s.work}>
       <PageHead {...props} />
-      <div className={s.results}>{children}</div>
+      {/* First in the order of the keyboard: there may be hundreds of results. */}
       {'settings' in props ? props.settings : <WorkSettings fields={props.fields} dock={props.dock} />}
+      <div className={s.results}>{children}</div>
     </div>
   );
 }

@@ -18,13 +18,11 @@ type ComposerActionsProps = Pick<
   /** Nothing was written and no image was brought yet. */
   isEmpty: boolean;
   onSubmit: () => void;
-  /** What became of the last images that were brought. */
-  notice: string;
 };
 
 /** Price and main button, with what the page puts beside them. */
 export function ComposerActions(props: ComposerActionsProps) {
-  const { actionLayout, toolbarActionSlot: toolbar, footerSlot: footer, error, notice } = props;
+  const { actionLayout, toolbarActionSlot: toolbar, footerSlot: footer, error } = props;
   const { showEstimatedPoints = true, estimatedPointsLabel = '', submitLabel = '立即生成' } = props;
   const isSeparate = actionLayout === 'separate';
   const price = showEstimatedPoints ? pointsPhrase(estimatedPointsLabel) : '';
@@ -41,8 +39,15 @@ export function ComposerActions(props: ComposerActionsProps) {
       {submitLabel}
     </Button>
   );
+  // Above the button, which so keeps its place.
+  const problem = error && (
+    <Message tone="danger" bare>
+      {error}
+    </Message>
+  );
   return (
     <>
+      {problem}
       {isSeparate ? (
         <div className={s.row}>
           {toolbar}
@@ -57,17 +62,6 @@ export function ComposerActions(props: ComposerActionsProps) {
         </>
       )}
       {(isSeparate || toolbar) && footer}
-      {error ? (
-        <Message tone="danger" bare>
-          {error}
-        </Message>
-      ) : (
-        notice && (
-          <Message tone="warning" bare>
-            {notice}
-          </Message>
-        )
-      )}
     </>
   );
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { SectionHead, Spinner, Viewer } from '../../ui/index.ts';
+import { Message, SectionHead, Spinner, Viewer } from '../../ui/index.ts';
 import { useFileAddress } from '../file-preview-image.tsx';
 import { type ComposerImage, moveItemById } from './composer-image.ts';
 import { ComposerThumb } from './composer-thumb.tsx';
@@ -23,6 +23,8 @@ type ComposerImagesProps = {
   uploadLabel: string;
   uploadNote: string;
   accept: string;
+  /** What became of the last files that were brought. */
+  notice: string;
   onFiles: (files: File[]) => void;
   onStore: (images: ComposerImage[]) => void;
   onRemove: (image: ComposerImage) => void;
@@ -66,6 +68,11 @@ export function ComposerImages(props: ComposerImagesProps) {
             {thumbs}
           </ImageStrip>
         </>
+      )}
+      {props.notice && (
+        <Message tone="warning" bare>
+          {props.notice}
+        </Message>
       )}
       {shown && (
         <Viewer

@@ -66,7 +66,7 @@ test('an input method writes between references without losing a character', asy
 
 test('a pointer that rests where the menu opens chooses nothing', async () => {
   show({ externalImageRefs: ['鞋', '杯', '灯'].map((label) => ({ id: label, label })) });
-  await editor.click({ position: { x: 40, y: 110 } });
+  await editor.click({ position: { x: 40, y: 56 } });
   await userEvent.keyboard('@');
   await expect.element(page.getByRole('option', { name: '杯' })).toBeVisible();
   await new Promise((shown) => setTimeout(shown, 100));

@@ -98,6 +98,7 @@ export function MultimodalImageComposer(props: MultimodalImageComposerProps) {
       uploadLabel={props.uploadLabel ?? '上传参考图'}
       uploadNote={props.uploadNote ?? 'JPG / PNG / WEBP'}
       accept={accept}
+      notice={notice}
       onFiles={addFiles}
       onStore={content.storeImages}
       onRemove={removeImage}
@@ -141,7 +142,6 @@ export function MultimodalImageComposer(props: MultimodalImageComposerProps) {
       dock={
         <ComposerActions
           {...props}
-          notice={notice}
           canSubmit={Boolean(isReady) && !locked && !props.submitDisabled}
           isEmpty={!isReady && !hasContent}
           onSubmit={submit}

@@ -74,7 +74,7 @@ test('a page that holds the folder hears of each one, and whether it was picked'
   const report = vi.fn();
   render(<OutputDirectoryField page="white" businessMode="domestic" value={'F:\\task'} onValueChange={report} />);
   await expect.element(folder).toHaveValue('F:\\task');
-  expect(report.mock.calls).toEqual([['D:\\white', false]]);
+  await expect.poll(() => report.mock.calls).toEqual([['D:\\white', false]]);
   await folder.fill('G:');
   expect(report).toHaveBeenLastCalledWith('G:', true);
   rememberDefaultOutputRoot('E:\\new');

@@ -1,6 +1,7 @@
 import { Hourglass } from 'lucide-react';
 import { Suspense } from 'react';
 import type { PageId } from '../../core/base/page-id.ts';
+import { useWhenShown } from '../../forms/use-when-shown.ts';
 import { Empty, Message, OverviewPage } from '../../ui/index.ts';
 import type { PageInputs } from './page-inputs.ts';
 import { fixedInputs, pageComponent, pageName } from './pages.ts';
@@ -13,8 +14,26 @@ export function WorkspacePageRouter({ page, ...inputs }: PageInputs & { page: Pa
   return (
     <Suspense fallback={<PageLoadingPlaceholder title={name} />}>
       <Page {...inputs} {...fixedInputs(page)} />
+      <PageFocus active={inputs.active} />
     </Suspense>
   );
+}
+
+/**
+ * Whoever opens a page goes on in it: at its main control, where it names one, else before its first. It stands behind the
+ * page, so that it waits for its code.
+ */
+function PageFocus({ active }: { active: boolean }) {
+  useWhenShown(active, () => {
+    const page = document.querySelector<HTMLElement>('main');
+    const focused = document.activeElement;
+    const isTaken = focused?.closest('[role="dialog"]') || (page?.contains(focused) && focused?.checkVisibility());
+    if (isTaken) return;
+    const controls = page?.querySelectorAll<HTMLElement>('[data-main-control]') ?? [];
+    const control = [...controls].find((one) => one.checkVisibility()) ?? page;
+    control?.focus({ preventScroll: true });
+  });
+  return null;
 }
 
 /** Stands for a page that can't be used yet. */

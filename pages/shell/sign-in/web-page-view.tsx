@@ -51,7 +51,7 @@ export function WebPageView(props: WebPageViewProps) {
         {text}
       </section>
       {children}
-      <Button type="submit" kind="primary" size="l" wide icon={ExternalLink}>
+      <Button type="submit" kind="primary" size="l" wide autoFocus icon={ExternalLink}>
         {action}
       </Button>
     </AuthSheet>

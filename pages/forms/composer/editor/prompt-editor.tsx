@@ -147,6 +147,7 @@ export function PromptEditor(props: PromptEditorProps) {
         aria-label={props['aria-label']}
         aria-readonly={!editable}
         {...mention.aria}
+        data-main-control={takesFocus ? undefined : true}
         className={s.editor}
         contentEditable={editable ? 'plaintext-only' : false}
         data-placeholder={placeholder}

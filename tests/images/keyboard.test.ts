@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { startService } from '../../service/service.ts';
+import { launchProgram } from '../program/launch.ts';
+import { ImagePage } from './image-page.ts';
+
+test('a seller gets from the navigation to a saved picture by keyboard alone', async () => {
+  const service = await startService();
+  service.state.taskMs = 500;
+  const program = await launchProgram({ service });
+  const images = new ImagePage(program);
+  await images.open();
+  const { keyboard } = images.page;
+  const focused = () => images.page.evaluate(() => document.activeElement?.textContent?.trim());
+
+  const navigation = images.shell.navigation();
+  await navigation.getByRole('button', { name: '工作台首页' }).press('Enter');
+  await images.shell.heading().getByText('工作台首页').waitFor();
+  await navigation.getByRole('button', { name: '图片生成', exact: true }).press('Enter');
+  await keyboard.type('晨光里的红帆布鞋');
+  for (let presses = 0; (await focused()) !== '立即生成图片'; presses += 1) {
+    expect(presses).toBeLessThan(20);
+    await keyboard.press('Tab');
+  }
+  await keyboard.press('Enter');
+  await expect.poll(() => images.files().length, { timeout: 60_000 }).toBe(4);
+  await program.closeWindow();
+  await service.stop();
+});
