@@ -33,9 +33,13 @@ export interface ServiceContext {
 export const data = (c: Ctx, value: unknown) => c.json({ code: 0, data: value });
 
 export function refuse(status: number, detail: string, errorCode?: string, more: Record<string, unknown> = {}): never {
-  const body = JSON.stringify({ detail, ...(errorCode && { error_code: errorCode }), ...more });
+  return refuseWith(status, { detail, ...(errorCode && { error_code: errorCode }), ...more });
+}
+
+/** For the refusals whose whole record is agreed on. */
+export function refuseWith(status: number, body: Record<string, unknown>): never {
   throw new HTTPException(status as 400, {
-    res: new Response(body, { status, headers: { 'content-type': 'application/json' } }),
+    res: new Response(JSON.stringify(body), { status, headers: { 'content-type': 'application/json' } }),
   });
 }
 

@@ -13,6 +13,8 @@ export const notCharged = { allowed: false, charged: false };
 const idPrefixes: Record<GenerationTask['route'], string> = {
   v2: 'v2_',
   legacy: 'task_',
+  motion: 'motion_',
+  'video-script': 'script_',
   canvas: 'run_',
   'presenter-script': 'dhs_',
   'presenter-audio': 'dhtts_',

@@ -58,7 +58,15 @@ export type Outcome = 'complete' | 'partial' | 'failed' | 'review' | 'stuck' | '
 
 export interface GenerationTask {
   id: string;
-  route: 'v2' | 'legacy' | 'canvas' | 'presenter-script' | 'presenter-audio' | 'presenter-video';
+  route:
+    | 'v2'
+    | 'legacy'
+    | 'motion'
+    | 'video-script'
+    | 'canvas'
+    | 'presenter-script'
+    | 'presenter-audio'
+    | 'presenter-video';
   clientRequestId: string;
   accountId: number;
   model: string;

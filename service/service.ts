@@ -22,6 +22,8 @@ import { noticeRoutes } from './routes/notices.ts';
 import { rechargeRoutes } from './routes/recharge.ts';
 import { templateRoutes } from './routes/templates.ts';
 import { uploadRoutes } from './routes/uploads.ts';
+import { videoScriptRoutes } from './routes/video-scripts.ts';
+import { videoRoutes } from './routes/videos.ts';
 import { ServiceState } from './state.ts';
 
 const apiHost = 'api.pelorin.example';
@@ -64,6 +66,8 @@ export async function startService(
   hotProductRoutes(app, context);
   generationV2Routes(app, context);
   legacyGenerationRoutes(app, context);
+  videoRoutes(app, context);
+  videoScriptRoutes(app, context);
   agentRoutes(app, context);
   contentRoutes(app, context);
   canvasRoutes(app, context);

@@ -1,5 +1,6 @@
 import { bodyOf, type Ctx, data, type Routes, refuse, type ServiceContext, text } from '../app.ts';
 import { allPermissions } from '../first-records.ts';
+import { olderQueryPath } from '../older-task-replies.ts';
 import { hundredths, points } from '../points.ts';
 import type { Account, GenerationTask } from '../records.ts';
 
@@ -79,7 +80,7 @@ export function accountRoutes(app: Routes, { state }: ServiceContext): void {
     // A failed task gives its points back.
     charged_points: historyStatus(task) === 'failed' ? 0 : points(task.points),
     created_at: new Date(task.createdAt).toISOString(),
-    query_path: task.route === 'v2' ? `/client/generation-v2/tasks/${task.id}` : `/client/generation/tasks/${task.id}`,
+    query_path: task.route === 'v2' ? `/client/generation-v2/tasks/${task.id}` : olderQueryPath(task),
   });
   const historyStatus = (task: GenerationTask) => {
     if (state.clock.now() < task.readyAt || task.outcome === 'stuck') return 'running';

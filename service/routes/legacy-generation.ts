@@ -1,14 +1,22 @@
 import { normalizeImageModel } from '../../pages/core/contracts/image-models/catalogue.ts';
 import { bodyOf, type Routes, refuse, type ServiceContext, text } from '../app.ts';
-import { progressOf, resultAddresses, startTask } from '../generation-tasks.ts';
+import { startTask } from '../generation-tasks.ts';
 import { imagePrice, orderedPictures } from '../image-orders.ts';
 import { checkLegacyBody, type LegacyRoute } from '../legacy-bodies.ts';
+import { acceptedReply, olderQueryPath, taskReply } from '../older-task-replies.ts';
 import { points } from '../points.ts';
 import type { GenerationTask } from '../records.ts';
+import { orderedVideo } from '../video-orders.ts';
+
+const orderedImages = (route: LegacyRoute, body: Record<string, unknown>) => {
+  const model = checkLegacyBody(route, body);
+  const outputs = orderedPictures(body);
+  return { model, outputs, points: imagePrice(model, body) * outputs.length, wallet: 'image' } as const;
+};
 
 const submitRoutes: LegacyRoute[] = ['submit', 'white-bg/submit', 'detail/submit', 'product-main-fast/submit'];
 
-/** The older route: images of all models but the 3.5 one, each kind with a body of its own. */
+/** The older route: videos, and images of all models but the 3.5 one, each kind with a body of its own. */
 export function legacyGenerationRoutes(app: Routes, context: ServiceContext): void {
   const { state } = context;
 
@@ -27,32 +35,22 @@ export function legacyGenerationRoutes(app: Routes, context: ServiceContext): vo
   for (const route of submitRoutes) {
     app.post(`/client/generation/${route}`, async (c) => {
       const body = await bodyOf(c);
-      const model = checkLegacyBody(route, body);
-      const outputs = orderedPictures(body);
+      const isVideo = route === 'submit' && body.workspace === 'video';
       const task = startTask(context, c, {
         route: 'legacy',
         clientRequestId: String(body.client_request_id),
-        model,
         workspace: String(body.workspace),
         businessMode: String(body.business_mode),
         body,
-        outputs,
-        points: imagePrice(model, body) * outputs.length,
-        wallet: 'image',
+        ...(isVideo ? orderedVideo(body) : orderedImages(route, body)),
       });
-      return c.json({
-        code: 0,
-        allowed: true,
-        ...identityOf(task),
-        charged_points: points(task.points),
-        status: 'submitted',
-      });
+      return c.json(acceptedReply(task));
     });
   }
 
   app.get('/client/generation/tasks/:id', (c) => {
     const task = ownTask(c.get('account').id, (one) => one.id === c.req.param('id'));
-    return task ? c.json({ code: 0, ...identityOf(task), data: stateOf(task) }) : refuse(404, '任务不存在');
+    return task ? c.json(taskReply(context, task)) : refuse(404, '任务不存在');
   });
 
   app.get('/client/generation/requests/:id', (c) => {
@@ -71,7 +69,7 @@ export function legacyGenerationRoutes(app: Routes, context: ServiceContext): vo
       recovery_state: recovery,
       model_id: task?.model ?? refused?.model ?? null,
       task_id: recovery === 'accepted' ? task?.id : null,
-      query_path: recovery === 'accepted' ? `/client/generation/tasks/${task?.id}` : null,
+      query_path: task && recovery === 'accepted' ? olderQueryPath(task) : null,
     });
   });
 
@@ -82,23 +80,4 @@ export function legacyGenerationRoutes(app: Routes, context: ServiceContext): vo
 
   const ownTask = (accountId: number, found: (task: GenerationTask) => boolean) =>
     state.records.tasks.find((task) => task.route === 'legacy' && task.accountId === accountId && found(task));
-
-  const identityOf = (task: GenerationTask) => ({
-    task_id: task.id,
-    client_request_id: task.clientRequestId,
-    model_id: task.model,
-    query_path: `/client/generation/tasks/${task.id}`,
-  });
-
-  const stateOf = (task: GenerationTask) => {
-    const progress = progressOf(context, task);
-    const charged = { charged_points: points(task.points) };
-    if (progress === 'failed') {
-      return { status: 3, charged_points: 0, message: '内容安全审核未通过，请调整素材或描述后重试' };
-    }
-    if (progress === 'needs_review') return { status: 'needs_review', ...charged };
-    if (progress !== 'completed') return { status: progress === 'submitted' ? 0 : 1, ...charged };
-    const urls = resultAddresses(context, task).filter((address) => address !== undefined);
-    return { status: 2, result_urls: urls, ...charged };
-  };
 }

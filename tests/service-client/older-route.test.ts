@@ -197,3 +197,38 @@ test('a quote names what the request will cost, or that the points don’t suffi
   expect(await client.quoteGeneration(form)).toMatchObject({ allowed: true, estimated_points: 1 });
   expect(await client.quoteGeneration({ ...form, output_count: 10_000 })).toMatchObject({ allowed: false });
 });
+
+describe('a video', () => {
+  const film = { workspace: 'video', output_count: 1, prompt: '镜头缓缓升起', business_mode: 'domestic' };
+
+  test('of OMNI is ordered by the video page and by batches, paid by the second and comes as a film', async () => {
+    const capability = (await client.fetchVideoCapabilities()) as { models: { model_id: string }[] };
+    const omni = capability.models.find(({ model_id }) => model_id === 'video_google_omni');
+    const common = { ...film, model: 'video_google_omni', aspect_ratio: '9:16' } as const;
+    const order = { ...common, workspace: 'video', output_count: 1, duration: 10, resolution: '720p' } as const;
+    const single = await client.submitOmbrix41(
+      { ...order, business_mode: 'domestic', client_request_id: 'film-1' },
+      omni,
+    );
+    const line = { ...common, client_request_id: 'film-2', duration: '4', resolution: '1080P', urls: [photo] };
+    await client.submitGeneration({ ...line, image_urls: [photo], params: { video_script: '镜头缓缓升起' } });
+    expect(service.state.records.charges.slice(-2).map(({ points, wallet }) => [points, wallet])).toEqual([
+      [500, 'video'],
+      [200, 'video'],
+    ]);
+
+    service.clock.advance(60_000);
+    const { task_id } = single as { task_id: string };
+    const { result_urls } = (await client.queryTask(task_id)) as { result_urls: [string] };
+    expect((await ask(service, result_urls[0])).bytes.toString('latin1', 4, 8)).toBe('ftyp');
+  });
+
+  test('of a tier model takes the fields that its capability names', async () => {
+    const order = { ...film, model_id: 'video_swift_fast_720p', client_request_id: 'film-3', image_urls: [photo] };
+    const settings = { aspect_ratio: '1:1', resolution: '720p', client_no_video_input_spec: true };
+    const submit = (duration: number) =>
+      client.submitGeneration({ ...order, ...settings, duration, params: { capability_driven: true } });
+    await expect(submit(13)).rejects.toMatchObject({ status: 422 });
+    expect(await submit(5)).toMatchObject({ charged_points: 3, status: 'submitted' });
+  });
+});
