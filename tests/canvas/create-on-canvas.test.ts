@@ -72,6 +72,28 @@ test('a photo and a text become a picture and a film, paid for once, kept, and s
   expect(charges).toHaveLength(2);
 });
 
+test('a text that is being typed stays when the canvas has changed elsewhere', async () => {
+  const canvas = new CanvasPage(await launchProgram({ service }));
+  const { page } = canvas;
+  await canvas.enter();
+  await canvas.create('两台电脑');
+  await canvas.addText('文案', '第一版');
+  const text = canvas.card('文案').getByLabel('节点正文');
+  await text.fill('第二版，写到一半');
+
+  const row = service.state.records.canvases?.find(({ title }) => title === '两台电脑');
+  const [card] = row?.nodes ?? [];
+  if (!row || !card) throw new Error('The canvas was not kept');
+  Object.assign(card, { title: '卖点', current_payload: { markdown: '别处写的' } });
+  row.revision += 1;
+  await page.mouse.wheel(0, -100);
+  await page.getByText('画布已在别处更新，已为你刷新').waitFor();
+  const renamed = canvas.card('卖点').getByLabel('节点正文');
+  expect(await renamed.inputValue()).toBe('第二版，写到一半');
+  await renamed.press('Escape');
+  await expect.poll(() => card.current_payload?.markdown).toBe('第二版，写到一半');
+});
+
 test('keys that delete and undo act on the canvas only where it can be seen', async () => {
   const canvas = new CanvasPage(await launchProgram({ service }));
   const { page, shell } = canvas;

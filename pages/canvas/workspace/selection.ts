@@ -68,7 +68,7 @@ export function createSelection(parts: SelectionParts) {
     async deleteMultiSelection() {
       if (!document.isOpen()) return;
       takeUndoSnapshot();
-      for (const nodeId of screen.getState().selectedNodeIds) {
+      for (const nodeId of screen.getState().selectedNodeIds.filter(document.nodeOf)) {
         const isGone = await changes.removeNode(nodeId);
         if (!document.isOpen()) return;
         if (!isGone) throw new Error('部分节点未能删除，请重试');

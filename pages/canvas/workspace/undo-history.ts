@@ -30,6 +30,9 @@ export function createUndoHistory(document: CanvasDocumentBase, layout: LayoutSa
       return now ?? node;
     });
     document.showNodes(shown);
+    // Nothing may be deleted or run that can't be seen.
+    const { selectedId, nodeById } = document.state.getState();
+    if (selectedId && !nodeById.has(selectedId)) layout.select(null);
     layout.moveNodes(places);
   }
 
