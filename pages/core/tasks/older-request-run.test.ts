@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { beginAccountScope } from '../base/account-scope.ts';
+import { Refusal } from '../base/refusal.ts';
 import { ApiRequestError, TaskQueryRecoveryError, transportError } from '../base/request-errors.ts';
 import { type OlderRequest, runOlderRequest } from './older-request-run.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from './poll-claims.ts';
@@ -104,6 +105,11 @@ test('results that are still missing are waited for elsewhere', async () => {
   const missing = new TaskQueryRecoveryError('t1', '结果同步中');
   const { outcome } = await run([running, done], { onFinished: () => Promise.reject(missing) });
   expect(outcome).toMatchObject({ state: 'recover', error: missing, submitted: { taskId: 't1' } });
+});
+
+test('a picture that can not be cut or saved is no failed generation', async () => {
+  const { outcome } = await run([running, done], { onFinished: () => Promise.reject(new Refusal('结果下载失败')) });
+  expect(outcome).toMatchObject({ state: 'recover', error: { message: '结果下载失败' }, submitted: { taskId: 't1' } });
 });
 
 test('after a change of account nothing is written', async () => {

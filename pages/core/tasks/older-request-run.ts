@@ -1,5 +1,6 @@
 import type { ApiClient } from '../api/client/create-client.ts';
 import type { OnBody } from '../api/client/send.ts';
+import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
 import { type AccountScopeSnapshot, currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
 import { isRecord } from '../base/read-first.ts';
 import { Refusal } from '../base/refusal.ts';
@@ -79,7 +80,7 @@ export async function runOlderRequest(
       // Whoever held the task until now may have ended it.
       if (request.isSettled()) return;
       const reply = await lastReply(client, request, accepted, clock);
-      if (isAccountScopeCurrent(account)) await request.onFinished(reply, accepted);
+      if (isAccountScopeCurrent(account)) await request.onFinished(reply, accepted).catch(asOpenEnd);
     };
     if (accepted.taskId) await holdTask(accepted.taskId, request.isSettled, finish, clock);
     else await finish();
@@ -88,6 +89,11 @@ export async function runOlderRequest(
     if (!isAccountScopeCurrent(account)) return { state: 'abandoned' };
     return { state: isTaskQueryRecoveryError(error) ? 'recover' : 'failed', ...(submitted && { submitted }), error };
   }
+}
+
+/** The service has made the results, so whatever keeps them from the seller can be tried again. */
+function asOpenEnd(cause: unknown): never {
+  throw isTaskQueryRecoveryError(cause) ? cause : new TaskQueryRecoveryError('', messageForSeller(cause));
 }
 
 /** A reply that was lost on its way says nothing about the request: the service may have taken and charged it. */

@@ -3,6 +3,7 @@ import { beginAccountScope } from '../base/account-scope.ts';
 import type { Fields } from '../base/read-first.ts';
 import { ApiRequestError, transportError } from '../base/request-errors.ts';
 import { newOlderTask, type OlderTask, runOlderTask } from './older-task.ts';
+import type { ResultsToSave } from './saving/save-results.ts';
 import { savingHost } from './saving/saving-host.fixture.ts';
 import { memoryStorage } from './store/memory-storage.fixture.ts';
 import { createTaskStore } from './store/task-store.ts';
@@ -35,6 +36,7 @@ async function run(answer: () => unknown, changes: Partial<OlderTask> = {}) {
   const stored = () => tasks.loadGenerationTasks()[0];
   const host = savingHost();
   const sentWith: unknown[] = [];
+  let statusWhileSaving: string | undefined;
   const api = {
     async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
       onBody?.(body);
@@ -46,16 +48,19 @@ async function run(answer: () => unknown, changes: Partial<OlderTask> = {}) {
   const parts = {
     tasks,
     clock,
-    save: host.save,
+    save(files: ResultsToSave) {
+      statusWhileSaving = stored()?.status;
+      return host.save(files);
+    },
     keepPreviews: () => undefined,
     announceQuotaChange: () => undefined,
   };
   const outcome = await runOlderTask(api, { task: record, body: { client_request_id: id }, ...changes }, parts);
-  return { outcome, stored: stored(), saved: host.saveGeneratedImages.mock.calls.flat(), sentWith };
+  return { outcome, stored: stored(), saved: host.saveGeneratedImages.mock.calls.flat(), sentWith, statusWhileSaving };
 }
 
 test('a request stands in its record before it leaves, and its pictures land where the record says', async () => {
-  const { stored, saved, sentWith } = await run(() => ({ task_id: 't1' }));
+  const { stored, saved, sentWith, statusWhileSaving } = await run(() => ({ task_id: 't1' }));
   expect(sentWith).toEqual([['unknown', { client_request_id: id }]]);
   expect(saved).toMatchObject([{ images: [image], outputDir: 'D:\\红帆布鞋', ...record.saveAs, onlyOnce: true }]);
   expect(stored).toMatchObject({
@@ -65,6 +70,8 @@ test('a request stands in its record before it leaves, and its pictures land whe
     progress: 100,
   });
   expect(stored?.generationSubmissionState).toBeUndefined();
+  // What died then is taken for left behind, and saved by the sweep.
+  expect(statusWhileSaving).toBe('保存中');
 });
 
 const refuse = (status: number) => () => {

@@ -10,6 +10,7 @@ import { type OlderRequestOutcome, runOlderRequest } from './older-request-run.t
 import { type Changes, stepsOfRecord, type TaskWords } from './older-task-steps.ts';
 import type { PollOptions } from './poll-task.ts';
 import { hasPartialResults, restoredFields } from './restore/restore-task.ts';
+import { ownResults } from './saving/reply-images.ts';
 import { saveResultsForPreview } from './saving/save-results.ts';
 import { saveTaskResults } from './saving/save-task-results.ts';
 import { cacheResultImages } from './store/preview-cache.ts';
@@ -113,6 +114,8 @@ export async function runOlderTask(
         const record = stored();
         announceQuotaChange();
         if (!record) return;
+        // Until its files are there it isn't done: after a crash the sweep saves what says so.
+        note({ status: '保存中', progress: 95, generationOriginalResultImages: ownResults(record, reply) });
         if (finish) await finish(record, reply);
         else
           await saveTaskResults(record, reply, { describe: restoredFields(record, reply), note, save, keepPreviews });

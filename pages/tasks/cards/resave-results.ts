@@ -3,6 +3,7 @@ import { desktopBridge } from '../../core/base/desktop.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 
@@ -31,9 +32,13 @@ export async function resaveResults(
     return undefined;
   }
 
+  const { generationOriginalResultImages: originals = [], saveAs } = task;
+  const isKnown = originals.length > 0 && (saveAs?.slice !== undefined || originals.length === images.length);
   const isSettled = isTaskDone(status) || isAboutSaving;
   const outcome = await saveTaskResults({ ...task, outputDir: folder }, undefined, {
     images: [...images],
+    // Cut and saved images are files of this computer, and may have been deleted since.
+    ...(isKnown && { imagesAgain: () => imagesOfReply(task, { result_urls: originals }) }),
     copy: { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
     describe: (saved) => ({
       ...(isSettled ? { status: saved.complete ? '已完成' : '保存失败' } : { progress: task.progress }),

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
@@ -113,6 +114,22 @@ test('a failed save asks for a folder first, and then has its files', async () =
     expect.objectContaining({ images: [address], outputDir: 'E:\\other', baseName: 'resave_task-1' }),
   );
   expect(loadGenerationTasks()[0]).toMatchObject({ status: '已完成', outputDir: 'E:\\other' });
+});
+
+test('a tile that is gone from this computer is cut anew', async () => {
+  const [gone, collage] = ['plrn-local://preview/old', 'https://img.example/collage.png'];
+  const tiles = ['plrn-local://preview/new'];
+  const sliceGeneratedImage = vi.fn(async () => ({ ok: true, previewUrls: tiles }));
+  const host = savingHost((image) => (image === gone ? '资源读取失败或格式不支持' : ''));
+  vi.stubGlobal('pelorin', { ...bridge, ...host, sliceGeneratedImage });
+  const saveAs = { subDirs: ['风衣'], slice: legacySliceSpec('detail', {}) };
+  store({ status: '已完成', resultImages: [gone], generationOriginalResultImages: [collage], saveAs });
+  show();
+  await page.getByRole('button', { name: '重新保存' }).click();
+  await expect.element(page.getByText('已自动保存 1 个结果')).toBeVisible();
+  expect(sliceGeneratedImage).toHaveBeenCalledWith(expect.objectContaining({ url: collage, rows: 3, cols: 3 }));
+  const files = { images: tiles, subDirs: ['风衣'], baseName: 'resave_task-1' };
+  expect(host.saveGeneratedImages).toHaveBeenLastCalledWith(expect.objectContaining(files));
 });
 
 test('a task that changes hands meanwhile is left alone', async () => {

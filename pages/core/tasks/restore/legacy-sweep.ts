@@ -130,15 +130,16 @@ export function createLegacySweep(
 
 const keyOf = ({ taskId, id }: StoredGenerationTask) => taskId || id;
 
-/** True: there are results to save. */
+/** True: there are results to save. Until they are, the record leads to them. */
 function noteReply(task: StoredGenerationTask, reply: unknown): boolean {
   const { id } = task;
   const status = taskStatusFromResponse(reply, '');
   const results = ownResults(task, reply);
-  const known = { generationSubmissionState: undefined };
-  if ((status === '' || isTaskDone(status)) && results.length > 0) {
+  const hasFailed = isTaskFailed(status);
+  const isDone = (status === '' || isTaskDone(status)) && results.length > 0;
+  if (isDone || (hasFailed && hasPartialResults(task, reply))) {
     patchGenerationTask(id, {
-      ...known,
+      generationSubmissionState: undefined,
       status: '待保存结果',
       progress: 100,
       generationOriginalResultImages: results,
@@ -147,14 +148,9 @@ function noteReply(task: StoredGenerationTask, reply: unknown): boolean {
     });
     return true;
   }
-  if (isTaskFailed(status)) {
-    patchGenerationTask(id, {
-      ...known,
-      status: '生成失败',
-      progress: 0,
-      message: publicTaskFailureMessage(reply),
-    });
-    return hasPartialResults(task, reply);
+  if (hasFailed) {
+    const message = publicTaskFailureMessage(reply);
+    patchGenerationTask(id, { generationSubmissionState: undefined, status: '生成失败', progress: 0, message });
   }
   return false;
 }
