@@ -85,14 +85,16 @@ export async function runTurn(work: Work): Promise<void> {
     await draw(work, 'image_generate', countIn(text));
   }
   if (isOver(turn)) return;
-  await say(
-    turn.events.some(({ event }) => event === 'tool.started')
-      ? '\n做好了，可以接着说要改的地方。'
-      : '我在。说说想做什么，或先放入图片和视频。',
-  );
+  await say(lastWords(turn));
   if (isOver(turn)) return;
   turn.status = 'done';
   addEvent(state, turn, 'done', { reason: 'completed' });
+}
+
+function lastWords({ events }: AgentTurnRow): string {
+  if (events.some(({ event }) => event === 'tool.failed')) return '\n有一步没有完成，看看原因，再告诉我怎么继续。';
+  const hasSteps = events.some(({ event }) => event === 'tool.completed');
+  return hasSteps ? '\n做好了，可以接着说要改的地方。' : '我在。说说想做什么，或先放入图片和视频。';
 }
 
 /** Waits for the client's computer. False: the step failed. */

@@ -148,8 +148,9 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
       errorSource = source;
       view.setState({ error: errorText(error) });
     },
+    /** Without a source all but what keeps the agent from starting: that lasts until it has started. */
     clearError(source?: ErrorSource): void {
-      if (!source || source === errorSource) view.setState({ error: '' });
+      if (source ? source === errorSource : errorSource !== 'loading') view.setState({ error: '' });
     },
 
     /** Reads a conversation again. The parts name each other through it. */

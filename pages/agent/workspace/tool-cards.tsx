@@ -1,4 +1,4 @@
-import { Check, TriangleAlert } from 'lucide-react';
+import { Check, Minus, TriangleAlert } from 'lucide-react';
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { Button, Icon, Message, Progress, Skeleton, Spinner } from '../../ui/index.ts';
@@ -20,7 +20,7 @@ export function AgentToolCards({ turn, onStop, onUse }: AgentToolCardsProps) {
   return (
     <>
       {turn.tools.map((step) => (
-        <ToolCard key={step.callId} step={step} onUse={onUse} />
+        <ToolCard key={step.callId} step={stepOf(turn, step)} onUse={onUse} />
       ))}
       {!isTurnOver(turn.status) && (
         <p className={s.live}>
@@ -33,6 +33,14 @@ export function AgentToolCards({ turn, onStop, onUse }: AgentToolCardsProps) {
       <TurnEnd status={turn.status} />
     </>
   );
+}
+
+type ShownStep = Omit<AgentToolStep, 'status'> & { status: string };
+
+/** What was under way when the turn ended is so no longer, and nobody tells its end: it shares that of the turn. */
+function stepOf({ status }: AgentTurnState, step: AgentToolStep): ShownStep {
+  if (!isTurnOver(status) || step.status === 'done' || step.status === 'failed') return step;
+  return { ...step, status: status === 'completed' ? 'done' : status };
 }
 
 function TurnEnd({ status }: Pick<AgentTurnState, 'status'>) {
@@ -48,7 +56,7 @@ function TurnEnd({ status }: Pick<AgentTurnState, 'status'>) {
   );
 }
 
-function ToolCard({ step, onUse }: { step: AgentToolStep } & Pick<AgentToolCardsProps, 'onUse'>) {
+function ToolCard({ step, onUse }: { step: ShownStep } & Pick<AgentToolCardsProps, 'onUse'>) {
   const { name, status, note, error, percent } = step;
   const media = toolResultMedia(step);
   return (
@@ -56,7 +64,8 @@ function ToolCard({ step, onUse }: { step: AgentToolStep } & Pick<AgentToolCards
       <p className={s.title}>
         {status === 'done' && <Icon of={Check} size={14} />}
         {status === 'failed' && <Icon of={TriangleAlert} size={14} />}
-        {status !== 'done' && status !== 'failed' && <Spinner />}
+        {(status === 'stopped' || status === 'max_rounds') && <Icon of={Minus} size={14} />}
+        {(status === 'running' || status === 'awaiting_local') && <Spinner />}
         <b>{toolLabel(name)}</b>
         <span>{stepLabel(status)}</span>
       </p>
@@ -83,7 +92,7 @@ function ToolCard({ step, onUse }: { step: AgentToolStep } & Pick<AgentToolCards
 }
 
 /** What a step says of its numbers, and its warnings. */
-function countsOf({ name, result = {} }: AgentToolStep): string[] {
+function countsOf({ name, result = {} }: ShownStep): string[] {
   const lines: string[] = [];
   const { total, warnings } = result;
   if (name === 'outfit_prepare' && typeof total === 'number') {
