@@ -103,12 +103,24 @@ test.each(Object.entries(lostReplies))('the reply %s', async (_case, late) => {
   await expectSound(canvas);
 });
 
+test('the time to wait begins anew with every lost request', async () => {
+  const drop = () => service.faults.order({ path: `${card}/run`, kind: 'drop-request' });
+  drop();
+  await generate(canvas, card);
+  await computer.pass(6);
+  expect(journal()).toBe('[]');
+  drop();
+  await generate(canvas, card);
+  await computer.pass(4);
+  expect(journal()).not.toBe('[]');
+});
+
 test('a request that never arrived frees its card, and the points are read again', async () => {
   service.faults.order({ path: '/run', kind: 'drop-request' });
   await generate(canvas, card);
   await computer.pass(4);
   expect([journal() === '[]', computer.quotaChanges()]).toEqual([false, 0]);
-  await computer.pass(6);
+  await computer.pass(2);
   expect(computer.quotaChanges()).toBe(1);
   await expectSound(canvas);
 });

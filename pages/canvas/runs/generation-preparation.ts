@@ -12,7 +12,8 @@ import { canvasGenerationForm } from '../settings/normalize-settings.ts';
 import { canvasRoutesForNode, workflowImageModel } from '../settings/spec-options.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import type { CanvasDraftImage } from '../workspace/workspace.ts';
-import { isRetiredModel, type NodeRuns, type RunReply, retiredModel } from './node-runs.ts';
+import type { OpenRuns } from './open-runs.ts';
+import { isRetiredModel, type RunReply, type RunSender, retiredModel } from './send-run.ts';
 
 /** What an earlier attempt has reached already, so that no picture is uploaded or put on the board twice. */
 interface PreparedReference extends CanvasUpload {
@@ -26,13 +27,15 @@ type Reference = Pick<CanvasDraftImage, 'id' | 'file'>;
 interface PreparationParts {
   document: CanvasDocumentBase;
   changes: DocumentChanges;
-  runs: NodeRuns;
+  openRuns: OpenRuns;
+  sender: RunSender;
   businessMode: BusinessMode;
   upload: typeof uploadCanvasMedia;
 }
 
 /** The way from the composer to a run: settings checked, own pictures uploaded and joined to the card. */
-export function createGenerationPreparation({ document, changes, runs, businessMode, upload }: PreparationParts) {
+export function createGenerationPreparation(parts: PreparationParts) {
+  const { document, changes, openRuns, sender, businessMode, upload } = parts;
   const { state } = document;
   const prepared = new Map<string, PreparedReference>();
   const keyOf = (nodeId: string, { id }: Reference) => `${nodeId}:${id}`;
@@ -125,7 +128,7 @@ export function createGenerationPreparation({ document, changes, runs, businessM
       if (!document.isOpen()) return undefined;
       await linkReference(node, reference, position);
     }
-    return runs.send(node.id, settings);
+    return sender.send(node.id, settings);
   }
 
   /** Does one thing with a card that may run, and says why it failed. */
@@ -134,7 +137,7 @@ export function createGenerationPreparation({ document, changes, runs, businessM
     fallback: string,
     work: (node: CanvasNode) => Promise<unknown>,
   ): Promise<unknown> {
-    const end = runs.beginSubmission(nodeId);
+    const end = openRuns.beginSubmission(nodeId);
     const node = document.nodeOf(nodeId);
     if (!end || !node) return undefined;
     try {
@@ -162,7 +165,7 @@ export function createGenerationPreparation({ document, changes, runs, businessM
           const form = canvasGenerationForm(settings, message);
           validateCanvasGeneration(node, routesOf(node), form, upstreamNodes(state.getState(), nodeId));
         }
-        return dryRun ? runs.tryOut(nodeId) : runs.send(nodeId);
+        return dryRun ? sender.tryOut(nodeId) : sender.send(nodeId);
       }),
   };
 }

@@ -1,8 +1,6 @@
-import type { Clock } from '../../core/tasks/clock.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
-import type { CanvasDocumentBase } from '../document/document.ts';
 import { isNodeBusy } from '../document/node-reading.ts';
-import { type NodeRuns, reconnecting } from './node-runs.ts';
+import { type FollowParts, type RunFollower, reconnecting } from './follow-runs.ts';
 import type { RunEntry } from './run-journal.ts';
 
 const sweepPauseMs = 15_000;
@@ -10,24 +8,19 @@ const sweepPauseMs = 15_000;
 /** So long may a request that got no answer still be on its way. */
 const lateArrivalMs = 300_000;
 
-interface RunRecoveryParts {
-  document: CanvasDocumentBase;
-  runs: NodeRuns;
-  clock: Clock;
-  onQuotaChanged: () => void;
+interface RecoveryParts extends FollowParts {
+  follower: RunFollower;
 }
 
 /** Finds the runs again that nobody follows: after a lost answer, a restart, or a start on another computer. */
-export function createRunRecovery({ document, runs, clock, onQuotaChanged }: RunRecoveryParts) {
+export function createRunRecovery({ document, openRuns, follower, clock, onQuotaChanged }: RecoveryParts) {
   const pacing = createRecoveryPollThrottle(clock.now);
-  /** When the service first showed no run for a request that got no answer. */
+  /** When the service first showed no run for a request that got no answer, by the id of the request. */
   const missingSince = new Map<string, number>();
-  const isGivenUp = (nodeId: string) => clock.now() - (missingSince.get(nodeId) ?? clock.now()) >= lateArrivalMs;
 
-  async function takeUp(nodeId: string, runId: string): Promise<void> {
-    runs.stopFollowing(nodeId);
-    if (await runs.askWhetherOver(nodeId, runId)) await runs.finish(nodeId);
-    else void runs.follow(nodeId, runId);
+  function isGivenUp(entry: RunEntry | undefined): boolean {
+    const since = entry && missingSince.get(entry.request.client_op_id);
+    return since !== undefined && clock.now() - since >= lateArrivalMs;
   }
 
   /**
@@ -35,33 +28,32 @@ export function createRunRecovery({ document, runs, clock, onQuotaChanged }: Run
    * this: a raised revision could make it refuse a run that is on its way.
    */
   async function lookForRun(entry: RunEntry): Promise<void> {
-    const { nodeId } = entry;
+    const { nodeId, request } = entry;
     if (!(await document.reload())) return;
     const node = document.nodeOf(nodeId);
     if (node?.active_run) {
-      runs.remember({ ...entry, runId: node.active_run });
-      await takeUp(nodeId, node.active_run);
+      openRuns.remember({ ...entry, runId: node.active_run });
+      await follower.takeUp(nodeId, node.active_run);
     } else if (node && isNodeBusy(node)) {
-      missingSince.delete(nodeId);
-    } else if (!missingSince.has(nodeId)) {
-      missingSince.set(nodeId, clock.now());
-    } else if (isGivenUp(nodeId)) {
+      missingSince.delete(request.client_op_id);
+    } else if (!missingSince.has(request.client_op_id)) {
+      missingSince.set(request.client_op_id, clock.now());
+    } else if (isGivenUp(entry)) {
       // It never arrived, or its run has ended by now.
-      missingSince.delete(nodeId);
-      runs.forget(nodeId);
+      openRuns.forget(nodeId);
       onQuotaChanged();
     }
   }
 
   /** Looks for the card's run once. */
   async function recoverGeneration(nodeId: string): Promise<void> {
-    const entry = runs.entryOf(nodeId);
+    const entry = openRuns.entryOf(nodeId);
     const runId = entry ? entry.runId : document.nodeOf(nodeId)?.active_run;
     const isHeld = document.state.getState().submittingNodeIds.has(nodeId);
     if (!document.isOpen() || isHeld || !(entry || runId)) return;
-    const end = runs.hold(nodeId);
+    const end = openRuns.hold(nodeId);
     try {
-      if (runId) await takeUp(nodeId, runId);
+      if (runId) await follower.takeUp(nodeId, runId);
       else if (entry) await lookForRun(entry);
       const { notice, recoveryNodeIds } = document.state.getState();
       if (notice === reconnecting && recoveryNodeIds.size === 0) document.show({ notice: '' });
@@ -75,9 +67,10 @@ export function createRunRecovery({ document, runs, clock, onQuotaChanged }: Run
   function sweep(): void {
     const { nodes, submittingNodeIds } = document.state.getState();
     for (const node of nodes) {
-      const isOpen = runs.entryOf(node.id) || (isNodeBusy(node) && node.active_run);
-      const isLookedAfter = runs.isFollowed(node.id) || submittingNodeIds.has(node.id);
-      if (!isOpen || isLookedAfter || !(isGivenUp(node.id) || pacing.begin(node.id))) continue;
+      const entry = openRuns.entryOf(node.id);
+      const isOpen = entry || (isNodeBusy(node) && node.active_run);
+      const isLookedAfter = follower.isFollowed(node.id) || submittingNodeIds.has(node.id);
+      if (!isOpen || isLookedAfter || !(isGivenUp(entry) || pacing.begin(node.id))) continue;
       // Every try counts as a failed one: so they get rarer.
       void recoverGeneration(node.id).finally(() => pacing.finish(node.id, true));
     }

@@ -15,11 +15,13 @@ import { createVideoMetadata } from '../document/video-metadata.ts';
 import { createCanvasGroups } from '../groups/groups.ts';
 import type { uploadCanvasMedia } from '../media/canvas-upload.ts';
 import { createNodeMedia } from '../media/node-media.ts';
+import { createRunFollower } from '../runs/follow-runs.ts';
 import { createGenerationPreparation } from '../runs/generation-preparation.ts';
-import { createNodeRuns } from '../runs/node-runs.ts';
+import { createOpenRuns } from '../runs/open-runs.ts';
 import { createCanvasRunJournal } from '../runs/run-journal.ts';
 import { createRunRecovery } from '../runs/run-recovery.ts';
 import { nodeRunningLabel } from '../runs/running-label.ts';
+import { createRunSender } from '../runs/send-run.ts';
 import type { CanvasModelRoutes } from '../settings/model-routes.ts';
 import { agentHandoff } from './agent-handoff.ts';
 import { createDocumentText } from './document-text.ts';
@@ -84,9 +86,11 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const { clock, store, upload } = parts;
   const onQuotaChanged = () => page().onQuotaChanged();
   const journal = createCanvasRunJournal(canvasId, account, store);
-  const runs = createNodeRuns({ document, layout, local, journal, clock, onQuotaChanged });
-  const recovery = createRunRecovery({ document, runs, clock, onQuotaChanged });
-  const preparation = createGenerationPreparation({ document, changes, runs, businessMode, upload });
+  const openRuns = createOpenRuns(document, local, journal);
+  const follower = createRunFollower({ document, openRuns, clock, onQuotaChanged });
+  const sender = createRunSender({ document, layout, openRuns, follower });
+  const recovery = createRunRecovery({ document, openRuns, follower, clock, onQuotaChanged });
+  const preparation = createGenerationPreparation({ document, changes, openRuns, sender, businessMode, upload });
 
   const groups = createCanvasGroups(document, layout);
   const history = createUndoHistory(document, layout, changes);
@@ -139,8 +143,8 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     },
     insertNode: createInsertNode({ document, changes, board, link, say, takeUndoSnapshot, ...selection, ...media }),
     recoverGeneration: recovery.recoverGeneration,
-    cancelRun: runs.cancelRun,
-    refreshRun: runs.refreshRun,
+    cancelRun: follower.cancelRun,
+    refreshRun: follower.refreshRun,
     runNode: preparation.runNode,
     nodeRunningLabel: (node) => nodeRunningLabel(node, document.state.getState().runs[node.id]),
     createGroup: groups.createGroup,
@@ -181,7 +185,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   };
 
   async function open(): Promise<void> {
-    runs.start();
+    openRuns.start();
     void untilLoaded(loadModels);
     void groups.refresh();
     await untilLoaded(document.reload);

@@ -1,0 +1,112 @@
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import type { Clock } from '../../core/tasks/clock.ts';
+import type { CanvasRun } from '../document/canvas-records.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
+import type { OpenRuns } from './open-runs.ts';
+import { isCanvasRun, isRunOver } from './run-records.ts';
+
+export const reconnecting = '正在恢复连接';
+
+const pollMs = 4_000;
+const latePollMs = 60_000;
+const lateAfterMs = 1_200_000;
+
+export interface FollowParts {
+  document: CanvasDocumentBase;
+  openRuns: OpenRuns;
+  clock: Clock;
+  /** Points were charged or given back. */
+  onQuotaChanged: () => void;
+}
+
+/** Follows runs that the service has named, to their end. */
+export function createRunFollower({ document, openRuns, clock, onQuotaChanged }: FollowParts) {
+  const { apiClient, canvasId, state } = document;
+  /** One for each card. */
+  const loops = new Map<string, symbol>();
+
+  const showRun = (run: CanvasRun) => document.show({ runs: { ...state.getState().runs, [run.node_id]: run } });
+
+  /** Fails without a usable answer. */
+  async function askWhetherOver(nodeId: string, runId: string): Promise<boolean> {
+    try {
+      const run = await apiClient.refreshCanvasRun(canvasId, runId);
+      const isAnswer = isCanvasRun(run) && run.run_id === runId && run.node_id === nodeId;
+      if (!isAnswer || (run.canvas_id && run.canvas_id !== canvasId)) throw new Error(reconnecting);
+      showRun(run);
+      return isRunOver(run);
+    } catch (error) {
+      // The service has no such run, so nothing can come of it any more.
+      if (error instanceof ApiRequestError && error.status === 404) return true;
+      throw error;
+    }
+  }
+
+  /** The service has put the result on the card, or its failure. */
+  async function finish(nodeId: string): Promise<void> {
+    openRuns.forget(nodeId);
+    // Until then the card looks as if nobody followed its run.
+    await document.reload();
+    loops.delete(nodeId);
+    if (document.isWanted()) onQuotaChanged();
+  }
+
+  async function follow(nodeId: string, runId: string): Promise<void> {
+    const loop = Symbol(runId);
+    loops.set(nodeId, loop);
+    openRuns.markFound(nodeId);
+    const startedAt = clock.now();
+    while (true) {
+      await clock.pause(clock.now() - startedAt > lateAfterMs ? latePollMs : pollMs);
+      if (!document.isOpen() || loops.get(nodeId) !== loop) return;
+      try {
+        if (!(await askWhetherOver(nodeId, runId))) continue;
+        if (document.isWanted() && loops.get(nodeId) === loop) await finish(nodeId);
+        return;
+      } catch {
+        // Asked again in a moment.
+      }
+    }
+  }
+
+  return {
+    showRun,
+    follow,
+    isFollowed: (nodeId: string) => loops.has(nodeId),
+
+    /** Asks at once, and goes on from there. */
+    async takeUp(nodeId: string, runId: string): Promise<void> {
+      loops.delete(nodeId);
+      if (await askWhetherOver(nodeId, runId)) await finish(nodeId);
+      else void follow(nodeId, runId);
+    },
+
+    async refreshRun(nodeId: string): Promise<void> {
+      const run = state.getState().runs[nodeId];
+      if (!run) return;
+      try {
+        await askWhetherOver(nodeId, run.run_id);
+      } catch (error) {
+        document.reportFailure(error, '状态查询失败');
+      }
+    },
+
+    async cancelRun(nodeId: string): Promise<boolean> {
+      const run = state.getState().runs[nodeId];
+      if (!run) return false;
+      try {
+        const reply = await apiClient.cancelCanvasRun(canvasId, run.run_id);
+        if (!document.isWanted()) return false;
+        loops.delete(nodeId);
+        if (isCanvasRun(reply)) showRun(reply);
+        await document.reload();
+        return true;
+      } catch (error) {
+        document.reportFailure(error, '取消失败');
+        return false;
+      }
+    },
+  };
+}
+
+export type RunFollower = ReturnType<typeof createRunFollower>;

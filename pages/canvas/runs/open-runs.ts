@@ -1,0 +1,83 @@
+import { canvasErrorText } from '../document/canvas-error-text.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
+import type { LocalNodes } from '../document/local-nodes.ts';
+import type { RunEntry, RunJournal } from './run-journal.ts';
+
+/** Which cards a run may begin at, and which wait for the end of their last one. */
+export function createOpenRuns(document: CanvasDocumentBase, local: LocalNodes, journal: RunJournal) {
+  const { state } = document;
+  let entries = new Map<string, RunEntry>();
+
+  function mark(list: 'submittingNodeIds' | 'recoveryNodeIds', nodeId: string, isMarked: boolean): void {
+    const ids = new Set(state.getState()[list]);
+    if (isMarked) ids.add(nodeId);
+    else ids.delete(nodeId);
+    document.show({ [list]: ids });
+  }
+
+  /** One thing at a time happens to a card. The function that comes back ends it. */
+  function hold(nodeId: string): () => void {
+    mark('submittingNodeIds', nodeId, true);
+    return () => mark('submittingNodeIds', nodeId, false);
+  }
+
+  /** Another window may have written to it. */
+  function readJournal(): boolean {
+    try {
+      entries = journal.read();
+      return true;
+    } catch (error) {
+      document.show({ notice: canvasErrorText(error) });
+      return false;
+    }
+  }
+
+  return {
+    hold,
+    entryOf: (nodeId: string) => entries.get(nodeId),
+
+    /** Nobody knows what became of the card's last request. */
+    markUncertain: (nodeId: string) => mark('recoveryNodeIds', nodeId, true),
+    markFound: (nodeId: string) => mark('recoveryNodeIds', nodeId, false),
+
+    /** Whatever was left open blocks its card until it is found again. */
+    start(): void {
+      if (readJournal()) for (const nodeId of entries.keys()) mark('recoveryNodeIds', nodeId, true);
+    },
+
+    /** Undefined: no run may begin at this card. The function that comes back ends the submission. */
+    beginSubmission(nodeId: string): (() => void) | undefined {
+      if (!document.isOpen() || !readJournal()) return undefined;
+      if (entries.has(nodeId)) mark('recoveryNodeIds', nodeId, true);
+      const { submittingNodeIds, recoveryNodeIds } = state.getState();
+      const node = document.nodeOf(nodeId);
+      if (!node || submittingNodeIds.has(nodeId) || node.active_run) return undefined;
+      const isRunning = node.status === 'running' || node.status === 'pending';
+      if (isRunning && !local.isDerivativePending(nodeId)) return undefined;
+      if (recoveryNodeIds.has(nodeId)) {
+        document.show({ notice: '此节点正在处理中，可继续操作其他节点' });
+        return undefined;
+      }
+      local.endDerivative(nodeId);
+      // Why the last one failed is of no use any more.
+      document.show({ notice: '' });
+      return hold(nodeId);
+    },
+
+    /** What it throws keeps a run from being sent. */
+    remember(entry: RunEntry): void {
+      journal.put(entry);
+      entries.set(entry.nodeId, entry);
+    },
+
+    /** The run is over, or was never taken on: the card can be used again. */
+    forget(nodeId: string): void {
+      const entry = entries.get(nodeId);
+      if (entry) journal.settle(nodeId, entry.request.client_op_id);
+      entries.delete(nodeId);
+      mark('recoveryNodeIds', nodeId, false);
+    },
+  };
+}
+
+export type OpenRuns = ReturnType<typeof createOpenRuns>;

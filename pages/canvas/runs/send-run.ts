@@ -1,0 +1,143 @@
+import { type Fields, isRecord } from '../../core/base/read-first.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { isHiddenVideoModelId } from '../../core/contracts/video/capability/model-ids.ts';
+import { isLostReply } from '../../core/tasks/older-request-run.ts';
+import { canvasErrorText, canvasRevisionConflict } from '../document/canvas-error-text.ts';
+import type { CanvasNode, CanvasRun } from '../document/canvas-records.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
+import type { LayoutSaving } from '../document/layout-saving.ts';
+import { type RunFollower, reconnecting } from './follow-runs.ts';
+import type { OpenRuns } from './open-runs.ts';
+import type { RunEntry } from './run-journal.ts';
+import { isCanvasRun, isRunOver, runSnapshot } from './run-records.ts';
+
+interface SendParts {
+  document: CanvasDocumentBase;
+  layout: LayoutSaving;
+  openRuns: OpenRuns;
+  follower: RunFollower;
+}
+
+export interface RunReply {
+  run: CanvasRun;
+  /** The service knew the request: it has changed nothing. */
+  replayed?: boolean;
+}
+
+export const isRetiredModel = ({ type }: Pick<CanvasNode, 'type'>, model: unknown) =>
+  type === 'video' && isHiddenVideoModelId(model);
+
+export const retiredModel = '该视频模型已下线，历史结果仍可查看';
+
+/**
+ * Sends the paid runs of the cards. A run is written down and read back before it leaves, and leaves once. What has left is
+ * only looked up, until it is over or the service says that it was never taken on.
+ */
+export function createRunSender({ document, layout, openRuns, follower }: SendParts) {
+  const { apiClient, canvasId, state } = document;
+
+  async function prepare(nodeId: string, settings: Fields | undefined): Promise<RunEntry | undefined> {
+    if (!document.isOpen()) return undefined;
+    try {
+      if (settings) {
+        const change = { editor_state: settings, ...(await document.nextChange()) };
+        const reply = await apiClient.patchCanvasNode(canvasId, nodeId, change);
+        document.raiseRevision();
+        document.takeNode(reply as CanvasNode);
+      }
+      const request = await document.nextChange();
+      const { nodeById, edges } = state.getState();
+      const node = nodeById.get(nodeId);
+      // It may have been started elsewhere, or the canvas been closed.
+      if (!document.isOpen() || !node || node.active_run) return undefined;
+      const entry = { nodeId, request, snapshot: runSnapshot(node, edges, nodeById) };
+      openRuns.remember(entry);
+      return entry;
+    } catch (error) {
+      document.reportFailure(error, '任务提交失败');
+      return undefined;
+    }
+  }
+
+  /** Between the journal and this request nothing is waited for. */
+  async function leave(entry: RunEntry): Promise<RunReply | undefined> {
+    const { nodeId, request } = entry;
+    try {
+      const reply = await apiClient.runCanvasNode(canvasId, nodeId, request);
+      if (!document.isWanted()) return undefined;
+      if (isRecord(reply) && isCanvasRun(reply.run)) {
+        accept(entry, reply.run, reply.replayed === true);
+      } else {
+        openRuns.markUncertain(nodeId);
+        document.show({ notice: '任务正在处理中' });
+      }
+      return reply as RunReply;
+    } catch (error) {
+      if (document.isWanted()) endUnaccepted(nodeId, error);
+      return undefined;
+    }
+  }
+
+  function accept(entry: RunEntry, run: CanvasRun, isReplayed: boolean): void {
+    const { nodeId } = entry;
+    if (!isReplayed) document.raiseRevision();
+    follower.showRun(run);
+    document.updateNode(nodeId, (node) => ({ ...node, status: 'running', active_run: run.run_id }));
+    try {
+      if (isRunOver(run)) openRuns.forget(nodeId);
+      else openRuns.remember({ ...entry, runId: run.run_id });
+    } catch (error) {
+      // Without its id the run is found through its card.
+      document.show({ notice: canvasErrorText(error) });
+    }
+    if (isRunOver(run)) void document.reload();
+    else void follower.follow(nodeId, run.run_id);
+  }
+
+  /** A refusal ends the run. Without an answer it may be on its way to being charged. */
+  function endUnaccepted(nodeId: string, error: unknown): void {
+    const isRefused = error instanceof ApiRequestError && !isLostReply(error);
+    document.reportFailure(error, '任务提交失败');
+    if (isRefused) {
+      try {
+        openRuns.forget(nodeId);
+      } catch (cause) {
+        document.show({ notice: canvasErrorText(cause) });
+      }
+    } else {
+      openRuns.markUncertain(nodeId);
+      document.show({ notice: reconnecting });
+    }
+    if (!canvasRevisionConflict(error)) void document.reload();
+  }
+
+  return {
+    /** Sends what the card holds. New settings are saved in the same turn, so that nothing comes between. */
+    async send(nodeId: string, settings?: Fields): Promise<RunReply | undefined> {
+      const node = document.nodeOf(nodeId);
+      if (!node) return undefined;
+      if (isRetiredModel(node, (settings ?? node.editor_state)?.logical_model_key)) {
+        document.show({ notice: retiredModel });
+        return undefined;
+      }
+      if (!(await layout.flushLayout())) return undefined;
+      return document.turn(async () => {
+        const entry = await prepare(nodeId, settings);
+        return entry && leave(entry);
+      });
+    },
+
+    /** Costs nothing and changes nothing. */
+    async tryOut(nodeId: string): Promise<unknown> {
+      if (!(await layout.flushLayout())) return undefined;
+      try {
+        return await apiClient.runCanvasNode(canvasId, nodeId, { dry_run: true });
+      } catch (error) {
+        document.reportFailure(error, '任务提交失败');
+        return undefined;
+      }
+    },
+  };
+}
+
+export type RunSender = ReturnType<typeof createRunSender>;
