@@ -31,11 +31,27 @@ export interface VideoToolsOpenRequest extends VideoToolPreset {
   accountGeneration: number;
 }
 
+/** A picture that a script speaks of. The service knows it by its id; the address is for those who show or send it. */
+export interface ScriptPicture {
+  /** What the script calls it, such as 商品图1. */
+  placeholder: string;
+  url: string;
+  asset_id?: string;
+}
+
+/** What the script was written for. */
+export interface ScriptSettings {
+  durationSeconds: number;
+  aspectRatio: string;
+  resolution: string;
+  generateAudio: boolean;
+}
+
 /** What the director desk makes for the video page, which reports the id back once it has applied it. */
 export interface DirectorScript {
   scriptText: string;
-  imageRefs: readonly unknown[];
-  settings: unknown;
+  imageRefs: readonly ScriptPicture[];
+  settings: ScriptSettings;
 }
 
 export interface SmartScriptApplication extends DirectorScript {

@@ -84,7 +84,12 @@ const pages: Record<PageId, PageEntry> = {
     hasOwnHeading: true,
     load: async () => (await import('../../agent/agent-workspace.tsx')).AgentWorkspace,
   },
-  ai_director: { title: 'Ombrix编导台', icon: Clapperboard, hasOwnHeading: true },
+  ai_director: {
+    title: 'Ombrix编导台',
+    icon: Clapperboard,
+    hasOwnHeading: true,
+    load: async () => (await import('../../video/desk/director-workspace-page.tsx')).DirectorWorkspacePage,
+  },
   multi_image: {
     title: '图片生成',
     icon: ImagePlus,

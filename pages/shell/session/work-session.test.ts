@@ -120,7 +120,8 @@ test('a ticket reply shows until the tickets are opened', async () => {
 
 test('pages leave requests for each other, and only the latest counts', () => {
   const work = signIn(account(7));
-  const script = { imageRefs: [], settings: {} };
+  const settings = { durationSeconds: 15, aspectRatio: '9:16', resolution: '720p', generateAudio: true };
+  const script = { imageRefs: [], settings };
   work.applyDirectorScript('crossBorder', { ...script, scriptText: '第一稿' });
   const first = work.handOffs.state.getState().scripts['crossBorder:video'];
   work.applyDirectorScript('crossBorder', { ...script, scriptText: '第二稿' });

@@ -1,0 +1,39 @@
+import { type DirectorRequest, defaultDirectorRequest } from '../director-request.ts';
+import { type Material, materialsOfScript } from '../materials/material.ts';
+
+export const deskRatios = ['21:9', '16:9', '4:3', '3:4', '1:1', '9:16'];
+export const deskResolutions = ['480p', '720p', '1080p'];
+export const [shortestScript, longestScript] = [4, 60];
+export const mostDeskPictures = 9;
+
+/** What scripts are written from. */
+export interface DeskForm {
+  prompt: string;
+  pictures: readonly Material[];
+  durationSeconds: number;
+  aspectRatio: string;
+  resolution: string;
+  generateAudio: boolean;
+}
+
+/** The form as it opens. What the desk doesn't offer gives way to its own settings. */
+export function openingForm(request: DirectorRequest): DeskForm {
+  const {
+    durationSeconds: seconds,
+    aspectRatio,
+    resolution = '',
+    initialGenerateAudio: generateAudio = true,
+  } = request;
+  const offersLength = Number.isInteger(seconds) && seconds >= shortestScript && seconds <= longestScript;
+  return {
+    prompt: request.initialPrompt,
+    pictures: materialsOfScript(request.initialImageRefs),
+    durationSeconds: offersLength ? seconds : defaultDirectorRequest.durationSeconds,
+    aspectRatio: deskRatios.includes(aspectRatio) ? aspectRatio : defaultDirectorRequest.aspectRatio,
+    resolution: deskResolutions.find((offered) => offered === resolution.toLowerCase()) ?? '720p',
+    generateAudio,
+  };
+}
+
+/** What the script calls the picture at that place. */
+export const pictureName = (index: number) => `商品图${index + 1}`;

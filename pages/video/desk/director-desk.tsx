@@ -1,0 +1,59 @@
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { Button, Dialog, Message } from '../../ui/index.ts';
+import type { DirectorRequest } from '../director-request.ts';
+import s from './desk.module.css';
+import { DeskFields, WriteScripts } from './desk-fields.tsx';
+import { ScriptCards } from './script-cards.tsx';
+import { useDirectorDesk } from './use-director-desk.ts';
+
+type DirectorDeskProps = Pick<WorkspacePageProps, 'apiClient' | 'session'> &
+  DirectorRequest &
+  Pick<Parameters<typeof useDirectorDesk>[0], 'onTaskSettled' | 'onApply'> & {
+    open: boolean;
+    onClose: () => void;
+  };
+
+/** The desk above another page, which gets the chosen script. It closes itself afterwards. */
+export function DirectorDesk({ open, ...props }: DirectorDeskProps) {
+  return open && <OpenDesk {...props} />;
+}
+
+function OpenDesk({
+  apiClient,
+  session,
+  onTaskSettled,
+  onApply,
+  onClose,
+  ...request
+}: Omit<DirectorDeskProps, 'open'>) {
+  const desk = useDirectorDesk({ apiClient, session, businessMode: 'domestic', request, onTaskSettled, onApply });
+  return (
+    <Dialog
+      title="Ombrix编导台"
+      note="写好脚本，选择一个应用。"
+      size="full"
+      onClose={onClose}
+      actions={
+        <>
+          {desk.refusal && (
+            <Message bare tone="danger">
+              {desk.refusal}
+            </Message>
+          )}
+          <Button onClick={onClose}>取消</Button>
+          <Button kind="primary" disabled={desk.isWriting} onClick={() => desk.apply() && onClose()}>
+            应用脚本
+          </Button>
+        </>
+      }
+    >
+      <div className={s.desk}>
+        <ScriptCards {...desk} />
+        <div className={s.side}>
+          <DeskFields {...desk} />
+          <WriteScripts {...desk} />
+        </div>
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,71 @@
+import { Check, Clapperboard } from 'lucide-react';
+import { useId } from 'react';
+import { Empty, Icon, Skeleton } from '../../ui/index.ts';
+import s from './desk.module.css';
+import type { DirectorDeskWork } from './use-director-desk.ts';
+import type { VideoScript } from './video-scripts.ts';
+
+/** The scripts side by side, to be compared. One of them is chosen. */
+export function ScriptCards({ scripts, chosenId, choose, isWriting }: DirectorDeskWork) {
+  const group = useId();
+  if (isWriting) {
+    return (
+      <div className={s.scripts}>
+        <Skeleton className={s.waiting} />
+        <Skeleton className={s.waiting} />
+      </div>
+    );
+  }
+  if (scripts.length === 0) {
+    return (
+      <Empty icon={Clapperboard} title="暂无脚本">
+        填写想拍什么，脚本会显示在这里。
+      </Empty>
+    );
+  }
+  return (
+    <div className={s.scripts} role="radiogroup" aria-label="脚本">
+      {scripts.map((script) => (
+        <ScriptCard
+          key={script.id}
+          group={group}
+          script={script}
+          isChosen={script.id === chosenId}
+          onChoose={() => choose(script.id)}
+        />
+      ))}
+    </div>
+  );
+}
+
+type ScriptCardProps = { group: string; script: VideoScript; isChosen: boolean; onChoose: () => void };
+
+function ScriptCard({ group, script: { title, text, shots, settings }, isChosen, onChoose }: ScriptCardProps) {
+  const facts = [
+    settings && `${settings.durationSeconds} 秒`,
+    settings?.aspectRatio,
+    shots.length > 0 && `${shots.length} 个镜头`,
+  ].filter(Boolean);
+  return (
+    <label className={s.script}>
+      <span className={s.name}>
+        <b className="cut" title={title}>
+          {title}
+        </b>
+        <input type="radio" className="sr" name={group} checked={isChosen} aria-label={title} onChange={onChoose} />
+        <span className={s.tick}>{isChosen && <Icon of={Check} size={12} />}</span>
+      </span>
+      <span className="hint">{facts.join(' · ')}</span>
+      {shots.map(({ time, picture, voice }) => (
+        <span key={time + picture} className={s.shot}>
+          <span className="hint num">{time}</span>
+          <span>
+            {picture}
+            {voice && <span className={s.voice}>旁白：{voice}</span>}
+          </span>
+        </span>
+      ))}
+      {shots.length === 0 && <span className={s.text}>{text}</span>}
+    </label>
+  );
+}

@@ -1,0 +1,104 @@
+import { useRef, useState } from 'react';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import type { DirectorScript, ScriptPicture, WorkspacePageProps } from '../../forms/workspace-page.ts';
+import type { DirectorRequest } from '../director-request.ts';
+import { type UploadedMaterial, uploadMaterials } from '../materials/upload-material.ts';
+import { type DeskForm, openingForm, pictureName } from './desk-form.ts';
+import { scriptRequest, scriptsOfReply, type VideoScript } from './video-scripts.ts';
+
+type DeskInputs = Pick<WorkspacePageProps, 'apiClient' | 'session'> & {
+  businessMode: BusinessMode;
+  request: DirectorRequest;
+  /** The request for scripts has reached its end, so points may have been charged. */
+  onTaskSettled?: (() => void) | undefined;
+  onApply: (
+    scriptText: DirectorScript['scriptText'],
+    imageRefs: DirectorScript['imageRefs'],
+    settings: DirectorScript['settings'],
+  ) => void;
+};
+
+/** What was written, and the pictures that it speaks of: the form may have others by now. */
+interface Written {
+  scripts: readonly VideoScript[];
+  pictures: readonly ScriptPicture[];
+}
+
+/** The form of the desk, its scripts, and the one that is chosen. */
+export function useDirectorDesk({ apiClient, session, businessMode, request, onTaskSettled, onApply }: DeskInputs) {
+  const [form, setForm] = useState(() => openingForm(request));
+  const [{ scripts, pictures }, setWritten] = useState<Written>({ scripts: [], pictures: [] });
+  const [chosenId, setChosenId] = useState('');
+  const [isWriting, setIsWriting] = useState(false);
+  const isSending = useRef(false);
+  /** Beside the button that writes, and below the heading of the scripts. */
+  const [failure, setFailure] = useState('');
+  const [refusal, setRefusal] = useState('');
+  const chosen = scripts.find(({ id }) => id === chosenId);
+
+  async function write() {
+    if (isSending.current) return;
+    const account = currentAccountScope();
+    isSending.current = true;
+    setIsWriting(true);
+    setFailure('');
+    try {
+      refuseUnless(Boolean(session?.access_token), '请先登录后再生成脚本');
+      refuseUnless(form.prompt.trim() !== '', '请填写想拍什么');
+      const uploaded = await uploadMaterials(apiClient, form.pictures);
+      if (!isAccountScopeCurrent(account)) return;
+      const own = { clientRequestId: makeClientRequestId('video-script', session), businessMode };
+      const reply = await apiClient.generateVideoScript(scriptRequest(form, uploaded, own)).finally(onTaskSettled);
+      if (!isAccountScopeCurrent(account)) return;
+      const written = scriptsOfReply(reply);
+      refuseUnless(written.length > 0, '服务端未返回脚本，请稍后重试');
+      setWritten({ scripts: written, pictures: uploaded.map(scriptPicture) });
+      setChosenId(written[0]?.id ?? '');
+      setRefusal('');
+    } catch (error) {
+      setFailure(messageForSeller(error, '脚本生成失败，请稍后重试'));
+    } finally {
+      isSending.current = false;
+      setIsWriting(false);
+    }
+  }
+
+  /** Whether the script was handed over. */
+  function apply(): boolean {
+    if (!chosen) setRefusal('请先选择一个脚本');
+    else if (!chosen.settings) setRefusal('该脚本缺少视频参数，无法应用，请选择其他脚本或重新生成');
+    else {
+      onApply(chosen.text, pictures, chosen.settings);
+      return true;
+    }
+    return false;
+  }
+
+  return {
+    form,
+    change: (changes: Partial<DeskForm>) => setForm((current) => ({ ...current, ...changes })),
+    scripts,
+    chosenId,
+    choose(id: string) {
+      setChosenId(id);
+      setRefusal('');
+    },
+    isWriting,
+    failure,
+    refusal,
+    write,
+    apply,
+  };
+}
+
+export type DirectorDeskWork = ReturnType<typeof useDirectorDesk>;
+
+const scriptPicture = ({ url, assetId }: UploadedMaterial, index: number): ScriptPicture => ({
+  placeholder: pictureName(index),
+  url,
+  ...(assetId && { asset_id: assetId }),
+});

@@ -1,0 +1,1 @@
+export { DirectorDesk } from './desk/director-desk.tsx';

@@ -1,0 +1,43 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { uploadMaterialFile } from '../../core/api/uploads/upload-material.ts';
+import { idText } from '../../core/base/reply-readers.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
+import { uploadedUrlFromResponse, uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type { Material, MaterialKind } from './material.ts';
+
+export type UploadedMaterial = Material & { url: string };
+
+type Uploaded = Required<Pick<Material, 'url'>> & Pick<Material, 'assetId'>;
+
+/** A file is uploaded once for each client, however often it is sent: the next try after a failure asks only for the rest. */
+const uploads = new WeakMap<ApiClient, WeakMap<File, Promise<Uploaded>>>();
+
+/** Brings all materials to the service, a few at a time. They come back in the same order, each with its address. */
+export function uploadMaterials(client: ApiClient, materials: readonly Material[]): Promise<UploadedMaterial[]> {
+  return runWithConcurrency(materials, async (material) => {
+    const { file, kind, url = '' } = material;
+    return { ...material, url, ...(file && (await uploadOnce(client, file, kind))) };
+  });
+}
+
+function uploadOnce(client: ApiClient, file: File, kind: MaterialKind) {
+  const known = uploads.get(client) ?? new WeakMap<File, Promise<Uploaded>>();
+  uploads.set(client, known);
+  const upload = known.get(file) ?? uploadOne(client, file, kind);
+  known.set(file, upload);
+  upload.catch(() => known.delete(file));
+  return upload;
+}
+
+async function uploadOne(client: ApiClient, file: File, kind: MaterialKind): Promise<Uploaded> {
+  if (kind === 'image') {
+    const [uploaded] = await uploadFiles(client, [file], 'reference', { includeAssetIds: true });
+    if (uploaded) return uploaded;
+  }
+  const reply = await uploadMaterialFile(client, file, `${kind}_reference`, { respectDirectSizeLimits: true });
+  const url = uploadedUrlFromResponse(reply);
+  refuseUnless(url !== '', '素材上传完成后未返回素材地址，请稍后重试');
+  const assetId = idText(reply.asset_id);
+  return { url, ...(assetId && { assetId }) };
+}
