@@ -27,6 +27,8 @@ export interface ServiceContext {
   /** Address of the media host, without a slash at its end. */
   mediaAddress: string;
   apiAddress: string;
+  /** The bucket of private pictures. */
+  storageAddress: string;
 }
 
 /** The reply frame of most routes. */

@@ -1,5 +1,6 @@
 import type { AgentRecords } from './agent/agent-records.ts';
 import type { CanvasRow } from './canvas/canvas-rows.ts';
+import type { PoseRecords } from './pose/pose-records.ts';
 
 /** Amounts are whole hundredths of a point, so that no sum ever drifts. */
 export type Hundredths = number;
@@ -137,6 +138,7 @@ export interface CollectedBatch {
 export interface Records {
   agent?: AgentRecords;
   canvases?: CanvasRow[];
+  pose?: PoseRecords;
   accounts: Account[];
   sessions: Session[];
   charges: Charge[];

@@ -8,6 +8,7 @@ import { makeCertificate } from './certificate.ts';
 import { Clock } from './clock.ts';
 import { connectionTo, type ServiceConnection } from './connection.ts';
 import { Faults } from './faults.ts';
+import { poseStorage } from './pose/pose-storage.ts';
 import { accountRoutes } from './routes/account.ts';
 import { agentRoutes } from './routes/agent.ts';
 import { type AnnouncedVersion, applicationRoutes } from './routes/application.ts';
@@ -17,8 +18,11 @@ import { digitalHumanRoutes } from './routes/digital-human.ts';
 import { generationV2Routes } from './routes/generation-v2.ts';
 import { hotProductRoutes } from './routes/hot-products.ts';
 import { legacyGenerationRoutes } from './routes/legacy-generation.ts';
+import { mannequinRoutes } from './routes/mannequin.ts';
 import { mediaRoutes } from './routes/media.ts';
 import { noticeRoutes } from './routes/notices.ts';
+import { poseRoutes } from './routes/pose.ts';
+import { poseLibraryRoutes } from './routes/pose-library.ts';
 import { rechargeRoutes } from './routes/recharge.ts';
 import { templateRoutes } from './routes/templates.ts';
 import { uploadRoutes } from './routes/uploads.ts';
@@ -28,6 +32,8 @@ import { ServiceState } from './state.ts';
 
 const apiHost = 'api.pelorin.example';
 export const mediaHost = 'media.pelorin.example';
+const storageHost = 'pelorin-private.storage.pelorin.example';
+const hosts = [apiHost, mediaHost, storageHost];
 
 export interface Service {
   port: number;
@@ -47,12 +53,13 @@ export async function startService(
   const clock = new Clock();
   const state = await ServiceState.open(clock, options.folder);
   const faults = new Faults();
-  const certificate = makeCertificate(state.folder, [apiHost, mediaHost]);
+  const certificate = makeCertificate(state.folder, hosts);
   const context: ServiceContext = {
     state,
     faults,
     apiAddress: `https://${apiHost}`,
     mediaAddress: `https://${mediaHost}`,
+    storageAddress: `https://${storageHost}`,
   };
   let version: AnnouncedVersion | null = null;
 
@@ -71,12 +78,18 @@ export async function startService(
   agentRoutes(app, context);
   contentRoutes(app, context);
   canvasRoutes(app, context);
+  poseRoutes(app, context);
+  poseLibraryRoutes(app, context);
+  mannequinRoutes(app, context);
   const samples = options.samples ?? path.join(fileURLToPath(new URL('.', import.meta.url)), 'samples');
   digitalHumanRoutes(app, context, samples);
-  const media = mediaRoutes(context, samples);
+  const byHost = new Map([
+    [mediaHost, mediaRoutes(context, samples)],
+    [storageHost, poseStorage(context, samples)],
+  ]);
 
   const server = serve({
-    fetch: (request, env) => (new URL(request.url).hostname === mediaHost ? media : app).fetch(request, env),
+    fetch: (request, env) => (byHost.get(new URL(request.url).hostname) ?? app).fetch(request, env),
     createServer,
     serverOptions: { key: certificate.key, cert: certificate.cert },
     hostname: '127.0.0.1',
@@ -92,7 +105,7 @@ export async function startService(
     state,
     clock,
     faults,
-    connection: connectionTo([apiHost, mediaHost], port, certificate),
+    connection: connectionTo(hosts, port, certificate),
     announce(next) {
       version = next;
     },

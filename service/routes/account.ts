@@ -80,6 +80,7 @@ export function accountRoutes(app: Routes, { state }: ServiceContext): void {
     // A failed task gives its points back.
     charged_points: historyStatus(task) === 'failed' ? 0 : points(task.points),
     created_at: new Date(task.createdAt).toISOString(),
+    ...(task.clientRequestId.startsWith('pose:') && { task_kind: 'pose', pose_mode: task.body.mode }),
     query_path: task.route === 'v2' ? `/client/generation-v2/tasks/${task.id}` : olderQueryPath(task),
   });
   const historyStatus = (task: GenerationTask) => {

@@ -38,6 +38,9 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
       .filter((upload) => upload.contentType.startsWith('image/'))
       .filter((upload) => body.includes(upload.path) || body.includes(upload.id))
       .map((upload) => state.mediaFile(upload.path));
+    const poses = (state.records.pose?.assets ?? [])
+      .filter((asset) => body.includes(asset.id))
+      .map((asset) => state.mediaFile(asset.file));
     const earlier = state.records.tasks
       .flatMap((one) => one.outputs.map((_, place) => resultName(one, place)))
       .filter((name) => body.includes(name) && existsSync(state.mediaFile(name)))
@@ -48,7 +51,7 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
       ...output,
       task: number,
       output: index,
-      photos: [...photos, ...earlier],
+      photos: [...photos, ...poses, ...earlier],
       onWhite,
     });
     // Whoever asks meanwhile must not find half of it.

@@ -37,3 +37,20 @@ export async function runWithConcurrency<Item, Result>(
   if (failure) throw failure.error;
   return results;
 }
+
+/** Runs the jobs with a limit and tells how each ended, in the order of the list. A failure stops none of the others. */
+export async function settleWithConcurrency<Item, Result>(
+  items: readonly Item[],
+  limit: number,
+  job: (item: Item, index: number) => Promise<Result>,
+): Promise<PromiseSettledResult<Result>[]> {
+  if (!Number.isSafeInteger(limit) || limit < 1) throw new Error('Concurrency limit must be a positive safe integer');
+  const settle = async (item: Item, index: number): Promise<PromiseSettledResult<Result>> => {
+    try {
+      return { status: 'fulfilled', value: await job(item, index) };
+    } catch (reason) {
+      return { status: 'rejected', reason };
+    }
+  };
+  return runWithConcurrency(items, settle, { concurrency: limit });
+}

@@ -3,6 +3,34 @@ import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { isPlainDecimal, verifiedPoseModel } from './receipts.ts';
 import type { PoseMode } from './task-view.ts';
 
+/** What the service offers of a model. Further fields pass unread. */
+export interface PoseModelOption {
+  generationMode: 'standard' | 'pro';
+  sizeTier: '1K' | '2K' | '4K';
+  aspectRatios: readonly string[];
+  countValues: readonly number[];
+}
+
+export interface PoseModel {
+  modelId: string;
+  displayName: string;
+  options: readonly PoseModelOption[];
+}
+
+export interface PoseCapabilities {
+  mode: PoseMode;
+  models: readonly PoseModel[];
+  /** Whether the account may make poses of pictures of its own. */
+  mannequinPreparation?: { enabled?: unknown };
+}
+
+export interface PoseQuote {
+  modelId: string;
+  pricingKey: string;
+  expiresAt: string;
+  estimatedGenerationPoints: string;
+}
+
 export interface PoseQuoteRequest {
   mode: PoseMode;
   modelId: string;
@@ -50,7 +78,7 @@ export function poseSubmitBody(request: PoseSubmitRequest): Fields {
 }
 
 /** Accepts the price only for the model that was asked about, and only while depth maps cost nothing. */
-export function assertPoseQuote(reply: unknown, modelId: string): Fields {
+export function assertPoseQuote(reply: unknown, modelId: string): PoseQuote {
   const isComplete =
     isRecord(reply) &&
     reply.modelId === modelId &&
@@ -61,13 +89,13 @@ export function assertPoseQuote(reply: unknown, modelId: string): Fields {
     isPlainDecimal(reply.depthPointsDue) &&
     Number(reply.depthPointsDue) === 0;
   refuseUnless(isComplete, '姿势报价回执无效');
-  return reply;
+  return reply as unknown as PoseQuote;
 }
 
 const isText = (value: unknown) => typeof value === 'string';
 const isAnyOf = (value: unknown, words: readonly string[]) => isText(value) && words.includes(value as string);
 
-export function assertPoseCapabilities(reply: unknown, mode: PoseMode): Fields {
+export function assertPoseCapabilities(reply: unknown, mode: PoseMode): PoseCapabilities {
   const isOption = (option: unknown) =>
     isRecord(option) &&
     isAnyOf(option.generationMode, ['standard', 'pro']) &&
@@ -83,5 +111,5 @@ export function assertPoseCapabilities(reply: unknown, mode: PoseMode): Fields {
   const isComplete =
     isRecord(reply) && reply.mode === mode && Array.isArray(reply.models) && reply.models.every(isModel);
   refuseUnless(isComplete, '姿势模型能力回执无效');
-  return reply;
+  return reply as unknown as PoseCapabilities;
 }

@@ -2,7 +2,19 @@ import { isReceiptResultUrl } from '../../contracts/web-address.ts';
 import { poseReceiptDecimalOrEmpty, poseReceiptObject, poseReceiptText, requireReceipt } from './receipts.ts';
 
 export type PoseMode = 'smart' | 'text' | 'image';
-export type PoseTaskStatus = 'queued' | 'processing' | 'completed' | 'failed' | 'needs_reconcile';
+/** The pose route has words of its own, which the other routes don't use. */
+export type PoseTaskStatus =
+  | 'queued'
+  | 'processing'
+  | 'completed'
+  | 'failed'
+  | 'needs_reconcile'
+  | 'success'
+  | 'partial_success'
+  | 'quality_pending'
+  | 'quality_failed'
+  | 'timeout_refunded'
+  | 'unverified';
 
 interface PosePoints {
   /** Decimal texts; empty when the reply has none. */
@@ -15,7 +27,14 @@ export interface PoseSubTask extends PosePoints {
   status: PoseTaskStatus;
   genericResultUrl?: string;
   resultAccessPath?: string;
+  /** How often the service has drawn it. */
   attemptCount?: number;
+  /** There is a picture that can't be fetched yet. */
+  imageUrl?: string;
+  errorCode?: string;
+  /** "unmatched": no pose fits the seller's words. */
+  poseMatchStatus?: string;
+  poseWarning?: string;
 }
 
 /** One pose run. The pose route answers in this form itself; other replies are converted to it. */

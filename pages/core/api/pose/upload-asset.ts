@@ -3,6 +3,8 @@ import type { PoseAsset } from '../../../../bridge/pose.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 
 const mostBytes = 20 * 1024 ** 2;
+/** The host takes no longer name. */
+const longestName = 128;
 const photoTypes = ['image/jpeg', 'image/png', 'image/avif'];
 
 /** A private pose picture. The host uploads it for the account that is bound to the window. */
@@ -19,7 +21,7 @@ export async function uploadPoseAsset(
   const upload = bridge?.poseUploadAsset;
   refuseUnless(upload !== undefined, '私有姿势上传尚未就绪');
   const bytes = new Uint8Array(await file.arrayBuffer());
-  const asset = await upload({ kind, filename: file.name, mime, bytes });
+  const asset = await upload({ kind, filename: file.name.slice(-longestName), mime, bytes });
   const isReceipt = Boolean(asset?.assetId) && asset.kind === kind && asset.size === file.size;
   refuseUnless(isReceipt, '私有姿势上传回执无效');
   return asset;

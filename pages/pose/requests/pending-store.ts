@@ -1,0 +1,203 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { type PoseSubmitReceipt, verifiedPoseModel } from '../../core/api/pose/receipts.ts';
+import type { PoseCapabilities, PoseQuote } from '../../core/api/pose/requests.ts';
+import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { refuseFullDisk } from '../../core/base/full-disk.ts';
+import { Refusal } from '../../core/base/refusal.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import {
+  type PosePendingRecord,
+  type PoseRequestTags,
+  parsePendingRecords,
+  pendingRecordsText,
+} from './pending-records.ts';
+import {
+  isPrecheckRejectedError,
+  isQuoteChangedError,
+  neverAccepted,
+  refusalReason,
+  statusOf,
+  wasNeverAccepted,
+} from './refusals.ts';
+import { buildPoseRequestBody, type PoseRequestBody, type PoseRequestInput } from './request-body.ts';
+import { keepOpenAndNewest } from './settled-records.ts';
+
+export type PoseStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+
+interface PendingParts {
+  accountScope: string;
+  storage: PoseStorage;
+  api: Pick<ApiClient, 'submitPose' | 'findPoseTaskByRequest'>;
+}
+
+type NamedInput = PoseRequestInput & { clientRequestId: string };
+
+const notStored = '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试';
+
+/**
+ * The account's paid requests. Each is written down before it leaves and leaves once; how it ended is looked up by its id.
+ * A new attempt is a new request.
+ */
+export function createPosePendingStore({ accountScope, storage, api }: PendingParts) {
+  refuseUnless(Boolean(accountScope.trim()), '未确认当前账号');
+  const key = `pose:pending:${accountScope}`;
+
+  const assertCurrent = () => {
+    const current = currentAccountScope();
+    refuseUnless(isAccountScopeCurrent(current) && current.accountScope === accountScope, '账号已切换');
+  };
+
+  let known: { text: string | null; records: PosePendingRecord[] } | undefined;
+  function readStrictly(): PosePendingRecord[] {
+    const text = storage.getItem(key);
+    // Asked at every change on the page; a folder's records are long.
+    if (known?.text !== text || !known) known = { text, records: parsePendingRecords(text) };
+    return known.records;
+  }
+  const readAll = (): PosePendingRecord[] => {
+    try {
+      return readStrictly();
+    } catch {
+      return [];
+    }
+  };
+  const find = (id: string) => readAll().find(({ body }) => body.clientRequestId === id);
+
+  function write(record: PosePendingRecord): void {
+    const records = readStrictly();
+    const { clientRequestId } = record.body;
+    const place = records.findIndex(({ body }) => body.clientRequestId === clientRequestId);
+    const items =
+      place < 0 ? [...keepOpenAndNewest(records, storage, accountScope), record] : records.with(place, record);
+    const text = pendingRecordsText(items);
+    storage.setItem(key, text);
+    refuseUnless(storage.getItem(key) === text, notStored);
+  }
+
+  function clear(id: string): void {
+    const rest = readStrictly().filter(({ body }) => body.clientRequestId !== id);
+    if (rest.length > 0) storage.setItem(key, pendingRecordsText(rest));
+    else storage.removeItem(key);
+  }
+
+  function writeBeforeSending(record: PosePendingRecord): void {
+    readStrictly();
+    try {
+      write(record);
+    } catch (cause) {
+      throw new Refusal(notStored, { cause });
+    }
+  }
+
+  async function send(body: PoseRequestBody, tags: PoseRequestTags): Promise<PoseSubmitReceipt> {
+    const { clientRequestId: id, modelId } = body;
+    await refuseFullDisk();
+    assertCurrent();
+    refuseUnless(!find(id), '该任务正在处理中');
+    const record: PosePendingRecord = { status: 'submit_unknown', body, ...tags };
+    writeBeforeSending(record);
+    try {
+      const receipt = await api.submitPose(body);
+      refuseUnless(Boolean(receipt.mainTaskId), '提交回执缺少任务标识');
+      assertCurrent();
+      accept(record, receipt);
+      return receipt;
+    } catch (error) {
+      if (isQuoteChangedError(error)) {
+        refuseUnless(modelId !== verifiedPoseModel, '正在恢复连接');
+        write({ ...record, status: 'quote_changed' });
+        throw new Refusal('报价已变化，请再次点击立即生成以获取新报价', { cause: error });
+      }
+      if (statusOf(error) === 422) clear(id);
+      else if (refusalReason(error)) return await askAfterRefusal(record, error);
+      throw error;
+    }
+  }
+
+  const accept = ({ refusal: _, ...record }: PosePendingRecord, { mainTaskId, queryRoute }: TaskName) =>
+    write({ ...record, status: 'accepted', mainTaskId, ...(queryRoute && { queryRoute }) });
+
+  /** The second answer that it takes to give a refused request up. */
+  async function askAfterRefusal(record: PosePendingRecord, error: unknown): Promise<PoseSubmitReceipt> {
+    assertCurrent();
+    write({ ...record, refusal: refusalReason(error) });
+    const found = await recover(record.body.clientRequestId).catch((outcome: unknown) => {
+      if (wasNeverAccepted(outcome)) throw outcome;
+      return null;
+    });
+    if (found) return found;
+    throw error;
+  }
+
+  /** Asks the service what became of a request. Null: it can't say yet. */
+  async function recover(id: string): Promise<PoseTaskView | null> {
+    const record = find(id);
+    if (!record || record.status === 'quote_changed') return null;
+    assertCurrent();
+    try {
+      const view = await api.findPoseTaskByRequest(id);
+      assertCurrent();
+      if (!view) return null;
+      refuseUnless(Boolean(view.mainTaskId), '任务查询回执缺少标识');
+      accept(find(id) ?? record, view);
+      return view;
+    } catch (error) {
+      const isUnknown = statusOf(error) === 404;
+      if (!isUnknown && !isPrecheckRejectedError(error)) throw error;
+      assertCurrent();
+      const { status, mainTaskId, refusal, body } = find(id) ?? record;
+      const isOpen = status === 'submit_unknown' && !mainTaskId;
+      if (isOpen && isUnknown && refusal) {
+        clear(id);
+        throw neverAccepted(refusal, error);
+      }
+      if (isUnknown) return null;
+      if (!isOpen || body.modelId !== verifiedPoseModel) throw error;
+      clear(id);
+      throw neverAccepted('原请求未受理，未开始扣点；请检查后重新生成', error);
+    }
+  }
+
+  return {
+    readAll,
+    find,
+    clear,
+    recover,
+
+    /** Its task ended without a picture: nobody needs to ask about it any more. */
+    noteEnd(id: string): void {
+      const record = find(id);
+      if (record && !record.hasEnded) write({ ...record, hasEnded: true });
+    },
+
+    /** Sends a request at the quoted price. */
+    submit(
+      input: NamedInput,
+      capabilities: PoseCapabilities,
+      { modelId, pricingKey }: PoseQuote,
+      tags: PoseRequestTags = {},
+    ): Promise<PoseSubmitReceipt> {
+      assertCurrent();
+      refuseUnless(input.modelId !== verifiedPoseModel, '3.5 请直接提交生成');
+      const isQuoted = modelId === input.modelId && Boolean(pricingKey?.trim());
+      refuseUnless(isQuoted, '报价与当前模型不一致，请重新确认');
+      return send(buildPoseRequestBody({ ...input, pricingKey }, capabilities), tags);
+    },
+
+    /** Sends a request of the 3.5 model, which has a fixed price. */
+    submitDirect(
+      input: NamedInput,
+      capabilities: PoseCapabilities,
+      tags: PoseRequestTags = {},
+    ): Promise<PoseSubmitReceipt> {
+      assertCurrent();
+      refuseUnless(input.modelId === verifiedPoseModel, '当前模型需要服务端报价');
+      return send(buildPoseRequestBody(input, capabilities), tags);
+    },
+  };
+}
+
+type TaskName = Pick<PoseSubmitReceipt, 'mainTaskId' | 'queryRoute'>;
+
+export type PosePendingStore = ReturnType<typeof createPosePendingStore>;

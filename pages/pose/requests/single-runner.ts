@@ -1,0 +1,37 @@
+import type { PoseCapabilities } from '../../core/api/pose/requests.ts';
+import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { type PoseRequestInput, poseDraftProblem } from './request-body.ts';
+import { type SendingParts, sendPoseRequest } from './send-request.ts';
+
+interface SingleParts extends SendingParts {
+  onTask(task: PoseTaskView): void;
+}
+
+/** One picture, shown as soon as the service has taken the request. Null: it was no longer wanted. */
+export async function runPoseSingle(
+  parts: SingleParts,
+  input: PoseRequestInput,
+  capabilities: PoseCapabilities,
+): Promise<PoseTaskView | null> {
+  const { api, isCurrent, onTask } = parts;
+  const problem = poseDraftProblem(input, capabilities);
+  refuseUnless(!problem, problem);
+  const receipt = await sendPoseRequest(parts, input, capabilities);
+  if (!receipt || !isCurrent()) return null;
+  const { mainTaskId, chargedPoints = '', queryRoute } = receipt;
+  const points = { chargedPoints, refundedPoints: '' };
+  onTask({
+    mainTaskId,
+    mode: input.mode,
+    status: 'queued',
+    estimatedGenerationPoints: '',
+    ...points,
+    subTasks: [{ subTaskId: mainTaskId, status: 'queued', ...points }],
+    ...(queryRoute && { queryRoute }),
+  });
+  const task = await api.queryPoseTask(mainTaskId, queryRoute);
+  if (!isCurrent()) return null;
+  onTask(task);
+  return task;
+}

@@ -1,0 +1,64 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import type { PoseSubTask } from '../../core/api/pose/task-view.ts';
+import { type ResultReader, resolvePoseResultUrl } from './result-address.ts';
+import { hasPoseResult } from './task-view.ts';
+
+const outdated = '图片访问已失效，请重新打开任务刷新。';
+
+interface Resolved {
+  /** The result that it belongs to. */
+  key: string;
+  address?: string;
+  error?: string;
+}
+
+/**
+ * The address of a result, asked for once it is to be seen. One that can't be loaded may have run out meanwhile: it is
+ * asked for once more.
+ */
+export function useResultAddress(client: ResultReader, mainTaskId: string, item: PoseSubTask, isSeen = true) {
+  const { subTaskId, attemptCount, resultAccessPath, genericResultUrl } = item;
+  const key = JSON.stringify([mainTaskId, subTaskId, attemptCount, resultAccessPath, genericResultUrl]);
+  const [resolved, setResolved] = useState<Resolved>();
+  const tries = useRef({ key, count: 0 });
+  const latest = useRef(item);
+  useEffect(() => {
+    latest.current = item;
+  });
+
+  const resolve = useCallback(
+    async (before?: string) => {
+      const isWanted = () => tries.current.key === key;
+      try {
+        const address = await resolvePoseResultUrl(client, mainTaskId, latest.current);
+        if (isWanted()) setResolved(address === before ? { key, error: outdated } : { key, address });
+      } catch (error) {
+        if (isWanted()) setResolved({ key, error: messageForSeller(error) });
+      }
+    },
+    [client, mainTaskId, key],
+  );
+
+  useEffect(() => {
+    tries.current = { key, count: 0 };
+    if (isSeen && hasPoseResult(latest.current)) void resolve();
+    return () => {
+      tries.current = { key: '', count: 0 };
+    };
+  }, [key, isSeen, resolve]);
+
+  const { address, error } = resolved?.key === key ? resolved : {};
+  return {
+    address,
+    error,
+    onLoadError(): void {
+      tries.current.count += 1;
+      if (tries.current.count > 1) setResolved({ key, error: outdated });
+      else {
+        setResolved({ key });
+        void resolve(address);
+      }
+    },
+  };
+}

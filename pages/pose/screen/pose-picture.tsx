@@ -1,0 +1,18 @@
+import type { ComponentProps } from 'react';
+import { isDrawableAddress } from '../../core/base/drawable-address.ts';
+import { useFileAddress } from '../../forms/file-preview-image.tsx';
+import { Picture } from '../../ui/index.ts';
+
+/** Where the picture of a pose comes from: a file, or an address that the service names. */
+export interface PoseImage {
+  file?: File | undefined;
+  address?: string | undefined;
+}
+
+type PosePictureProps = Omit<ComponentProps<typeof Picture>, 'src' | 'children'> & { image: PoseImage };
+
+export function PosePicture({ image: { file, address }, ...look }: PosePictureProps) {
+  const fileAddress = useFileAddress(file);
+  const source = file ? fileAddress : address;
+  return <Picture {...look} src={isDrawableAddress(source) ? source : undefined} />;
+}

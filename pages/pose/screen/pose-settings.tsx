@@ -1,0 +1,109 @@
+import { verifiedPoseModel } from '../../core/api/pose/receipts.ts';
+import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
+import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
+import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { Button, Message } from '../../ui/index.ts';
+import { poseImageTypes } from '../assets/own-picture.ts';
+import { poseOptionLabel } from '../requests/pose-models.ts';
+import { selectedModel, selectedOption, usableModels } from '../workspace/model-choices.ts';
+import { countChoices, outputCount } from '../workspace/request-input.ts';
+import { ModeFields } from './mode-fields.tsx';
+import { ChosenPoses, SmartSources } from './pose-sources-fields.tsx';
+import type { PoseParts } from './task-cards.tsx';
+
+type PoseSettingsProps = PoseParts & {
+  isSignedIn: boolean;
+  outputDir: string;
+  onOutputDir: (folder: string) => void;
+};
+
+const plainOption = (value: string) => ({ value, label: value });
+
+/** Photo, way of posing, model and price. */
+export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }: PoseSettingsProps) {
+  const { mode, modelId, busy } = view;
+  const isText = mode === 'text';
+  const isFolder = mode === 'image' && view.folderMode;
+  const parts = { work, view, isSignedIn };
+  return (
+    <MultimodalImageComposer
+      title="换姿设置"
+      uploadFirst
+      showImageUpload={!isFolder}
+      maxImages={1}
+      acceptedImageTypes={poseImageTypes}
+      defaultImageRole="model"
+      uploadCardTitle="上传模特图"
+      uploadLabel="上传客户模特图"
+      uploadNote="20M以下，jpg、jpeg、png、avif等常见格式"
+      showPromptImageCount={false}
+      imagesValue={view.customerImages}
+      onImagesChange={work.changeCustomerImages}
+      hasExternalImages={isFolder && view.folderPhotos.length > 0}
+      compactPrompt
+      promptValue={isText ? view.textPrompt : ''}
+      onPromptChange={(prompt) => isText && work.changeTextPrompt(prompt)}
+      promptReadOnly={!isText}
+      promptPlaceholder="将图中模特调整为一个更具创意和时尚感的姿势。"
+      beforeConfigurationSlot={<ModeFields work={work} view={view} />}
+      promptSlot={isText ? undefined : mode === 'image' ? <ChosenPoses {...parts} /> : <SmartSources {...parts} />}
+      extraParameterSlot={isText && <p className="hint">文字模式只使用客户模特图和输入原文，不附加姿势参考图。</p>}
+      parameterLabels={{ model: '现有图片模型', ratio: '画面比例', resolution: '分辨率', count: '成品张数' }}
+      model={modelId}
+      modelOptions={usableModels(view).map(({ modelId: id }) => ({ value: id, label: imageModelDisplayName(id) }))}
+      onModelChange={work.changeModel}
+      ratio={view.aspectRatio}
+      ratioOptions={(selectedOption(view)?.aspectRatios ?? []).map(plainOption)}
+      onRatioChange={work.changeRatio}
+      resolution={String(view.optionIndex)}
+      resolutionOptions={(selectedModel(view)?.options ?? []).map((option, index) => ({
+        value: String(index),
+        label: poseOptionLabel(modelId, option),
+      }))}
+      onResolutionChange={(index) => work.changeOption(Number(index))}
+      showFormatControl={false}
+      showCountControl={mode !== 'image'}
+      count={outputCount(view)}
+      countOptions={countChoices(view).map((count) => ({ value: String(count), label: `${count} 张` }))}
+      onCountChange={work.changeCount}
+      showEstimatedPoints={modelId === verifiedPoseModel}
+      estimatedPointsLabel="1.50 点/张"
+      submitLabel={view.uploadingCustomer ? '上传模特图中…' : busy ? '处理中…' : '立即生成'}
+      disabled={!isSignedIn}
+      loading={busy}
+      submitDisabled={!work.canSubmit()}
+      toolbarActionSlot={
+        <>
+          <RunNotice {...parts} />
+          <OutputFolderRow folder={outputDir} chooseLabel="选择成品保存位置" onChoose={onOutputDir} />
+        </>
+      }
+      onSubmit={() => void work.submitPoseChange()}
+    />
+  );
+}
+
+/** What became of the last action, or what keeps the next run from starting. */
+function RunNotice({ work, view, isSignedIn }: PoseParts & { isSignedIn: boolean }) {
+  const { notice, busy, capabilities, capabilitiesLoading, capabilitiesFailed } = view;
+  const lacksModels = capabilitiesFailed || (capabilities !== undefined && usableModels(view).length === 0);
+  const reload = isSignedIn && !capabilitiesLoading && lacksModels && (
+    <Button size="xs" onClick={work.loadMode}>
+      重新加载模型
+    </Button>
+  );
+  const blocked = isSignedIn && !busy && !capabilitiesLoading ? work.blockingMessage() : '';
+  if (notice) {
+    const { text, tone } = notice;
+    return (
+      <Message bare busy={tone === 'busy'} tone={tone === 'danger' ? tone : undefined} action={reload}>
+        {text}
+      </Message>
+    );
+  }
+  return blocked || reload ? (
+    <Message bare action={reload}>
+      {blocked}
+    </Message>
+  ) : null;
+}

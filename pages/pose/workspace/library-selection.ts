@@ -1,0 +1,204 @@
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { newestOnly } from '../../core/base/newest-only.ts';
+import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import type { PoseTemplate, ReadyPose, UploadedReference } from '../assets/pose-condition.ts';
+import {
+  listMannequinAssets,
+  listMannequinTemplates,
+  loadReadyPoseAssets,
+  loadUploadedReferences,
+  mergeListByKey,
+} from '../assets/pose-lists.ts';
+import { readAllPages } from '../assets/read-all-pages.ts';
+import { mostPoses } from '../folder/folder-batch.ts';
+import { receiptKey, templateKey } from '../requests/pose-sources.ts';
+import type { CloudPreviews } from './cloud-previews.ts';
+import type { Paging } from './paging.ts';
+import type { PoseBase } from './pose-base.ts';
+import type { PoseView } from './pose-view.ts';
+
+const templateId = (template: PoseTemplate) => template.templateId;
+const receiptId = (pose: ReadyPose) => pose.receiptId;
+const referenceAssetId = (picture: UploadedReference) => picture.referenceAssetId;
+
+const nothingLoading = { templates: false, uploads: false };
+
+/** The poses that can be chosen, and those that are. */
+export function createLibrarySelection(base: PoseBase, paging: Paging, previews: CloudPreviews) {
+  const { apiClient, view, isShown, page } = base;
+  const beginLoad = newestOnly();
+  /** Rises with every opening and closing. */
+  const beginDialog = newestOnly();
+  let isDialogCurrent = beginDialog();
+
+  const hasLibrary = () => view.getState().mode !== 'text';
+  const isLibraryOpen = () => isShown() && view.getState().libraryOpen && hasLibrary();
+
+  const readTemplates = (isCurrent: () => boolean) =>
+    readAllPages({
+      isCurrent,
+      readPage: (cursor) => listMannequinTemplates(apiClient, { limit: 50, cursor }),
+      keyOf: templateId,
+      invalid: '姿势模板列表回执无效',
+      repeated: '姿势模板分页重复，请重试',
+    });
+
+  /** One page of the seller's own, laid over what is known: poses that are chosen may lie on a later one. */
+  const readReady = (isCurrent: () => boolean, cursor = '') =>
+    loadReadyPoseAssets({
+      list: () => listMannequinAssets(apiClient, cursor),
+      isCurrent,
+      onReady: (items) =>
+        view.setState(({ readyPoses }) => ({ readyPoses: mergeListByKey(readyPoses, items, receiptId) })),
+      onCursor: (readyCursor) => view.setState({ readyCursor }),
+    });
+  const readUploaded = (isCurrent: () => boolean, cursor = '') =>
+    loadUploadedReferences({
+      list: () => apiClient.listPoseUploadedReferences(cursor),
+      isCurrent,
+      onUploaded: (items) =>
+        view.setState(({ uploadedReferences }) => ({
+          uploadedReferences: mergeListByKey(uploadedReferences, items, referenceAssetId),
+        })),
+      onCursor: (uploadedCursor) => view.setState({ uploadedCursor }),
+    });
+
+  async function reload(): Promise<void> {
+    const isDialog = beginDialog();
+    isDialogCurrent = isDialog;
+    const isCurrent = () => isDialog() && isLibraryOpen();
+    view.setState({
+      templatesComplete: false,
+      libraryLoading: { templates: true, uploads: true },
+      libraryErrors: { templates: '', uploads: '' },
+    });
+    const load = async (list: keyof PoseView['libraryErrors'], read: () => Promise<unknown>) => {
+      let error = '';
+      try {
+        await read();
+      } catch (failure) {
+        error = messageForSeller(failure);
+      }
+      if (!isCurrent()) return;
+      view.setState(({ libraryLoading, libraryErrors }) => ({
+        libraryLoading: { ...libraryLoading, [list]: false },
+        libraryErrors: { ...libraryErrors, [list]: error },
+      }));
+    };
+    await Promise.all([
+      load('templates', async () => {
+        const templates = await readTemplates(isCurrent);
+        if (templates && isCurrent()) view.setState({ templates, templatesComplete: true, templatesCursor: '' });
+      }),
+      load('uploads', () => Promise.all([readReady(isCurrent), readUploaded(isCurrent)])),
+    ]);
+  }
+
+  function isChoosable(key: string): boolean {
+    const { templates, templatesComplete, readyPoses } = view.getState();
+    if (!key.startsWith('template:')) return readyPoses.some((pose) => receiptKey(pose.receiptId) === key);
+    return templatesComplete && templates.some((template) => templateKey(template.templateId) === key);
+  }
+
+  function close(): void {
+    isDialogCurrent = beginDialog();
+    view.setState({ libraryOpen: false, libraryLoading: nothingLoading });
+  }
+
+  /** The poses of the next run. */
+  function applyPoseSelection(keys: readonly string[]): void {
+    previews.dropLocalUploads(({ receiptId: id }) => Boolean(id) && !keys.includes(receiptKey(id ?? '')));
+    view.setState({ confirmedSelection: keys });
+    base.bumpInputVersion();
+  }
+
+  /** The next page of a list in the open dialog. */
+  async function loadMore(cursor: string, read: (isCurrent: () => boolean) => Promise<unknown>): Promise<void> {
+    if (!cursor || !page().isSignedIn) return;
+    const { isSameMode } = base.remember();
+    const isDialog = isDialogCurrent;
+    const isCurrent = () => isDialog() && isLibraryOpen() && isSameMode();
+    await paging.during(async () => {
+      try {
+        await read(isCurrent);
+      } catch (error) {
+        if (isCurrent()) base.showFailure(error);
+      }
+    });
+  }
+
+  return {
+    applyPoseSelection,
+    close,
+
+    /** Brings the lists up to date while the dialog is closed. What is known stays until then. */
+    async loadLists(): Promise<void> {
+      const isNewest = beginLoad();
+      const { isSameMode } = base.remember();
+      const isCurrent = () => isNewest() && isShown() && isSameMode() && !view.getState().libraryOpen;
+      paging.release();
+      if (!hasLibrary()) return;
+      await Promise.allSettled([
+        readTemplates(isCurrent).then((templates) => {
+          if (templates && isCurrent()) view.setState({ templates, templatesCursor: '' });
+        }),
+        readReady(isCurrent),
+        readUploaded(isCurrent),
+      ]);
+    },
+
+    openPoseLibrary(): void {
+      const { mode, confirmedSelection } = view.getState();
+      if (!isShown() || !hasLibrary()) return;
+      view.setState({ libraryOpen: true, draftSelection: mode === 'image' ? confirmedSelection : [] });
+      void reload();
+    },
+
+    togglePoseSelection(key: string): void {
+      const { busy, mode, draftSelection } = view.getState();
+      const isChosen = draftSelection.includes(key);
+      if (busy || mode !== 'image' || !(isChosen || isChoosable(key))) return;
+      if (isChosen) view.setState({ draftSelection: draftSelection.filter((chosen) => chosen !== key) });
+      else if (draftSelection.length < mostPoses) view.setState({ draftSelection: [...draftSelection, key] });
+      else base.show(`一次最多选择 ${mostPoses} 个姿势`);
+    },
+
+    closePoseLibrary(confirm: boolean): void {
+      const { busy, deletingAssetId, draftSelection, templatesComplete, libraryErrors } = view.getState();
+      if (deletingAssetId || (confirm && busy)) return;
+      if (confirm) {
+        const chosen = draftSelection.filter((key) => key.startsWith('template:'));
+        if (chosen.length > 0 && (!templatesComplete || libraryErrors.templates)) return;
+        if (!chosen.every(isChoosable)) {
+          base.show('所选姿势已下线，请从姿势库重新选择');
+          return;
+        }
+        applyPoseSelection(draftSelection);
+      }
+      close();
+    },
+
+    loadMoreTemplates(): Promise<void> {
+      const { templatesCursor: cursor } = view.getState();
+      return loadMore(cursor, async (isCurrent) => {
+        const { items = [], nextCursor } = recordOrEmpty(await listMannequinTemplates(apiClient, { cursor }));
+        if (!isCurrent()) return;
+        view.setState(({ templates }) => ({
+          templates: mergeListByKey(templates, items as PoseTemplate[], templateId),
+          templatesCursor: String(nextCursor ?? ''),
+        }));
+      });
+    },
+    loadMoreReadyPoses(): Promise<void> {
+      const { readyCursor } = view.getState();
+      return loadMore(readyCursor, (isCurrent) => readReady(isCurrent, readyCursor));
+    },
+    loadMoreUploadedReferences(): Promise<void> {
+      const { uploadedCursor } = view.getState();
+      return loadMore(uploadedCursor, (isCurrent) => readUploaded(isCurrent, uploadedCursor));
+    },
+    readUploaded,
+  };
+}
+
+export type LibrarySelection = ReturnType<typeof createLibrarySelection>;

@@ -1,0 +1,182 @@
+import type { PoseTaskSummary } from '../../core/api/pose/history.ts';
+import type { PoseCapabilities } from '../../core/api/pose/requests.ts';
+import type { PoseMode, PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
+import type { ComposerImage } from '../../forms/composer/composer-image.ts';
+import type { PoseTemplate, ReadyPose, UploadedReference } from '../assets/pose-condition.ts';
+import type { PoseFolderBatch } from '../folder/folder-batch.ts';
+import type { ScannedPhoto } from '../folder/folder-photos.ts';
+import type { PoseMannequinRecord } from '../own-poses/mannequin-records.ts';
+
+export const poseModes = [
+  { value: 'smart', label: '智能换姿' },
+  { value: 'text', label: '文字换姿' },
+  { value: 'image', label: '以图换姿' },
+] as const satisfies readonly { value: PoseMode; label: string }[];
+
+export type ModeAvailability = 'checking' | 'available' | 'unavailable' | 'error';
+export type SmartSource = 'system' | 'mine';
+
+/** One request with a card on the wall, or one that is only followed until its picture is saved. */
+export interface PoseTaskItem {
+  clientRequestId: string;
+  /** What the library calls its pose; '' without one. */
+  receiptId: string;
+  batchId: string;
+  /** Its place in the run, from 0. */
+  batchIndex: number;
+  status:
+    | 'queued'
+    | 'uploading'
+    | 'quoting'
+    | 'submitting'
+    | 'accepted'
+    | 'submit_unknown'
+    | 'quote_changed'
+    | 'failed';
+  /** A run of one picture shows as the current task, and has no card. */
+  isSingle?: boolean;
+  mainTaskId?: string | undefined;
+  task?: PoseTaskView | undefined;
+  error?: string | undefined;
+  folderPhotoKey?: string | undefined;
+  folderPhotoName?: string | undefined;
+  saving?: boolean;
+  saveMessage?: string;
+}
+
+/** A picture of the seller's own, until the service lists it as a pose. */
+export interface LocalUpload {
+  id: string;
+  /** Of its preparation. */
+  clientRequestId: string;
+  /** As the seller brought it. */
+  picture: File;
+  status: string;
+  referenceAssetId?: string;
+  receiptId?: string;
+}
+
+export interface PreviewRequest {
+  mainTaskId: string;
+  item: PoseSubTask;
+  isCurrentResult(): boolean;
+}
+
+export interface Notice {
+  text: string;
+  /** `busy`: what it speaks of goes on. */
+  tone: 'info' | 'busy' | 'danger';
+}
+
+/** All that the page shows. */
+export interface PoseView {
+  mode: PoseMode;
+  modeAvailability: Record<'smart' | 'text', ModeAvailability>;
+  /** Of the current mode. */
+  capabilities: PoseCapabilities | undefined;
+  capabilitiesLoading: boolean;
+  capabilitiesFailed: boolean;
+  modelId: string;
+  optionIndex: number;
+  aspectRatio: string;
+  count: number;
+  smartSource: SmartSource;
+  textPrompt: string;
+
+  /** Only the first one counts. */
+  customerImages: ComposerImage[];
+  /** What the first one is called in the private store; '' until it is there. */
+  customerAssetId: string;
+  uploadingCustomer: boolean;
+  busy: boolean;
+  notice: Notice | undefined;
+
+  taskItems: readonly PoseTaskItem[];
+  currentTask: PoseTaskView | undefined;
+  historyItems: readonly PoseTaskSummary[];
+  historyCursor: string;
+  previewRequest: PreviewRequest | undefined;
+
+  libraryOpen: boolean;
+  /** Keys in the order in which they were chosen. */
+  draftSelection: readonly string[];
+  confirmedSelection: readonly string[];
+  templates: readonly PoseTemplate[];
+  templatesCursor: string;
+  /** Whether all poses of the service are known: only then one can be chosen. */
+  templatesComplete: boolean;
+  readyPoses: readonly ReadyPose[];
+  readyCursor: string;
+  uploadedReferences: readonly UploadedReference[];
+  uploadedCursor: string;
+  libraryLoading: { templates: boolean; uploads: boolean };
+  libraryErrors: { templates: string; uploads: string };
+  /** One next page at a time, of whatever list. */
+  isPaging: boolean;
+  cloudPreviews: Readonly<Record<string, { picture?: File; error?: string }>>;
+
+  localUploads: readonly LocalUpload[];
+  uploadingReferences: boolean;
+  deletedAssetIds: readonly string[];
+  /** By receipt: what the seller called the picture. */
+  receiptNames: Readonly<Record<string, string>>;
+  deletingAssetId: string;
+  /** Pictures that aren't poses yet. */
+  preparations: readonly PoseMannequinRecord[];
+
+  folderMode: boolean;
+  folderPhotos: readonly ScannedPhoto[];
+  folderPlan: PoseFolderBatch | undefined;
+  /** What is stored of the last folder can't be read. */
+  isFolderPlanDamaged: boolean;
+  folderReading: boolean;
+}
+
+export const firstView: PoseView = {
+  mode: 'image',
+  modeAvailability: { smart: 'checking', text: 'checking' },
+  capabilities: undefined,
+  capabilitiesLoading: false,
+  capabilitiesFailed: false,
+  modelId: '',
+  optionIndex: 0,
+  aspectRatio: '',
+  count: 1,
+  smartSource: 'system',
+  textPrompt: '',
+  customerImages: [],
+  customerAssetId: '',
+  uploadingCustomer: false,
+  busy: false,
+  notice: undefined,
+  taskItems: [],
+  currentTask: undefined,
+  historyItems: [],
+  historyCursor: '',
+  previewRequest: undefined,
+  libraryOpen: false,
+  draftSelection: [],
+  confirmedSelection: [],
+  templates: [],
+  templatesCursor: '',
+  templatesComplete: false,
+  readyPoses: [],
+  readyCursor: '',
+  uploadedReferences: [],
+  uploadedCursor: '',
+  libraryLoading: { templates: false, uploads: false },
+  libraryErrors: { templates: '', uploads: '' },
+  isPaging: false,
+  cloudPreviews: {},
+  localUploads: [],
+  uploadingReferences: false,
+  deletedAssetIds: [],
+  receiptNames: {},
+  deletingAssetId: '',
+  preparations: [],
+  folderMode: false,
+  folderPhotos: [],
+  folderPlan: undefined,
+  isFolderPlanDamaged: false,
+  folderReading: false,
+};

@@ -1,0 +1,151 @@
+import type { PoseMode } from '../../core/api/pose/task-view.ts';
+import type { ComposerImage } from '../../forms/composer/composer-image.ts';
+import { createCloudPreviews } from './cloud-previews.ts';
+import { createCurrentTask } from './current-task.ts';
+import { createPoseDeletion } from './delete-pose.ts';
+import { createFolderRuns } from './folder-runs.ts';
+import { createTaskFollower } from './follow-tasks.ts';
+import { createLibrarySelection } from './library-selection.ts';
+import { createModelChoices } from './model-choices.ts';
+import { createOwnPoseBase } from './own-pose-base.ts';
+import { createOwnUploads } from './own-uploads.ts';
+import { createPaging } from './paging.ts';
+import { createPoseBase, type PoseSetup } from './pose-base.ts';
+import { createPoseRecovery } from './pose-recovery.ts';
+import type { SmartSource } from './pose-view.ts';
+import { blockingMessage, canSubmit } from './request-input.ts';
+import { createSubmission } from './submit-run.ts';
+import { createResultSaving, createTaskHistory } from './task-history.ts';
+import { createTaskItems } from './task-items.ts';
+
+const every = (ms: number, job: () => unknown) => {
+  const timer = setInterval(job, ms);
+  return () => clearInterval(timer);
+};
+
+/** The work of the pose page for one sign-in. While the page is hidden nothing is asked and nothing unsent leaves. */
+export function createPoseWorkspace(setup: PoseSetup) {
+  const base = createPoseBase(setup);
+  const { view, pending } = base;
+  const items = createTaskItems(base);
+  const current = createCurrentTask(base, items);
+  const follower = createTaskFollower(base, items, current);
+  const paging = createPaging(base);
+  const history = createTaskHistory(base, paging);
+  const previews = createCloudPreviews(base);
+  const library = createLibrarySelection(base, paging, previews);
+  const ownPoses = createOwnPoseBase(base);
+  const uploads = createOwnUploads(base, ownPoses, library);
+  const recovery = createPoseRecovery(base, ownPoses, uploads);
+  const folderRuns = createFolderRuns(base, items);
+  const choices = createModelChoices(base);
+
+  /** Whatever is set differently from now on. */
+  const change = (changes: { smartSource: SmartSource } | { textPrompt: string } | { count: number }) => {
+    view.setState(changes);
+    base.bumpInputVersion();
+  };
+
+  const releaseImages = (images: readonly ComposerImage[]) => {
+    for (const { url } of images) URL.revokeObjectURL(url);
+  };
+
+  return {
+    view,
+    apiClient: base.apiClient,
+    blockingMessage: () => blockingMessage(view.getState(), pending.readAll()),
+    canSubmit: () => canSubmit(view.getState(), pending.readAll(), base.page().isSignedIn),
+    ...choices,
+    ...createSubmission(base, { items, current, follower, folderRuns, history }),
+    ...createResultSaving(base, items, current),
+    ...recovery,
+    ...createPoseDeletion(base, library, previews),
+    loadMoreHistory: history.loadMoreHistory,
+    openPoseLibrary: library.openPoseLibrary,
+    togglePoseSelection: library.togglePoseSelection,
+    closePoseLibrary: library.closePoseLibrary,
+    loadMoreTemplates: library.loadMoreTemplates,
+    loadMoreReadyPoses: library.loadMoreReadyPoses,
+    loadMoreUploadedReferences: library.loadMoreUploadedReferences,
+    uploadPoseReferences: uploads.uploadPoseReferences,
+    resumeUploadedPose: uploads.resumeUploadedPose,
+    setFolderMode: folderRuns.setFolderMode,
+    readModelFolder: folderRuns.readModelFolder,
+    startNewFolderBatch: folderRuns.startNewFolderBatch,
+    showChosenPoses: previews.follow,
+
+    selectSmartSource: (smartSource: SmartSource): void => change({ smartSource }),
+    changeTextPrompt: (textPrompt: string): void => change({ textPrompt }),
+    changeCount: (count: number): void => change({ count }),
+
+    selectMode(mode: PoseMode): void {
+      if (mode === view.getState().mode) return;
+      library.close();
+      uploads.stopUploads();
+      if (mode !== 'image') {
+        view.setState({ draftSelection: [], confirmedSelection: [] });
+        previews.dropLocalUploads(() => true);
+      }
+      view.setState({ mode });
+      base.bumpInputVersion();
+    },
+
+    changeCustomerImages(customerImages: ComposerImage[]): void {
+      const kept = new Set(customerImages.map(({ url }) => url));
+      releaseImages(view.getState().customerImages.filter(({ url }) => !kept.has(url)));
+      view.setState({ customerImages, customerAssetId: '', notice: undefined });
+      base.bumpPhotoVersion();
+      base.bumpInputVersion();
+    },
+
+    /** Begins the work and gives its end. */
+    open(): () => void {
+      base.setOpen(true);
+      folderRuns.readPlan();
+      view.setState(({ folderPlan, isFolderPlanDamaged }) => ({
+        folderMode: folderPlan !== undefined || isFolderPlanDamaged,
+      }));
+      ownPoses.readPreparations();
+      return () => {
+        base.setOpen(false);
+        uploads.stopUploads();
+        releaseImages(view.getState().customerImages);
+      };
+    },
+
+    /** The page shows: brings everything up to date and goes on following what is under way, until it is hidden. */
+    followWhileShown(): () => void {
+      void choices.checkModes();
+      void history.refresh();
+      void follower.restoreTasks();
+      const stops = [
+        every(5000, follower.pollItems),
+        every(5000, follower.pollCurrentTask),
+        every(10_000, follower.sweepSingles),
+      ];
+      return () => {
+        for (const stop of stops) stop();
+        library.close();
+        view.setState({ templatesComplete: false, previewRequest: undefined });
+      };
+    },
+
+    /** Models and poses of the current mode. */
+    loadMode(): void {
+      void choices.loadModeCapabilities();
+      void library.loadLists();
+    },
+
+    /** Pictures that aren't poses yet. */
+    followPreparations(): () => void {
+      const first = setTimeout(recovery.recoverPosePreparations, 500);
+      const stop = every(10_000, recovery.recoverPosePreparations);
+      return () => {
+        clearTimeout(first);
+        stop();
+      };
+    },
+  };
+}
+
+export type PoseWorkspace = ReturnType<typeof createPoseWorkspace>;

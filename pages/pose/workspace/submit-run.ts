@@ -1,0 +1,139 @@
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { listMannequinAssets, listMannequinTemplates } from '../assets/pose-lists.ts';
+import { readAllPages } from '../assets/read-all-pages.ts';
+import { pickSmartPoseSources } from '../own-poses/smart-sources.ts';
+import { type PoseBatchProgress, runPoseBatch } from '../requests/batch-runner.ts';
+import { hasMatchingUnknownRequest } from '../requests/open-requests.ts';
+import { cardKeyOf, type PoseSource } from '../requests/pose-sources.ts';
+import type { PoseRequestInput } from '../requests/request-body.ts';
+import { runPoseSingle } from '../requests/single-runner.ts';
+import type { CurrentTask } from './current-task.ts';
+import type { FolderRuns } from './folder-runs.ts';
+import type { TaskFollower } from './follow-tasks.ts';
+import type { PoseBase } from './pose-base.ts';
+import { canSubmit, requestInput } from './request-input.ts';
+import type { TaskHistory } from './task-history.ts';
+import type { TaskItems } from './task-items.ts';
+
+interface RunParts {
+  items: TaskItems;
+  current: CurrentTask;
+  follower: TaskFollower;
+  folderRuns: FolderRuns;
+  history: TaskHistory;
+}
+
+/** Orders the pictures that the seller has set up. What is unsent ends when photo, settings or page change meanwhile. */
+export function createSubmission(base: PoseBase, { items, current, follower, folderRuns, history }: RunParts) {
+  const { apiClient, view, pending, newId, isWanted, isShown } = base;
+  let isRunning = false;
+
+  function showProgress({ source, status, error, ...item }: PoseBatchProgress): void {
+    const stored = status === 'failed' ? pending.find(item.clientRequestId)?.status : undefined;
+    const isOpen = stored === 'submit_unknown' || stored === 'quote_changed';
+    items.upsertTaskItem({
+      ...item,
+      receiptId: cardKeyOf(source),
+      status: isOpen ? stored : status,
+      error: error === undefined ? undefined : messageForSeller(error),
+    });
+  }
+
+  async function run(): Promise<void> {
+    const { isSameMode, isSameInput, isSamePhoto } = base.remember();
+    const isCurrent = () => isShown() && isSameMode() && isSameInput() && isSamePhoto();
+    const { mode, folderMode, capabilities } = view.getState();
+    if (!capabilities) return;
+    if (mode === 'image' && folderMode) {
+      await folderRuns.submitFolder(capabilities, isCurrent);
+      return;
+    }
+    const customerAssetId = await uploadedPhoto(isCurrent);
+    if (!customerAssetId) return;
+    const input: PoseRequestInput = { ...requestInput(view.getState()), customerAssetId };
+    if (hasMatchingUnknownRequest(pending.readAll(), input)) {
+      base.show('所选任务正在处理中，可继续选择其他图片或姿势');
+      return;
+    }
+    const sending = { api: apiClient, pending, newRequestId: newId };
+    if (mode === 'text' && input.count === 1) {
+      const isRunCurrent = () => isWanted() && isSameInput();
+      await runPoseSingle({ ...sending, isCurrent: isRunCurrent, onTask: current.show }, input, capabilities);
+    } else {
+      const poseSources = mode === 'smart' ? await drawSources(input.count, isCurrent) : input.poseSources;
+      if (!isCurrent()) return;
+      const isRunCurrent = () => isShown() && isSameInput();
+      const ordered = { ...input, count: poseSources?.length ?? input.count, ...(poseSources && { poseSources }) };
+      await runPoseBatch({ ...sending, isCurrent: isRunCurrent, onProgress: showProgress }, ordered, capabilities);
+    }
+    void history.refresh();
+  }
+
+  /** Undefined: the run is no longer wanted. */
+  async function uploadedPhoto(isCurrent: () => boolean): Promise<string | undefined> {
+    const { customerAssetId: known, customerImages } = view.getState();
+    const file = customerImages[0]?.file;
+    if (!file || known) return file && known;
+    view.setState({ uploadingCustomer: true });
+    try {
+      const { assetId } = await apiClient.uploadPoseAsset('customer', file);
+      if (!isCurrent()) return undefined;
+      refuseUnless(Boolean(assetId), '客户图上传未返回资产 ID，请重试');
+      view.setState({ customerAssetId: assetId });
+      return assetId;
+    } finally {
+      view.setState({ uploadingCustomer: false });
+    }
+  }
+
+  /** Poses for a run that leaves the choice to the program. */
+  async function drawSources(count: number, isCurrent: () => boolean): Promise<PoseSource[] | undefined> {
+    base.show('正在检查姿势来源…', 'busy');
+    const { smartSource: sourceMode } = view.getState();
+    const pages = { isCurrent, repeated: '姿势列表分页重复，请重试' };
+    const isSystem = sourceMode === 'system';
+    const templates = isSystem
+      ? await readAllPages({
+          ...pages,
+          readPage: (cursor) => listMannequinTemplates(apiClient, { limit: 50, cursor }),
+          keyOf: ({ templateId }) => templateId,
+          invalid: '姿势模板列表回执无效',
+        })
+      : [];
+    const references = isSystem
+      ? []
+      : await readAllPages({
+          ...pages,
+          readPage: (cursor) => listMannequinAssets(apiClient, cursor),
+          keyOf: ({ receiptId }) => receiptId,
+          invalid: '我的姿势列表回执无效',
+        });
+    if (!templates || !references) return undefined;
+    const sources = pickSmartPoseSources({ sourceMode, templates, references, count });
+    base.show('');
+    return sources;
+  }
+
+  return {
+    async submitPoseChange(): Promise<void> {
+      if (isRunning || !canSubmit(view.getState(), pending.readAll(), base.page().isSignedIn)) return;
+      isRunning = true;
+      const { isSameInput } = base.remember();
+      view.setState({ busy: true, notice: undefined });
+      try {
+        await run();
+      } catch (error) {
+        if (isWanted()) base.showFailure(error);
+      } finally {
+        isRunning = false;
+        if (isWanted()) {
+          view.setState({ busy: false, uploadingCustomer: false });
+          // Reports of what was sent were dropped since the change: its records know more than the cards.
+          if (isSameInput()) follower.followSingles();
+          else void follower.restoreTasks();
+        }
+      }
+    },
+  };
+}

@@ -1,0 +1,133 @@
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import type { PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
+import { mergeListByKey } from '../assets/pose-lists.ts';
+import { createPoseAutoSaver } from '../results/auto-save.ts';
+import { resolveResults, resultBaseName } from '../results/result-address.ts';
+import { isStillShown, poseResultFingerprint, resultsOf } from '../results/task-view.ts';
+import type { CurrentTask } from './current-task.ts';
+import type { Paging } from './paging.ts';
+import type { PoseBase } from './pose-base.ts';
+import type { TaskItems } from './task-items.ts';
+
+/** Earlier tasks of the account. */
+export function createTaskHistory({ apiClient, view, isWanted, showFailure, page }: PoseBase, paging: Paging) {
+  return {
+    /** The newest tasks in place of what is listed; without an answer that stays. */
+    async refresh(): Promise<void> {
+      const { items, nextCursor } = await apiClient.listPoseTasks().catch(() => ({ items: undefined, nextCursor: '' }));
+      if (items && isWanted()) view.setState({ historyItems: items, historyCursor: nextCursor });
+    },
+
+    async loadMoreHistory(): Promise<void> {
+      const { historyCursor } = view.getState();
+      if (!historyCursor || !page().isSignedIn) return;
+      await paging.during(async () => {
+        try {
+          const { items, nextCursor } = await apiClient.listPoseTasks(historyCursor);
+          if (!isWanted()) return;
+          view.setState(({ historyItems }) => ({
+            historyItems: mergeListByKey(historyItems, items, ({ mainTaskId }) => mainTaskId),
+            historyCursor: nextCursor,
+          }));
+        } catch (error) {
+          if (isWanted()) showFailure(error);
+        }
+      });
+    },
+  };
+}
+
+export type TaskHistory = ReturnType<typeof createTaskHistory>;
+
+/** Brings results into the seller's folder: by itself once a task has ended, and whenever the seller asks. */
+export function createResultSaving(base: PoseBase, items: TaskItems, current: CurrentTask) {
+  const { apiClient, accountScope, storage, save, view, page, isWanted } = base;
+  const autoSaver = createPoseAutoSaver({ accountScope, storage, client: apiClient, save, isCurrent: isWanted });
+  const latestCurrent = () => view.getState().currentTask;
+
+  return {
+    async selectHistoryTask(taskId: string): Promise<void> {
+      try {
+        await current.select(taskId);
+      } catch (error) {
+        if (isWanted()) base.showFailure(error);
+      }
+    },
+
+    /** Asked at every change: each task is saved once. */
+    saveFinishedTasks(): void {
+      const { currentTask, taskItems } = view.getState();
+      const { outputDir } = page();
+      if (currentTask) {
+        void autoSaver.saveTask(currentTask, outputDir).then((message) => {
+          if (message !== null) base.show(message);
+        });
+      }
+      for (const { clientRequestId, task } of taskItems) {
+        if (!task) continue;
+        void autoSaver.saveTask(task, outputDir).then((saveMessage) => {
+          if (saveMessage !== null) items.patchTaskItem(clientRequestId, { saveMessage });
+        });
+      }
+    },
+
+    async saveCurrentTaskResults(): Promise<void> {
+      const { currentTask: task, busy } = view.getState();
+      if (!task || busy || resultsOf(task).length === 0 || !isWanted()) return;
+      const isSame = sameResults(task, latestCurrent, isWanted);
+      const turn = current.turn();
+      view.setState({ busy: true, notice: undefined });
+      try {
+        const images = await resolveResults(apiClient, task);
+        if (!isSame() || turn !== current.turn()) return;
+        const outcome = await save({ images, outputDir: page().outputDir, baseName: 'pose_studio' });
+        if (!isSame()) return;
+        if (outcome.complete) base.show(`已保存 ${outcome.savedCount} 张图片`);
+        else base.show(outcome.failureMessage || '保存未完成，请检查保存目录', 'danger');
+      } catch (error) {
+        if (isSame()) base.showFailure(error);
+      } finally {
+        if (isWanted()) view.setState({ busy: false });
+      }
+    },
+
+    async saveTaskItemResults(id: string): Promise<void> {
+      const { task, saving } = items.find(id) ?? {};
+      if (!task || saving || resultsOf(task).length === 0 || !isWanted()) return;
+      const isSame = sameResults(task, () => items.find(id)?.task, isWanted);
+      items.patchTaskItem(id, { saving: true, saveMessage: '' });
+      const tell = (saveMessage: string) => isSame() && items.patchTaskItem(id, { saveMessage });
+      try {
+        const images = await resolveResults(apiClient, task);
+        if (!isSame()) return;
+        const baseName = resultBaseName(task.mainTaskId);
+        const outcome = await save({ images, outputDir: page().outputDir, baseName });
+        const failure = outcome.failureMessage || '保存未完成，请检查目录后重试';
+        tell(outcome.complete ? `已保存 ${outcome.savedCount} 张图片` : failure);
+      } catch (error) {
+        tell(messageForSeller(error));
+      } finally {
+        if (isWanted()) items.patchTaskItem(id, { saving: false });
+      }
+    },
+
+    /** Whether a picture that was drawn of `drawn` may still be opened. */
+    isCurrentItemResult: (id: string, drawn: PoseTaskView, item: PoseSubTask): boolean =>
+      isWanted() && isStillShown(drawn, item.subTaskId, items.find(id)?.task),
+    isCurrentTaskResult: (drawn: PoseTaskView, item: PoseSubTask): boolean =>
+      isWanted() && isStillShown(drawn, item.subTaskId, latestCurrent()),
+
+    openResultPreview(mainTaskId: string, item: PoseSubTask, isCurrentResult: () => boolean): void {
+      if (base.isShown() && isCurrentResult()) view.setState({ previewRequest: { mainTaskId, item, isCurrentResult } });
+    },
+    closeResultPreview: (): void => view.setState({ previewRequest: undefined }),
+  };
+}
+
+function sameResults(task: PoseTaskView, latest: () => PoseTaskView | undefined, isWanted: () => boolean) {
+  const fingerprint = poseResultFingerprint(task);
+  return () => {
+    const known = latest();
+    return isWanted() && known !== undefined && poseResultFingerprint(known) === fingerprint;
+  };
+}

@@ -1,0 +1,62 @@
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useStore } from 'zustand';
+import { accountScopeOf, currentAccountScope } from '../../core/base/account-scope.ts';
+import { saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { useConfirm } from '../../ui/index.ts';
+import type { PoseView } from './pose-view.ts';
+import { createPoseWorkspace, type PoseWorkspace } from './pose-workspace.ts';
+
+type PoseWorkspaceOptions = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active'> & { outputDir: string };
+
+/** The page's work, for as long as the account stays, and when it asks the service by itself. */
+export function usePoseWorkspace({ apiClient, session, active, outputDir }: PoseWorkspaceOptions) {
+  const confirm = useConfirm();
+  const isSignedIn = accountScopeOf(session) !== '';
+  const latest = useRef({ active, isSignedIn, outputDir, confirm });
+  useLayoutEffect(() => {
+    latest.current = { active, isSignedIn, outputDir, confirm };
+  });
+
+  const account = currentAccountScope();
+  const work = useMemo(
+    () =>
+      createPoseWorkspace({
+        account,
+        apiClient,
+        storage: localStorage,
+        save: saveResultsForPreview,
+        page: () => latest.current,
+      }),
+    [account, apiClient],
+  );
+  const view = useStore(work.view);
+  useEffect(() => work.open(), [work]);
+  useFollowing(work, view, active && isSignedIn, outputDir);
+  return { work, view, isSignedIn };
+}
+
+function useFollowing(work: PoseWorkspace, view: PoseView, isShown: boolean, outputDir: string): void {
+  const { mode, currentTask, taskItems, confirmedSelection, readyPoses, preparations, uploadingReferences } = view;
+  useEffect(() => (isShown ? work.followWhileShown() : undefined), [work, isShown]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each mode has models and poses of its own
+  useEffect(() => {
+    if (isShown) work.loadMode();
+  }, [work, isShown, mode]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever has ended is saved
+  useEffect(() => {
+    if (isShown) work.saveFinishedTasks();
+  }, [work, isShown, currentTask, taskItems, outputDir]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every change of the choice changes what is shown
+  useEffect(() => work.showChosenPoses(), [work, isShown, mode, confirmedSelection, readyPoses]);
+
+  const isPreparing = preparations.length > 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every change begins a new wait
+  useEffect(
+    () => (isShown && isPreparing ? work.followPreparations() : undefined),
+    [work, isShown, isPreparing, preparations.length, uploadingReferences],
+  );
+}
