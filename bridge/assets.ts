@@ -106,9 +106,10 @@ export const mediaFailure = (error: string): PublicMediaReply => ({
 
 export const assetOperations = {
   localAssetsRoot: operation<[], string>('local-assets-root'),
-  listLocalAssets: operation<[filter?: LocalAssetFilter], { ok: true; items: LocalAssetItem[]; root: string }>(
-    'list-local-assets',
-  ),
+  listLocalAssets: operation<
+    [filter?: LocalAssetFilter],
+    { ok: boolean; items: LocalAssetItem[]; root: string; error?: string }
+  >('list-local-assets'),
   importLocalAssets: operation<[request: ImportAssetsRequest], ImportAssetsReply>('import-local-assets', {
     refused: importFailure('媒体导入来源不受信任'),
     unavailable: importFailure('导入资产失败'),

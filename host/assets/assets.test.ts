@@ -234,3 +234,10 @@ test('an entry of foreign types is left out of the list and stays in the file', 
   await call(assetOperations.updateLocalAsset, [{ id: entry.id, name: '鞋' }]);
   expect(JSON.parse(await readFile(indexFile(), 'utf8'))).toMatchObject([foreign, { name: '鞋' }]);
 });
+
+test('an index that can’t be read is told, and is no empty library', async () => {
+  await importAssets({ files: [{ name: 'bag.png', bytes: png }] });
+  await rm(indexFile());
+  await mkdir(indexFile());
+  expect(await call(assetOperations.listLocalAssets)).toMatchObject({ ok: false, error: expect.any(String) });
+});

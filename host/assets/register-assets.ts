@@ -13,10 +13,13 @@ export function registerAssets({ platform, serve, isTrusted }: Pick<Host, 'platf
 
   serve(assetOperations.localAssetsRoot, () => root);
 
-  serve(assetOperations.listLocalAssets, async (_caller, filter) => {
-    const entries = await library.index.read().catch(() => []);
-    return { ok: true, items: filterLocalAssets(entries, filter).map(localAssetToRenderer), root };
-  });
+  serve(assetOperations.listLocalAssets, (_caller, filter) =>
+    library.index.read().then(
+      (entries) => ({ ok: true, items: filterLocalAssets(entries, filter).map(localAssetToRenderer), root }),
+      // An empty list would say that everything was deleted.
+      (error) => ({ ok: false, items: [], root, error: maskedSellerMessage(error, '读取本地资产库失败') }),
+    ),
+  );
 
   serve(
     assetOperations.importLocalAssets,

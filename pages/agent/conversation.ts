@@ -1,12 +1,6 @@
 import type { TextStore } from '../core/base/page-storage.ts';
 import { Refusal } from '../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
-import {
-  imageModelOptions,
-  ombrix21ImageModelOption,
-  ombrix25ImageModelOption,
-  ombrix31ImageModelOption,
-} from '../core/contracts/image-models/catalogue.ts';
 
 export interface AgentImageSettings {
   model: string;
@@ -72,15 +66,6 @@ export interface AgentConversation {
   /** The canvas that it was opened from. */
   canvasId?: string;
 }
-
-const { compare } = new Intl.Collator('zh-Hans-CN', { numeric: true });
-
-export const agentImageModelOptions = [
-  ...imageModelOptions,
-  ombrix21ImageModelOption,
-  ombrix25ImageModelOption,
-  ombrix31ImageModelOption,
-].sort((one, other) => compare(one.label, other.label));
 
 export const agentDefaultImageSettings: AgentImageSettings = {
   model: 'image_nanoBanana2',

@@ -1,4 +1,4 @@
-import { agentImageModelOptions } from '../../pages/agent/conversation.ts';
+import { allImageModelOptions } from '../../pages/core/contracts/image-models/catalogue.ts';
 import {
   type AgentContext,
   type AgentConversationRow,
@@ -11,7 +11,7 @@ import { addEvent, eventStream, tell } from '../agent/event-log.ts';
 import { runTurn } from '../agent/run-turn.ts';
 import { bodyOf, type Ctx, type Routes, refuse, type ServiceContext, text } from '../app.ts';
 
-const models = agentImageModelOptions.map(({ value }) => value);
+const models = allImageModelOptions.map(({ value }) => value);
 const mostReferences = 100;
 
 /** Conversations with the agent, their turns as event streams, and the steps that the client's computer does. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { agentImageModelOptions, writeAgentStorage } from '../conversation.ts';
+import { allImageModelOptions } from '../../core/contracts/image-models/catalogue.ts';
+import { writeAgentStorage } from '../conversation.ts';
 import { defaultContentDraft } from './content-draft.ts';
 import { contentAgentResultText, parseContentAgentReply, requestContentPackage } from './content-package.ts';
 import { copyGenerationErrorText } from './copy-runtime.ts';
@@ -29,7 +30,7 @@ test('a refusal for lack of points keeps the words of the service', () => {
 });
 
 test('models stand in the order of their versions', () => {
-  const versions = agentImageModelOptions.map(({ label }) => label.replace('Ombrix', ''));
+  const versions = allImageModelOptions.map(({ label }) => label.replace('Ombrix', ''));
   expect(versions).toEqual(['2.0', '2.1', '2.5', '3.0', '3.1', '3.5']);
 });
 

@@ -6,14 +6,10 @@ import { agentConversationStorageKey } from '../../core/base/agent-conversation-
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
+import { allImageModelOptions } from '../../core/contracts/image-models/catalogue.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
-import {
-  type AgentConversation,
-  agentImageModelOptions,
-  newAgentConversation,
-  writeAgentStorage,
-} from '../conversation.ts';
+import { type AgentConversation, newAgentConversation, writeAgentStorage } from '../conversation.ts';
 import { createPromptBox } from '../prompt-box.ts';
 import { applyAgentRun } from './merge-run.ts';
 import type { AgentRunParts } from './run-context.ts';
@@ -50,7 +46,7 @@ interface PlannerView {
   waiting: readonly string[];
 }
 
-export const allModels: readonly string[] = agentImageModelOptions.map(({ value }) => value);
+export const allModels: readonly string[] = allImageModelOptions.map(({ value }) => value);
 
 export type PlannerBase = ReturnType<typeof createPlannerBase>;
 

@@ -1,13 +1,9 @@
 import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
+import { allImageModelOptions } from '../../core/contracts/image-models/catalogue.ts';
 import { validateImageModelSelection } from '../../core/contracts/image-models/selection.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import {
-  type AgentConversation,
-  type AgentImageAction,
-  type AgentImageSettings,
-  agentImageModelOptions,
-} from '../conversation.ts';
+import type { AgentConversation, AgentImageAction, AgentImageSettings } from '../conversation.ts';
 
 export const mostAssets = 32;
 const recentMessages = 20;
@@ -58,7 +54,7 @@ export function buildAgentTurnRequest(conversation: AgentConversation, clientReq
     memory,
     assets: assets.map(({ id: assetId, name, role }) => ({ id: assetId, name, role })),
     settings,
-    available_models: agentImageModelOptions.map(({ value }) => value),
+    available_models: allImageModelOptions.map(({ value }) => value),
   };
 }
 
@@ -78,7 +74,7 @@ export function parseAgentImageAction(value: unknown, { assets }: Pick<AgentConv
     ids.length <= 10 &&
     new Set(ids).size === ids.length &&
     ids.every((id) => assets.some((asset) => asset.id === id)) &&
-    agentImageModelOptions.some((option) => option.value === model);
+    allImageModelOptions.some((option) => option.value === model);
   refuseUnless(isComplete, '本次生成要求不完整，请补充说明后再试');
   const selection = validateImageModelSelection(model, action);
   if (!selection.ok) throw new Refusal(selection.error);

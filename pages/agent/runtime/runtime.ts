@@ -1,7 +1,7 @@
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import { Refusal } from '../../core/base/refusal.ts';
+import { allImageModelOptions } from '../../core/contracts/image-models/catalogue.ts';
 import type { CanvasAgentHandoff } from '../../forms/workspace-page.ts';
-import { agentImageModelOptions } from '../conversation.ts';
 import { executeLocalRun } from '../local/execute-local-run.ts';
 import { isTurnOver } from '../stream/turn.ts';
 import { type ConversationChanges, flushAllDrafts, patchConversation, readContextDrafts } from './context-drafts.ts';
@@ -122,9 +122,7 @@ async function load(
       const [skills, list] = await Promise.all([state.api.skills(), state.api.list()]);
       if (!isWanted()) return;
       const models = Array.isArray(skills.models) ? skills.models : [];
-      const availableModels = agentImageModelOptions
-        .map(({ value }) => value)
-        .filter((value) => models.includes(value));
+      const availableModels = allImageModelOptions.map(({ value }) => value).filter((value) => models.includes(value));
       const ready = skills.ready !== false;
       state.view.setState({ availableModels, ready });
       if (ready) state.clearError('loading');

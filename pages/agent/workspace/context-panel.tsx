@@ -1,12 +1,13 @@
 import { X } from 'lucide-react';
 import {
+  allImageModelOptions,
   imageModelDisplayName,
   imageModelRatioOptions,
   imageModelResolutionOptions,
 } from '../../core/contracts/image-models/catalogue.ts';
 import { normalizeImageModelSelection } from '../../core/contracts/image-models/selection.ts';
 import { Button, FieldGrid, IconButton, SectionHead, Select, TextArea } from '../../ui/index.ts';
-import { type AgentConversation, type AgentImageSettings, agentImageModelOptions } from '../conversation.ts';
+import type { AgentConversation, AgentImageSettings } from '../conversation.ts';
 import type { AgentWorkspaceState } from '../workspace-state.ts';
 import s from './context-panel.module.css';
 import { AgentMediaThumb } from './media-thumb.tsx';
@@ -56,7 +57,7 @@ interface ImageSettingsProps {
 
 function ImageSettings({ settings, availableModels, onChange }: ImageSettingsProps) {
   const { model, resolution, ratio } = settings;
-  const models = agentImageModelOptions.filter(({ value }) => availableModels.includes(value));
+  const models = allImageModelOptions.filter(({ value }) => availableModels.includes(value));
   const isOpen = availableModels.includes(model);
   const closed = { value: model, label: `${imageModelDisplayName(model)}（暂未连接）`, disabled: true };
   return (

@@ -11,11 +11,12 @@ import { type LibraryAsset, localAssetFromBridge } from './library-asset.ts';
 
 /** The library lies with the host. Outside the program these functions refuse as the host would. */
 
-/** Favourites come first, then the newest. */
+/** Favourites come first, then the newest. Fails when the library can't be read, as while another program locks it. */
 export async function listLibraryAssets(
   options: LocalAssetFilter = {},
 ): Promise<{ items: LibraryAsset[]; root: string }> {
   const reply = await desktopBridge()?.listLocalAssets?.(options);
+  if (reply?.ok === false) throw new Refusal(reply.error || '读取本地资产库失败');
   return { items: (reply?.items ?? []).map(localAssetFromBridge), root: reply?.root ?? '' };
 }
 

@@ -50,6 +50,7 @@ test.each<[changes: Changes, allowed: boolean]>([
   [{ status: '生成完成，保存失败' }, false],
   [{ status: '已完成', generationTerminalReceipt: { terminal: false } }, false],
   [{ status: '已完成', generationSubmissionState: 'unknown' }, false],
+  [{ status: '已完成', generationSubmissionState: 'unknown', taskId: 't' }, true],
 ])('%j may be generated again: %s', (changes, allowed) => {
   expect(mayRegenerate(task(changes))).toBe(allowed);
 });

@@ -69,19 +69,23 @@ export function taskModelLabel({ selectedClientModel }: StoredGenerationTask): s
   return selectedClientModel ? imageModelDisplayName(selectedClientModel) : '';
 }
 
+/** Sent, and nobody knows whether the service has taken it. With a task id it has, whatever the state says. */
+const isOpen = ({ taskId, generationSubmissionState: state }: StoredGenerationTask) => !taskId && state === 'unknown';
+
 /** Generating again costs points anew, so nothing of the first request may be open. */
 export function mayRegenerate(task: StoredGenerationTask): boolean {
-  const { status = '', generationTerminalReceipt: receipt, generationSubmissionState } = task;
+  const { status = '', generationTerminalReceipt: receipt } = task;
   return (
     (isTaskDone(status) || status === '生成失败') &&
     !status.includes('保存') &&
     !recoveryPattern.test(status) &&
     (!receipt || receipt.terminal === true) &&
-    generationSubmissionState !== 'unknown'
+    !isOpen(task)
   );
 }
 
 /** Whether the record may go: never while the service works on it, or may have taken it. */
-export function mayRemoveTask({ status = '', taskId, generationSubmissionState }: StoredGenerationTask): boolean {
-  return isTaskDone(status) || (generationSubmissionState !== 'unknown' && (!taskId || status === '生成失败'));
+export function mayRemoveTask(task: StoredGenerationTask): boolean {
+  const { status = '', taskId } = task;
+  return isTaskDone(status) || (!isOpen(task) && (!taskId || status === '生成失败'));
 }

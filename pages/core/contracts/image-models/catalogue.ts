@@ -37,6 +37,16 @@ export const ombrix21ImageModelOption = modelOption('image_nanoBanana2_1', 'Ombr
 export const ombrix25ImageModelOption = modelOption('image_ombrix2_5', 'Ombrix2.5');
 export const ombrix31ImageModelOption = modelOption('image_ombrix3_1', 'Ombrix3.1');
 
+const { compare } = new Intl.Collator('zh-Hans-CN', { numeric: true });
+
+/** Every model there is, by its name. */
+export const allImageModelOptions: readonly ImageModelOption[] = [
+  ...imageModelOptions,
+  ombrix21ImageModelOption,
+  ombrix25ImageModelOption,
+  ombrix31ImageModelOption,
+].sort((one, other) => compare(one.label, other.label));
+
 const modelIdsByName = new Map<string, ImageModelId>([
   ['image_nanobanana2_1', 'image_nanoBanana2_1'],
   ['image_ombrix2_5', 'image_ombrix2_5'],

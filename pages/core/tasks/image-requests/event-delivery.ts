@@ -1,22 +1,21 @@
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import type { Clock } from '../clock.ts';
 import type { TaskStore } from '../store/task-store.ts';
-import type { ImageRequestEvent } from './request-events.ts';
 
-interface DeliveryParts {
+interface DeliveryParts<Event> {
   tasks: Pick<TaskStore, 'upsertGenerationTasks'>;
   clock: Clock;
   /** Gets the events once the list of tasks says the same. */
-  tell: (events: readonly ImageRequestEvent[]) => void;
+  tell: (events: readonly Event[]) => void;
 }
 
 /**
  * Brings the steps of requests into the list of tasks, and then to their page. The list is written as a whole, and many
  * requests may run: so the steps of one turn go together, and what the list was told already isn't written again.
  */
-export function createEventDelivery({ tasks, clock, tell }: DeliveryParts) {
+export function createEventDelivery<Event>({ tasks, clock, tell }: DeliveryParts<Event>) {
   let records: StoredGenerationTask[] = [];
-  let events: ImageRequestEvent[] = [];
+  let events: Event[] = [];
   /** By request: its record as it was written last. */
   const written = new Map<string, string>();
 
@@ -43,7 +42,7 @@ export function createEventDelivery({ tasks, clock, tell }: DeliveryParts) {
   return {
     deliver,
 
-    add(given: readonly StoredGenerationTask[], givenEvents: readonly ImageRequestEvent[] = []): void {
+    add(given: readonly StoredGenerationTask[], givenEvents: readonly Event[] = []): void {
       if (records.length === 0) void clock.pause(0).then(deliver);
       records.push(...given);
       events.push(...givenEvents);

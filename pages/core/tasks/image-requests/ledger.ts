@@ -6,21 +6,13 @@ import {
 } from '../../base/account-scope.ts';
 import type { BusinessMode } from '../../base/business-mode.ts';
 import type { TextStore } from '../../base/page-storage.ts';
-import { isRecord } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
-import { accountKeys, installationKeys } from '../../base/storage-keys.ts';
+import { accountKeys } from '../../base/storage-keys.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { createRequestLists, maxListLength } from '../request-lists.ts';
 import { assertPendingImageRequest, requestText } from './check-record.ts';
 import { assertLedgerPair, defaultPendingWorkflow, ledgerKeyPart, type PendingWorkflow } from './ledger-pairs.ts';
 import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
-
-const maxLedgerLength = 2_000_000;
-
-/**
- * What was paid for must find room for its results, however full the store is by then. So new requests need this many
- * free characters beside their own, and requests that have left may use them up.
- */
-const reserveLength = 250_000;
 
 export type RemovalReason = 'cancel-unconfirmed' | 'terminal-recorded' | 'server-rejected';
 
@@ -39,11 +31,7 @@ export function imageRecoveryLedgerKey(
  * may start beside it.
  */
 export function createImageRecoveryLedger(storage: TextStore) {
-  /**
-   * By key: the text that was found right, and its records. Every step reads its ledger several times, and checking a long
-   * one takes far longer than comparing it. Records are replaced, never changed.
-   */
-  const checked = new Map<string, { text: string; records: readonly PendingImageRequest[] }>();
+  const lists = createRequestLists<PendingImageRequest>(storage);
   /** Requests that have left and come to their end. Whoever still holds a record of one must not start it anew. */
   const closed = new Set<string>();
 
@@ -55,17 +43,9 @@ export function createImageRecoveryLedger(storage: TextStore) {
     const key = imageRecoveryLedgerKey(businessMode, account, workflow);
     if (!account.accountScope) return [];
     try {
-      const text = storage.getItem(key) || '[]';
-      const known = checked.get(key);
-      if (known?.text === text) return known.records;
-      const list: unknown = JSON.parse(text);
-      refuseUnless(Array.isArray(list) && haveDistinctIds(list), 'not a ledger');
-      const records = list.map((record: unknown) => {
-        assertPendingImageRequest(record, businessMode, account, workflow);
-        return record;
-      });
-      checked.set(key, { text, records });
-      return records;
+      return lists.read(key, (record): asserts record is PendingImageRequest =>
+        assertPendingImageRequest(record, businessMode, account, workflow),
+      );
     } catch (cause) {
       throw new Refusal('图片原请求恢复记录无法读取；请保留本地数据并联系支持，为避免重复扣点暂不创建新任务', {
         cause,
@@ -85,41 +65,14 @@ export function createImageRecoveryLedger(storage: TextStore) {
     startsNothing: boolean,
   ): readonly PendingImageRequest[] {
     refuseUnless(isAccountScopeCurrent(account), '账号已切换，本次未提交');
-    const text = JSON.stringify(records);
-    const fits = startsNothing || text.length <= maxLedgerLength;
+    const text = lists.textOf(records);
+    const fits = startsNothing || text.length <= maxListLength;
     refuseUnless(fits, '待处理图片请求超过本地容量，暂不能提交新任务；旧任务仍会继续查询');
-    const key = imageRecoveryLedgerKey(businessMode, account, workflow);
-    if (checked.get(key)?.text === text) return records;
-    let stored: string | null;
     try {
-      if (startsNothing) storeWithReserve(key, text);
-      else {
-        keepReserve();
-        storage.setItem(key, text);
-      }
-      stored = storage.getItem(key);
-      refuseUnless(stored === text, 'the store holds something else');
+      lists.write(imageRecoveryLedgerKey(businessMode, account, workflow), records, text, startsNothing);
+      return records;
     } catch (cause) {
       throw new Refusal('图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求', { cause });
-    }
-    // The very text that later reads get: comparing that takes no time.
-    checked.set(key, { text: stored, records });
-    return records;
-  }
-
-  function keepReserve(): void {
-    const reserve = storage.getItem(installationKeys.imageRequestReserve) ?? '';
-    if (reserve.length === reserveLength) return;
-    storage.setItem(installationKeys.imageRequestReserve, ' '.repeat(reserveLength));
-  }
-
-  /** Gives up the whole reserve at once: the list of tasks has to show the results too. */
-  function storeWithReserve(key: string, text: string): void {
-    try {
-      storage.setItem(key, text);
-    } catch {
-      storage.setItem(installationKeys.imageRequestReserve, '');
-      storage.setItem(key, text);
     }
   }
 
@@ -186,10 +139,6 @@ const removals: Record<RemovalReason, { mayGo: (record: PendingImageRequest) => 
     refusal: '原请求尚未被服务端明确拒绝，不能清除恢复记录',
   },
 };
-
-function haveDistinctIds(records: readonly unknown[]): boolean {
-  return new Set(records.map((record) => isRecord(record) && record.id)).size === records.length;
-}
 
 function mayBecome(before: PendingImageRequest, after: PendingImageRequest): boolean {
   const [stateBefore, stateAfter] = [before.generationSubmissionState, after.generationSubmissionState];
