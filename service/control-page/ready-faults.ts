@@ -28,6 +28,13 @@ export const readyFaults: ReadyFault[] = [
       { paid, kind: 'drop-reply' },
     ],
   },
+  {
+    label: 'Reply lost, taken on after two minutes',
+    faults: [
+      { paid, kind: 'outcome', outcome: 'complete', decideMs: 2 * minute, delayMs: 2 * minute },
+      { paid, kind: 'drop-reply' },
+    ],
+  },
   { label: 'Request lost on its way', faults: [{ paid, kind: 'drop-request' }] },
   { label: 'Reply after 20 seconds', faults: [{ paid, kind: 'late', ms: 20_000 }] },
   { label: '502 though accepted', faults: [{ paid, kind: 'error-after', status: 502 }] },

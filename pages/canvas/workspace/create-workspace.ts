@@ -14,7 +14,8 @@ import { createLocalNodes } from '../document/local-nodes.ts';
 import { createVideoMetadata } from '../document/video-metadata.ts';
 import { createCanvasGroups } from '../groups/groups.ts';
 import type { uploadCanvasMedia } from '../media/canvas-upload.ts';
-import { createNodeMedia } from '../media/node-media.ts';
+import { createNodeExports } from '../media/node-exports.ts';
+import { createNodeUploads } from '../media/node-uploads.ts';
 import { createRunFollower } from '../runs/follow-runs.ts';
 import { createGenerationPreparation } from '../runs/generation-preparation.ts';
 import { createOpenRuns } from '../runs/open-runs.ts';
@@ -98,7 +99,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const drafts = createDrafts({ document, changes, preparation, screen });
   const say = createSay(screen, document.isOpen);
   const outputDir = () => page().outputDir;
-  const media = createNodeMedia({ document, changes, layout, screen, flights, upload, say, outputDir });
+  const uploads = createNodeUploads({ document, changes, layout, screen, flights, upload, say });
   const refreshGroups = groups.refresh;
   const selection = createSelection({ document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups });
 
@@ -133,7 +134,8 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...selection,
     ...history,
     ...drafts,
-    ...media,
+    ...uploads,
+    ...createNodeExports({ document, layout, screen, flights, say, outputDir }),
     ...createDocumentText({ document, changes, screen, flights, say }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await document.reload()),
@@ -141,7 +143,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       document.show({ notice: '', conflict: null });
       groups.clearError();
     },
-    insertNode: createInsertNode({ document, changes, board, link, say, takeUndoSnapshot, ...selection, ...media }),
+    insertNode: createInsertNode({ document, changes, board, link, say, takeUndoSnapshot, ...selection, ...uploads }),
     recoverGeneration: recovery.recoverGeneration,
     cancelRun: follower.cancelRun,
     refreshRun: follower.refreshRun,

@@ -6,15 +6,14 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
-import { isAudioNode, nodeMediaAddress } from '../document/node-reading.ts';
+import { isAudioNode } from '../document/node-reading.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from '../workspace/workspace.ts';
 import type { CanvasUpload, uploadCanvasMedia } from './canvas-upload.ts';
 import { chooseFiles } from './choose-files.ts';
-import { downloadCanvasAssets, readCanvasAssetFile, saveCanvasAssetToLibrary } from './library-exchange.ts';
-import { canvasNodeAsset } from './node-asset.ts';
+import { readCanvasAssetFile } from './library-exchange.ts';
 
-interface NodeMediaParts {
+interface NodeUploadParts {
   document: CanvasDocumentBase;
   changes: DocumentChanges;
   layout: LayoutSaving;
@@ -22,24 +21,16 @@ interface NodeMediaParts {
   flights: StoreApi<FlightState>;
   upload: typeof uploadCanvasMedia;
   say: Say;
-  outputDir: () => string;
 }
 
-type NodeMedia = Pick<
+type NodeUploads = Pick<
   CanvasWorkspace,
-  | 'uploadIntoNode'
-  | 'pickReplacementFile'
-  | 'openAssetPicker'
-  | 'placeLibraryAsset'
-  | 'placeHistoryAsset'
-  | 'saveNodeMedia'
-  | 'setCanvasCoverNode'
-  | 'showMediaPreview'
+  'uploadIntoNode' | 'pickReplacementFile' | 'openAssetPicker' | 'placeLibraryAsset' | 'placeHistoryAsset'
 >;
 
-/** Media on their way into cards and out of them. */
-export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
-  const { document, changes, layout, screen, flights, upload, say, outputDir } = parts;
+/** Media on their way into cards. */
+export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
+  const { document, changes, layout, screen, flights, upload, say } = parts;
   const { isOpen } = document;
   /** The last upload: an earlier one no longer decides which card shows as uploading. */
   let lastUpload: symbol | undefined;
@@ -74,27 +65,6 @@ export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
     } finally {
       end();
     }
-  }
-
-  async function download(assets: readonly LibraryAsset[]): Promise<void> {
-    const { message } = await downloadCanvasAssets(assets, outputDir(), isOpen);
-    if (message) say(message);
-    else say(`已保存 ${assets.length} 项到本地输出目录`, doneMs);
-  }
-
-  async function saveToLibrary(assets: readonly LibraryAsset[]): Promise<void> {
-    const failures: string[] = [];
-    for (const asset of assets) {
-      try {
-        await saveCanvasAssetToLibrary(asset, isOpen);
-      } catch (error) {
-        if (!isOpen()) return;
-        failures.push(`${asset.name}：${canvasErrorText(error, '保存失败')}`);
-      }
-    }
-    const count = assets.length - failures.length;
-    if (failures.length > 0) say(`已保存 ${count} 项；${failures.join('；')}`);
-    else say(`已存入资产库，共 ${count} 项`, doneMs);
   }
 
   /** Cards that were made for an asset and have stayed empty. */
@@ -146,43 +116,6 @@ export function createNodeMedia(parts: NodeMediaParts): NodeMedia {
       } finally {
         end();
       }
-    },
-
-    async saveNodeMedia(nodes, to) {
-      if (!isOpen() || flights.getState().savingMedia) return;
-      const assets = nodes.flatMap((node) => canvasNodeAsset(node) ?? []);
-      if (assets.length === 0) {
-        say('请选择已有结果的图片或视频节点');
-        return;
-      }
-      flights.setState({ savingMedia: true });
-      try {
-        await (to === 'download' ? download(assets) : saveToLibrary(assets));
-      } finally {
-        flights.setState({ savingMedia: false });
-      }
-    },
-
-    async setCanvasCoverNode(node) {
-      if (!isOpen() || flights.getState().settingCover || !canvasNodeAsset(node)) return;
-      flights.setState({ settingCover: true });
-      try {
-        if (!(await layout.flushLayout())) return;
-        await document.turn(async () => {
-          if (document.isWanted()) await document.apiClient.setCanvasCover(document.canvasId, node.id);
-        });
-        await document.reload();
-        say('已设为画布封面', doneMs);
-      } catch (error) {
-        say(canvasErrorText(error, '设置封面失败'));
-      } finally {
-        flights.setState({ settingCover: false });
-      }
-    },
-
-    showMediaPreview(node) {
-      const url = nodeMediaAddress(node);
-      if (url) screen.setState({ preview: { url, kind: node.type === 'video' ? 'video' : 'image' } });
     },
   };
 }
