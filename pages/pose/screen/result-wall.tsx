@@ -88,7 +88,7 @@ function History({ work, view }: PoseParts) {
             aria-pressed={task.mainTaskId === currentTask?.mainTaskId}
             onClick={() => void work.selectHistoryTask(task.mainTaskId)}
           >
-            {historyText(task)}
+            {historyText(task, view.taskItems.find((item) => item.mainTaskId === task.mainTaskId)?.task?.status)}
           </button>
         ))}
       </div>
@@ -103,7 +103,8 @@ function History({ work, view }: PoseParts) {
   );
 }
 
-function historyText({ createdAt, count, status, mode }: PoseTaskSummary): string {
+/** What the page has learned of a task is newer than the list. */
+function historyText({ createdAt, count, mode, ...listed }: PoseTaskSummary, status = listed.status): string {
   const time = Number.isNaN(Date.parse(createdAt)) ? createdAt : new Date(createdAt).toLocaleString('zh-CN');
   const label = poseModes.find(({ value }) => value === mode)?.label;
   return [time, `${count} 张`, poseStatusLabel(status), label].filter(Boolean).join(' · ');

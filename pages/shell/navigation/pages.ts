@@ -100,7 +100,11 @@ const pages: Record<PageId, PageEntry> = {
   white: { title: '白底图', icon: SquareDashed },
   sku_image: { title: 'SKU 图片生成', icon: Boxes },
   buyer_show: { title: '买家秀生成', icon: Camera },
-  pose_studio: { title: '模特换姿', icon: PersonStanding },
+  pose_studio: {
+    title: '模特换姿',
+    icon: PersonStanding,
+    load: async () => (await import('../../pose/pose-studio-page.tsx')).PoseStudioPage,
+  },
   outfit_batch: { title: '批量换装', icon: Shirt },
   video: { title: '视频生成', crossTitle: '跨境视频', icon: Video },
   motion_transfer: {

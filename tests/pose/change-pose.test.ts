@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Service, startService } from '../../service/service.ts';
+import { launchProgram } from '../program/launch.ts';
+import { PosePage } from './pose-page.ts';
+
+let service: Service;
+
+beforeEach(async () => {
+  service = await startService();
+  service.state.taskMs = 500;
+});
+afterEach(() => service.stop());
+
+async function open(home?: string) {
+  const program = await launchProgram({ service, ...(home && { home }) });
+  const poses = new PosePage(program);
+  await poses.open();
+  return { program, poses };
+}
+
+const patiently = { timeout: 60_000 };
+const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
+const hour = 3_600_000;
+
+test('a photo and two poses of the library become two pictures', async () => {
+  const { program, poses } = await open();
+  await poses.start().waitFor();
+  await poses.shell.picture('pose-page-empty');
+  await poses.bringPhoto();
+  await poses.choosePoses('双手叉腰', '侧身坐姿');
+  await poses.start().click();
+  await expect.poll(poses.pictures, patiently).toBe(2);
+  await expect.poll(() => poses.files().length, patiently).toBe(2);
+  expect(charges()).toHaveLength(2);
+  await poses.shell.picture('pose-page-done');
+  expect(poses.shell.errors).toEqual([]);
+  await program.closeWindow();
+});
+
+test('what was sent before the program was killed comes back, and is paid once', async () => {
+  service.state.taskMs = hour;
+  const { program, poses } = await open();
+  await poses.bringPhoto();
+  await poses.choosePoses('双手叉腰', '侧身坐姿');
+  // The reply to one of the requests never arrives.
+  service.faults.order({ path: 'pose/generate', kind: 'hold-reply' });
+  await poses.start().click();
+  await expect.poll(() => charges().length, patiently).toBe(2);
+  await program.crash();
+  service.faults.clear();
+
+  service.clock.advance(hour);
+  const again = await open(program.home);
+  await expect.poll(() => again.poses.files().length, patiently).toBe(2);
+  await expect.poll(again.poses.pictures, patiently).toBe(2);
+  expect(charges()).toHaveLength(2);
+  await again.program.closeWindow();
+});
+
+test('of two text runs, one right after the other, both pictures are saved', async () => {
+  service.state.taskMs = 4000;
+  const { program, poses } = await open();
+  await poses.bringPhoto();
+  await poses.selectMode('文字换姿');
+  for (const words of ['双手叉腰', '侧身回眸']) {
+    await poses.page.getByRole('textbox', { name: '生成提示词' }).fill(words);
+    await poses.start().click();
+    await poses.start().and(poses.page.locator(':not([aria-busy=true])')).waitFor();
+    await poses.shell.picture(`pose-text-${words}`);
+  }
+  await expect.poll(() => poses.files().length, patiently).toBe(2);
+  expect(charges()).toHaveLength(2);
+  await program.closeWindow();
+});
+
+test('without points the seller reads why, and orders the same after a recharge', async () => {
+  const seller = service.state.account(1001);
+  const before = seller.image;
+  seller.image = 0;
+  const { program, poses } = await open();
+  await poses.bringPhoto();
+  await poses.choosePoses('双手叉腰');
+  await poses.start().click();
+  await poses.cards('点数不足，请充值后再试').waitFor();
+  await poses.shell.picture('pose-page-failed');
+
+  seller.image = before;
+  await poses.start().click();
+  await expect.poll(() => poses.files().length, patiently).toBe(1);
+  expect(charges()).toHaveLength(1);
+  await program.closeWindow();
+});
