@@ -3,7 +3,6 @@ import { useLayoutEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { Button, IconButton } from '../../ui/index.ts';
 import { zoomStep } from '../board/viewport.ts';
-import type { CanvasViewport } from '../document/canvas-records.ts';
 import { useMinimapOpen } from './display-choices.ts';
 import s from './dock.module.css';
 import { Float } from './float.tsx';
@@ -38,18 +37,26 @@ export function Dock({ isDark, onToggleDark }: { isDark: boolean; onToggleDark: 
   );
 }
 
-/** Written directly: it changes with every turn of the wheel. */
+/** Written directly and once in a frame: it changes with every turn of the wheel. */
 function ZoomLabel() {
   const { view } = useCanvas();
   const label = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
-    const show = ({ zoom }: CanvasViewport) => {
-      const text = `${Math.round(zoom * 100)}%`;
-      // Writing the same text again would have it laid out again.
+    let frame = 0;
+    const show = () => {
+      frame = 0;
+      const text = `${Math.round(view.getState().zoom * 100)}%`;
+      // Panning changes the view too, and the same text would be laid out again.
       if (label.current && label.current.textContent !== text) label.current.textContent = text;
     };
-    show(view.getState());
-    return view.subscribe(show);
+    show();
+    const stopFollowing = view.subscribe(() => {
+      frame ||= requestAnimationFrame(show);
+    });
+    return () => {
+      stopFollowing();
+      cancelAnimationFrame(frame);
+    };
   }, [view]);
   return (
     <div className={s.zoom}>
