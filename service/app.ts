@@ -4,7 +4,7 @@ import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
 import { HTTPException } from 'hono/http-exception';
 import type { EventFault, Faults } from './faults.ts';
-import type { Account, Outcome, Session } from './records.ts';
+import type { Account, AnalysisFault, Outcome, Session } from './records.ts';
 import type { ServiceState } from './state.ts';
 
 export type Env = {
@@ -14,6 +14,8 @@ export type Env = {
     session: Session;
     /** What a fault does to the events that this request streams. */
     events?: EventFault;
+    /** What a fault does to an order of prompts. */
+    analysis?: AnalysisFault;
     /** What a fault decided for the task that this request starts. */
     outcome?: { outcome: Outcome; delayMs?: number; decideMs?: number };
   };
@@ -89,6 +91,7 @@ function withFaults(faults: Faults): MiddlewareHandler<Env> {
       if (fault.kind === 'drop-request') return breakOff();
       if (fault.kind === 'events') c.set('events', fault);
       if (fault.kind === 'outcome') c.set('outcome', fault);
+      if (fault.kind === 'analysis') c.set('analysis', fault.answer);
     }
     await next();
     for (const fault of struck) {

@@ -1,4 +1,4 @@
-import type { Outcome } from './records.ts';
+import type { AnalysisFault, Outcome } from './records.ts';
 
 /** What happens to a stream of the agent's events. */
 export interface EventFault {
@@ -35,6 +35,8 @@ export type Fault = {
   | { kind: 'drop-request' }
   | { kind: 'error-after'; status: number }
   | EventFault
+  /** What is wrong with the answer to an order of prompts. */
+  | { kind: 'analysis'; answer: AnalysisFault }
   /** What becomes of the generation task that the request starts; a look-up says "accepting" for `decideMs`. */
   | { kind: 'outcome'; outcome: Outcome; delayMs?: number; decideMs?: number }
 );

@@ -127,7 +127,7 @@ const nanoSet: Fields = {
   size: tier,
   resolution: tier,
   ratio: filledText,
-  format: maybe(oneOf('JPEG', 'PNG', 'WEBP')),
+  format: maybe(oneOf('JPEG', 'PNG', 'WEBP', 'jpeg', 'png')),
   quality: maybe(filledText),
   params: isRecord,
 };

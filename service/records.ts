@@ -135,7 +135,23 @@ export interface CollectedBatch {
   products: CollectedProduct[];
 }
 
+/** The order of prompts for a set of pictures. */
+export interface SetAnalysis {
+  id: string;
+  accountId: number;
+  clientRequestId: string;
+  body: Record<string, unknown>;
+  readyAt: number;
+  outcome: Outcome;
+  fault?: AnalysisFault;
+}
+
+/** What may be wrong with an answer: it names no task, its items are out of order, or hold a template and no prompt. */
+export type AnalysisFault = 'no-task' | 'misnumbered' | 'template';
+
 export interface Records {
+  /** Absent until the first order. */
+  analyses?: SetAnalysis[];
   agent?: AgentRecords;
   canvases?: CanvasRow[];
   pose?: PoseRecords;

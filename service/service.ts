@@ -15,6 +15,7 @@ import { type AnnouncedVersion, applicationRoutes } from './routes/application.t
 import { canvasRoutes } from './routes/canvas.ts';
 import { contentRoutes } from './routes/content.ts';
 import { digitalHumanRoutes } from './routes/digital-human.ts';
+import { ecommerceSetRoutes } from './routes/ecommerce-set.ts';
 import { generationV2Routes } from './routes/generation-v2.ts';
 import { hotProductRoutes } from './routes/hot-products.ts';
 import { legacyGenerationRoutes } from './routes/legacy-generation.ts';
@@ -81,6 +82,7 @@ export async function startService(
   poseRoutes(app, context);
   poseLibraryRoutes(app, context);
   mannequinRoutes(app, context);
+  ecommerceSetRoutes(app, context);
   const samples = options.samples ?? path.join(fileURLToPath(new URL('.', import.meta.url)), 'samples');
   digitalHumanRoutes(app, context, samples);
   const byHost = new Map([

@@ -48,6 +48,29 @@ export function WorkPage({
   );
 }
 
+/**
+ * Materials on the left, and what is planned from them row by row; settings on the right over the full height. In a narrow
+ * window the materials lie above the rows and scroll away with them.
+ */
+export function PlanPage({
+  materials,
+  children,
+  fields,
+  dock,
+  ...head
+}: PageHeadProps & Settings & { materials: ReactNode; children: ReactNode }) {
+  return (
+    <div className={s.plan}>
+      <PageHead {...head} />
+      <div className={s.planned}>
+        <div className={s.materials}>{materials}</div>
+        <div className={s.rows}>{children}</div>
+      </div>
+      <WorkSettings fields={fields} dock={dock} />
+    </div>
+  );
+}
+
 /** Fields that scroll, above a dock for the main button that never does. */
 export function WorkSettings({ fields, dock, ...rest }: Settings & Omit<ComponentProps<'aside'>, 'children'>) {
   return (

@@ -49,14 +49,18 @@ export function Picture({ src, alt, fill, selected, onOpen, onMenu, className, c
 type ThumbProps = Pick<PictureProps, 'src' | 'selected' | 'onOpen'> & {
   /** Its name, written over its lower edge. */
   label: string;
+  /** What a press does, where it doesn't show the picture. */
+  action?: string;
+  /** In place of its name. */
+  hint?: string;
   onRemove?: (() => void) | undefined;
 };
 
 /** A small picture among the settings. */
-export function Thumb({ src, label, selected, onOpen, onRemove }: ThumbProps) {
+export function Thumb({ src, label, action = label, hint = label, selected, onOpen, onRemove }: ThumbProps) {
   return (
-    <span className={s.thumb} title={label}>
-      <Picture src={src} alt={label} fill selected={selected} onOpen={onOpen} />
+    <span className={s.thumb} title={hint}>
+      <Picture src={src} alt={action} fill selected={selected} onOpen={onOpen} />
       <span className={s.label}>{label}</span>
       {onRemove && (
         <button type="button" className={s.remove} aria-label={`删除${label}`} onClick={onRemove}>

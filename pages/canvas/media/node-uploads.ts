@@ -1,6 +1,7 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { Fields } from '../../core/base/read-first.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
+import { chooseFiles } from '../../forms/images/choose-files.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
@@ -10,7 +11,6 @@ import { isAudioNode } from '../document/node-reading.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from '../workspace/workspace.ts';
 import type { CanvasUpload, uploadCanvasMedia } from './canvas-upload.ts';
-import { chooseFiles } from './choose-files.ts';
 import { readCanvasAssetFile } from './library-exchange.ts';
 
 interface NodeUploadParts {

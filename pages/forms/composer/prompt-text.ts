@@ -5,7 +5,7 @@ export function characterCount(text: string): number {
   return [...text].length;
 }
 
-export function clampPromptText(text: string): string {
+function clampPromptText(text: string): string {
   // No text has more characters than 16-bit units.
   if (text.length <= promptMaxCharacters) return text;
   return [...text].slice(0, promptMaxCharacters).join('');

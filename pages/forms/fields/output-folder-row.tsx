@@ -10,12 +10,17 @@ type OutputFolderRowProps = {
   /** What the folder belongs to, such as a task. An answer that comes after this has changed is dropped. */
   owner?: unknown;
   onChoose: (folder: string) => void;
+  /** The words of pages that have their own. */
+  label?: string;
+  action?: string;
+  disabled?: boolean;
   /** Further buttons. */
   children?: ReactNode;
 };
 
 /** Where a page saves, in one line above its main button. */
-export function OutputFolderRow({ folder, chooseLabel, owner, onChoose, children }: OutputFolderRowProps) {
+export function OutputFolderRow(props: OutputFolderRowProps) {
+  const { folder, chooseLabel, owner, onChoose, label, action = '选择', disabled, children } = props;
   const latest = useRef({ owner, onChoose });
   useLayoutEffect(() => {
     latest.current = { owner, onChoose };
@@ -31,9 +36,9 @@ export function OutputFolderRow({ folder, chooseLabel, owner, onChoose, children
   }
 
   return (
-    <SavePlace path={folder || '请选择保存目录'}>
-      <Button size="xs" aria-label={chooseLabel} onClick={choose}>
-        选择
+    <SavePlace path={folder || '请选择保存目录'} {...(label && { label })}>
+      <Button size="xs" aria-label={chooseLabel} disabled={disabled} onClick={choose}>
+        {action}
       </Button>
       {children}
     </SavePlace>

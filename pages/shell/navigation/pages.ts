@@ -96,7 +96,11 @@ const pages: Record<PageId, PageEntry> = {
     load: async () => (await import('../../image/generate/image-generation-page.tsx')).ImageGenerationPage,
   },
   pose_generation: { title: '姿势参考生图', icon: Accessibility },
-  ecommerce_set_designer: { title: '商品套图', icon: GalleryVerticalEnd },
+  ecommerce_set_designer: {
+    title: '商品套图',
+    icon: GalleryVerticalEnd,
+    load: async () => (await import('../../sets/designer/ecommerce-set-designer-page.tsx')).EcommerceSetDesignerPage,
+  },
   white: { title: '白底图', icon: SquareDashed },
   sku_image: { title: 'SKU 图片生成', icon: Boxes },
   buyer_show: { title: '买家秀生成', icon: Camera },

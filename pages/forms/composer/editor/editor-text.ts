@@ -1,5 +1,3 @@
-import { normalizePromptText } from '../prompt-text.ts';
-
 /** A text or a chip. Line breaks lie in the texts: an element for one only keeps the browser's caret company. */
 type Piece = Text | HTMLElement;
 
@@ -23,10 +21,6 @@ function promptNodeToText(parent: Node): string {
 export function promptEditorText(editor: HTMLElement): string {
   const text = promptNodeToText(editor);
   return editor.lastChild instanceof HTMLBRElement ? text : text.replace(/\n$/, '');
-}
-
-export function normalizedPromptEditorText(editor: HTMLElement): string {
-  return normalizePromptText(promptEditorText(editor));
 }
 
 export function rangeInsideElement(element: Element, range: AbstractRange): boolean {

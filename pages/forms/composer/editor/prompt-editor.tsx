@@ -10,6 +10,7 @@ import {
   useRef,
 } from 'react';
 import type { ComposerImage } from '../composer-image.ts';
+import { promptRules, type TextRules } from '../text-rules.ts';
 import { editorSelection, placeCaretAtTextOffset } from './editor-text.ts';
 import s from './prompt-editor.module.css';
 import {
@@ -44,24 +45,26 @@ type PromptEditorProps = EditedPrompt & {
   'aria-label': string;
   placeholder: string;
   editable: boolean;
+  /** Those of the composer, unless the page has its own. */
+  rules?: TextRules;
   /** The seller goes on writing here as soon as it appears. */
   takesFocus?: boolean;
 };
 
 /** Plain text in which references to images are chips. */
 export function PromptEditor(props: PromptEditorProps) {
-  const { ref, placeholder, prompt, images, history, editable, takesFocus, onChange } = props;
+  const { ref, placeholder, prompt, images, history, editable, takesFocus, rules = promptRules, onChange } = props;
   const box = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
   const { menu, ...mention } = useReferenceMenu(images, insertReference);
 
   useLayoutEffect(() => {
     // An input method would lose what it has half written; its end brings the text up to date.
-    if (box.current && !isComposing.current) showPrompt(box.current, prompt, images);
-  }, [prompt, images]);
+    if (box.current && !isComposing.current) showPrompt(box.current, prompt, images, rules);
+  }, [prompt, images, rules]);
 
   function apply(editor: HTMLElement, { text, caret }: PromptEdit, typedAt?: number) {
-    showPrompt(editor, text, images, caret);
+    showPrompt(editor, text, images, rules, caret);
     if (text !== prompt) {
       history.keep(prompt, typedAt);
       onChange(text);
@@ -76,7 +79,7 @@ export function PromptEditor(props: PromptEditorProps) {
     const range = editor && (event.getTargetRanges()[0] ?? editorSelection(editor));
     if (text === undefined || !range) return;
     event.preventDefault();
-    apply(editor, replacedRange(editor, range, text));
+    apply(editor, replacedRange(editor, range, text, rules.normalize));
   });
   useEffect(() => {
     const editor = box.current;
@@ -87,7 +90,7 @@ export function PromptEditor(props: PromptEditorProps) {
 
   function insertReference(image: ComposerImage) {
     if (!box.current || !editable) return;
-    const edit = insertedReference(box.current, image);
+    const edit = insertedReference(box.current, image, rules.normalize);
     box.current.focus();
     apply(box.current, edit);
   }
@@ -108,14 +111,14 @@ export function PromptEditor(props: PromptEditorProps) {
     if (!range || range.collapsed) return;
     event.preventDefault();
     event.clipboardData.setData('text/plain', textOfRange(editor, range));
-    if (event.type === 'cut' && editable) apply(editor, replacedRange(editor, range, ''));
+    if (event.type === 'cut' && editable) apply(editor, replacedRange(editor, range, '', rules.normalize));
   }
 
   function removeChip({ target, currentTarget }: MouseEvent<HTMLElement>) {
     if (!(target instanceof HTMLButtonElement && target.parentElement) || !editable) return;
     const range = new Range();
     range.selectNode(target.parentElement);
-    apply(currentTarget, replacedRange(currentTarget, range, ''));
+    apply(currentTarget, replacedRange(currentTarget, range, '', rules.normalize));
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
@@ -132,7 +135,7 @@ export function PromptEditor(props: PromptEditorProps) {
   function stepBack(editor: HTMLElement, forth: boolean) {
     const text = forth ? history.redo(prompt) : history.undo(prompt);
     if (text === undefined) return;
-    showPrompt(editor, text, images, endOfChange(prompt, text));
+    showPrompt(editor, text, images, rules, endOfChange(prompt, text));
     onChange(text);
   }
 
@@ -156,14 +159,14 @@ export function PromptEditor(props: PromptEditorProps) {
         onPointerDown={mention.close}
         onKeyDown={onKeyDown}
         onInput={({ currentTarget, timeStamp }) => {
-          if (!isComposing.current) apply(currentTarget, typedText(currentTarget), timeStamp);
+          if (!isComposing.current) apply(currentTarget, typedText(currentTarget, rules.normalize), timeStamp);
         }}
         onCompositionStart={() => {
           isComposing.current = true;
         }}
         onCompositionEnd={({ currentTarget, timeStamp }) => {
           isComposing.current = false;
-          apply(currentTarget, typedText(currentTarget), timeStamp);
+          apply(currentTarget, typedText(currentTarget, rules.normalize), timeStamp);
         }}
         onCopy={copy}
         onCut={copy}

@@ -1,13 +1,8 @@
 import type { ComposerImage } from '../composer-image.ts';
-import { clampPromptText, insertTokenAt, normalizePromptText } from '../prompt-text.ts';
+import { insertTokenAt } from '../prompt-text.ts';
 import { insertedTokenOf } from '../reference-tokens.ts';
-import {
-  atMentionRange,
-  caretTextOffset,
-  editorSelection,
-  normalizedPromptEditorText,
-  promptEditorText,
-} from './editor-text.ts';
+import type { TextRules } from '../text-rules.ts';
+import { atMentionRange, caretTextOffset, editorSelection, promptEditorText } from './editor-text.ts';
 
 /** What the prompt becomes. Without a caret it stays where it is. */
 export interface PromptEdit {
@@ -15,29 +10,36 @@ export interface PromptEdit {
   caret?: number;
 }
 
+type Normalize = TextRules['normalize'];
+
 /** What the browser or the input method has written. */
-export function typedText(editor: HTMLElement): PromptEdit {
+export function typedText(editor: HTMLElement, normalize: Normalize): PromptEdit {
   const written = promptEditorText(editor);
-  const text = normalizePromptText(written);
+  const text = normalize(written);
   const caret = editorSelection(editor);
   if (text === written || !caret) return { text };
-  return { text, caret: normalizePromptText(written.slice(0, caretTextOffset(editor, caret))).length };
+  return { text, caret: normalize(written.slice(0, caretTextOffset(editor, caret))).length };
 }
 
-export function replacedRange(editor: HTMLElement, range: AbstractRange, insert: string): PromptEdit {
+export function replacedRange(
+  editor: HTMLElement,
+  range: AbstractRange,
+  insert: string,
+  normalize: Normalize,
+): PromptEdit {
   const [start, end] = offsetsOf(editor, range);
   const old = promptEditorText(editor);
   const before = old.slice(0, start) + insert;
-  return { text: normalizePromptText(before + old.slice(end)), caret: normalizePromptText(before).length };
+  return { text: normalize(before + old.slice(end)), caret: normalize(before).length };
 }
 
 /** In place of the "@" just typed or of the selection, else at the end. */
-export function insertedReference(editor: HTMLElement, image: ComposerImage): PromptEdit {
+export function insertedReference(editor: HTMLElement, image: ComposerImage, normalize: Normalize): PromptEdit {
   const token = insertedTokenOf(image);
-  const old = normalizedPromptEditorText(editor);
+  const old = normalize(promptEditorText(editor));
   const range = atMentionRange(editor) ?? editorSelection(editor);
   const [start, end] = range ? offsetsOf(editor, range) : [old.length, old.length];
-  const text = normalizePromptText(insertTokenAt(old, token, start, end));
+  const text = normalize(insertTokenAt(old, token, start, end));
   // One blank further, whether it stands before the token or behind it; but never on the next line.
   const caret = Math.min(text.length, start + token.length + 1);
   return { text, caret: text[caret - 1] === '\n' ? caret - 1 : caret };
@@ -59,5 +61,5 @@ export function textToWrite({ inputType, dataTransfer, data }: InputEvent): stri
   if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') return '\n';
   if (inputType !== 'insertFromPaste' && inputType !== 'insertFromDrop') return undefined;
   const text = dataTransfer?.getData('text/plain') ?? data ?? '';
-  return clampPromptText(text.replace(/\r\n?/g, '\n')) || undefined;
+  return text.replace(/\r\n?/g, '\n') || undefined;
 }

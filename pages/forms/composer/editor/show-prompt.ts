@@ -1,6 +1,7 @@
 import { reducedPicture } from '../../images/reduced-picture.ts';
 import type { ComposerImage } from '../composer-image.ts';
-import { type PromptSegment, promptTokenSegments } from '../reference-tokens.ts';
+import type { PromptSegment } from '../reference-tokens.ts';
+import type { TextRules } from '../text-rules.ts';
 import { caretTextOffset, editorSelection, placeCaretAtTextOffset, promptEditorText } from './editor-text.ts';
 import s from './prompt-editor.module.css';
 
@@ -12,9 +13,10 @@ export function showPrompt(
   editor: HTMLElement,
   prompt: string,
   images: readonly ComposerImage[],
+  rules: TextRules,
   caret?: number,
 ): void {
-  const segments = promptTokenSegments(prompt, images);
+  const segments = rules.segments(prompt, images);
   let place = caret;
   if (!isShown(editor, prompt, segments)) {
     const selection = editorSelection(editor);

@@ -1,0 +1,11 @@
+import type { ComposerImage } from './composer-image.ts';
+import { normalizePromptText } from './prompt-text.ts';
+import { type PromptSegment, promptTokenSegments } from './reference-tokens.ts';
+
+/** How the texts of a page name images, and what is kept of them. */
+export interface TextRules {
+  segments: (text: string, images: readonly ComposerImage[]) => PromptSegment[];
+  normalize: (text: string) => string;
+}
+
+export const promptRules: TextRules = { segments: promptTokenSegments, normalize: normalizePromptText };

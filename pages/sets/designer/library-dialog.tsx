@@ -1,0 +1,117 @@
+import { Check } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { filterAssets } from '../../forms/assets/asset-list.ts';
+import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
+import { listLibraryAssets } from '../../forms/assets/library-bridge.ts';
+import { LongWall } from '../../forms/assets/long-wall.tsx';
+import { WallImage } from '../../forms/assets/wall-image.tsx';
+import { Button, Dialog, Icon, Message, Picture, SearchField } from '../../ui/index.ts';
+import type { DesignerWork } from './designer-work.ts';
+import s from './library-dialog.module.css';
+import { mostMaterials } from './materials.ts';
+import { useDesigner } from './use-designer-work.ts';
+
+/** Pictures of the library, several at once. It is read each time that the dialog opens. */
+export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: () => void }) {
+  const materials = useDesigner(work, (state) => state.materials);
+  const isUploading = useDesigner(work, (state) => state.isUploading);
+  const [assets, setAssets] = useState<readonly LibraryAsset[]>();
+  const [chosen, setChosen] = useState<readonly LibraryAsset[]>([]);
+  const [query, setQuery] = useState('');
+  const [error, setError] = useState('');
+
+  useEffect(() => {
+    let isOpen = true;
+    listLibraryAssets().then(
+      ({ items }) => isOpen && setAssets(items),
+      (failure: unknown) => {
+        if (!isOpen) return;
+        setAssets([]);
+        setError(messageForSeller(failure, '读取本地资产库失败'));
+      },
+    );
+    return () => {
+      isOpen = false;
+    };
+  }, []);
+
+  function toggle(asset: LibraryAsset) {
+    const isChosen = chosen.includes(asset);
+    if (!isChosen && materials.length + chosen.length >= mostMaterials) {
+      setError(`最多 ${mostMaterials} 张图片，请先取消一张已选图片或删除当前素材`);
+      return;
+    }
+    setError('');
+    setChosen(isChosen ? chosen.filter((one) => one !== asset) : [...chosen, asset]);
+  }
+
+  async function add() {
+    const problem = await work.addLibraryMaterials(chosen);
+    if (problem) setError(problem);
+    else onClose();
+  }
+
+  const images = filterAssets(assets ?? [], { query, kind: 'image', source: 'all' });
+  return (
+    <Dialog
+      title="从资产库选择图片"
+      note="可连续选择多张；已有商品图时，新选图片作为参考图。"
+      size="l"
+      locked={isUploading}
+      onClose={onClose}
+      aside={
+        <span className="hint">{`已选择 ${chosen.length} 张 · 当前素材 ${materials.length}/${mostMaterials} 张`}</span>
+      }
+      actions={
+        <Button kind="primary" disabled={chosen.length === 0} busy={isUploading && '正在上传'} onClick={add}>
+          {`添加所选 ${chosen.length} 张`}
+        </Button>
+      }
+    >
+      <SearchField aria-label="搜索资产库图片" placeholder="搜索资产库图片" value={query} onChange={setQuery} />
+      {!assets && <Message busy>正在读取资产库</Message>}
+      {assets && images.length === 0 && <p className="muted">资产库暂无可选图片</p>}
+      {images.length > 0 && (
+        <div className={s.wall}>
+          <LongWall
+            items={images}
+            list={query}
+            min={112}
+            card={(asset) => {
+              const isChosen = chosen.includes(asset);
+              return (
+                <li key={asset.id}>
+                  <button
+                    type="button"
+                    className={s.asset}
+                    aria-pressed={isChosen}
+                    disabled={isUploading || materials.some(({ id }) => id === `library-${asset.id}`)}
+                    onClick={() => toggle(asset)}
+                  >
+                    <Picture alt="" selected={isChosen}>
+                      <WallImage address={asset.thumbnailUrl || asset.previewUrl} />
+                    </Picture>
+                    <span className="cut" title={asset.name}>
+                      {asset.name}
+                    </span>
+                    <small className="hint cut">
+                      {isChosen ? (
+                        <>
+                          <Icon of={Check} size={12} /> 已选中
+                        </>
+                      ) : (
+                        asset.originalFileName || asset.source
+                      )}
+                    </small>
+                  </button>
+                </li>
+              );
+            }}
+          />
+        </div>
+      )}
+      {error && <Message tone="danger">{error}</Message>}
+    </Dialog>
+  );
+}

@@ -1,0 +1,120 @@
+import { AtSign } from 'lucide-react';
+import { useMemo, useRef, useState } from 'react';
+import type { ComposerImage } from '../../forms/composer/composer-image.ts';
+import { ComposerPicture } from '../../forms/composer/composer-picture.tsx';
+import { PromptEditor, type PromptEditorHandle } from '../../forms/composer/editor/prompt-editor.tsx';
+import { PromptHistory } from '../../forms/composer/editor/prompt-history.ts';
+import { Badge, Button, IconButton, Popover } from '../../ui/index.ts';
+import { analysisBlocker } from './button-rules.ts';
+import { type DesignerState, isBusy } from './designer-state.ts';
+import type { DesignerWork } from './designer-work.ts';
+import { citedImages } from './materials.ts';
+import { PromptRow } from './prompt-row.tsx';
+import s from './prompt-table.module.css';
+import { tokenText } from './token-text.ts';
+import { useDesigner } from './use-designer-work.ts';
+
+/** One prompt for each picture of the set, written by hand or by the service. */
+export function PromptTable({ work }: { work: DesignerWork }) {
+  const materials = useDesigner(work, (state) => state.materials);
+  const count = useDesigner(work, (state) => state.rows.length);
+  const images = useMemo(() => citedImages(materials), [materials]);
+  return (
+    <>
+      <PromptHead work={work} />
+      <NotesField work={work} images={images} />
+      <ol className={s.rows} aria-label="逐图提示词">
+        {Array.from({ length: count }, (_, place) => (
+          <PromptRow key={String(place + 1)} work={work} index={place + 1} images={images} />
+        ))}
+      </ol>
+    </>
+  );
+}
+
+/** The word for an analysis that is under way. */
+function analysisWord({ pending }: DesignerState): string {
+  if (pending?.kind !== 'analysis') return '';
+  if (pending.status === 'submitting') return '提交中';
+  return pending.taskId ? '分析中' : '';
+}
+
+function PromptHead({ work }: { work: DesignerWork }) {
+  const isAnalysed = useDesigner(work, (state) => state.analysisId !== '');
+  const isStale = useDesigner(work, (state) => state.isStale);
+  const busy = useDesigner(work, isBusy);
+  const blocker = useDesigner(work, analysisBlocker);
+  const word = useDesigner(work, analysisWord);
+  return (
+    <header className={s.head}>
+      <h2>逐图提示词</h2>
+      {isStale && <Badge state="wait">分析结果已过期，请重新分析</Badge>}
+      <span className={s.actions}>
+        {isAnalysed && (
+          <Button size="s" disabled={busy} onClick={work.writeByHand}>
+            改为手动输入
+          </Button>
+        )}
+        <Button
+          size="s"
+          kind="primary"
+          title={blocker}
+          disabled={blocker !== '' && !word}
+          busy={word}
+          onClick={work.startAnalysis}
+        >
+          分析商品图
+        </Button>
+      </span>
+    </header>
+  );
+}
+
+function NotesField({ work, images }: { work: DesignerWork; images: readonly ComposerImage[] }) {
+  const notes = useDesigner(work, (state) => state.notes);
+  const editor = useRef<PromptEditorHandle>(null);
+  const [history] = useState(() => new PromptHistory());
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <div className={s.notes}>
+      <PromptEditor
+        ref={editor}
+        aria-label="补充说明（支持 @ 图片引用）"
+        placeholder="例如：突出高级质感，目标人群年轻女性，参考 @图片1"
+        prompt={notes}
+        images={images}
+        rules={tokenText}
+        history={history}
+        editable
+        onChange={work.changeNotes}
+      />
+      {images.length > 0 && (
+        <Popover
+          label="引用图片候选"
+          align="end"
+          open={isOpen}
+          onOpenChange={setOpen}
+          trigger={<IconButton size="xs" icon={AtSign} label="引用图片候选" />}
+        >
+          <ul className={s.candidates}>
+            {images.map((image) => (
+              <li key={image.id}>
+                <button
+                  type="button"
+                  onClick={() => {
+                    setOpen(false);
+                    editor.current?.insertReference(image);
+                  }}
+                >
+                  <ComposerPicture image={image} />
+                  {image.label}
+                  <span className="hint">{image.fileName}</span>
+                </button>
+              </li>
+            ))}
+          </ul>
+        </Popover>
+      )}
+    </div>
+  );
+}

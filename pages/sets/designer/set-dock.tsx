@@ -1,0 +1,153 @@
+import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { PendingRequests } from '../../forms/pending-requests.tsx';
+import { Button, Message, Points } from '../../ui/index.ts';
+import { canContinue, generationBlocker, generationHints } from './button-rules.ts';
+import { type DesignerState, isBusy, isSending } from './designer-state.ts';
+import type { DesignerWork } from './designer-work.ts';
+import { openRequestText } from './parking.ts';
+import { setDraftKey } from './set-request.ts';
+import s from './set-results.module.css';
+import { estimatedSetPoints, isAtWork, toneOf, workflowMessage } from './shown-words.ts';
+import { useDesigner } from './use-designer-work.ts';
+
+type SetDockProps = { work: DesignerWork; folder: string; onFolder: (folder: string) => void };
+
+/** What is going on, where the pictures go, and the button that costs points. Messages grow upwards, so it keeps its place. */
+export function SetDock({ work, folder, onFolder }: SetDockProps) {
+  const busy = useDesigner(work, isBusy);
+  return (
+    <>
+      <OpenRequests work={work} />
+      <WorkMessage work={work} />
+      <SavedMessage work={work} />
+      <OutputFolderRow
+        folder={folder}
+        label="保存路径"
+        action="选择文件夹"
+        chooseLabel="选择文件夹"
+        disabled={busy}
+        onChoose={onFolder}
+      />
+      <StartButton work={work} />
+    </>
+  );
+}
+
+function StartButton({ work }: { work: DesignerWork }) {
+  const withDraft =
+    <Value,>(read: (state: DesignerState, draftKey: string) => Value) =>
+    (state: DesignerState) =>
+      read(state, setDraftKey(state, work.ownerKey));
+  const blocker = useDesigner(work, withDraft(generationBlocker));
+  const isUnfinished = useDesigner(work, withDraft(canContinue));
+  const hints = useDesigner(
+    work,
+    withDraft((state, draftKey) => generationHints(state, draftKey).join('\n')),
+  );
+  const sending = useDesigner(work, isSending);
+  const isMoving = useDesigner(work, isAtWork);
+  const count = useDesigner(work, (state) => state.count);
+  const points = useDesigner(work, estimatedSetPoints);
+  // The very images are being made: the button says so, and comes back with the last of them.
+  const isInWork = sending || (blocker === openRequestText && isMoving);
+  const missing = hints || (isInWork ? '' : blocker);
+  return (
+    <>
+      <Button
+        kind="spend"
+        size="l"
+        wide
+        disabled={blocker !== '' && !isInWork}
+        busy={isInWork && '生成中'}
+        onClick={work.startSetGeneration}
+      >
+        {isUnfinished ? '继续生成' : '生成套图'}
+      </Button>
+      {missing.split('\n').map(
+        (line) =>
+          line && (
+            <p key={line} className="hint">
+              {line}
+            </p>
+          ),
+      )}
+      {!missing && (
+        <p className="hint">
+          {`${count} 张，预计 `}
+          <Points>{points}</Points>
+          {' 点，实际扣点以服务端为准'}
+        </p>
+      )}
+    </>
+  );
+}
+
+/** The state of the shown work, with the one thing that can be done about it. */
+function WorkMessage({ work }: { work: DesignerWork }) {
+  const message = useDesigner(work, (state) => publicStatusText(state.message));
+  const tone = useDesigner(work, toneOf);
+  const atWork = useDesigner(work, isAtWork);
+  const isWaiting = useDesigner(work, ({ pending }) => pending !== undefined && pending.status !== 'deferred');
+  if (!message) return null;
+  const action = isWaiting ? (
+    <Button size="xs" onClick={work.stopWaiting}>
+      取消等待
+    </Button>
+  ) : (
+    <SaveAgain work={work} />
+  );
+  return (
+    <Message bare className={s.state} busy={atWork} tone={tone} action={action}>
+      {message}
+    </Message>
+  );
+}
+
+function SaveAgain({ work }: { work: DesignerWork }) {
+  const hasResults = useDesigner(work, ({ slots }) => Object.values(slots).some(({ url }) => url));
+  const isWholeTask = useDesigner(work, (state) => state.isWholeTask);
+  const isMoving = useDesigner(work, isAtWork);
+  const isSaving = useDesigner(work, ({ savingIds, wholeSets }) => savingIds.length > 0 || wholeSets.busy);
+  if (!hasResults || isMoving) return null;
+  return (
+    <Button size="xs" busy={isSaving && '保存中'} onClick={isWholeTask ? work.saveWholeSet : work.resaveShownSet}>
+      {isWholeTask ? '保存原套图结果' : '重新保存到本地'}
+    </Button>
+  );
+}
+
+function SavedMessage({ work }: { work: DesignerWork }) {
+  const saved = useDesigner(work, (state) => state.saved);
+  if (!saved) return null;
+  const { message, hasFailed, isRunning } = saved;
+  return (
+    <Message bare busy={isRunning} tone={hasFailed ? 'danger' : undefined}>
+      {publicStatusText(message)}
+    </Message>
+  );
+}
+
+/** Requests of which the page doesn't speak already: those that were never sent, and those of other sets. */
+function OpenRequests({ work }: { work: DesignerWork }) {
+  const newer = useDesigner(work, (state) => state.newer);
+  const wholeSets = useDesigner(work, (state) => state.wholeSets);
+  const group = useDesigner(work, (state) => state.shownGroup);
+  const sending = useDesigner(work, isSending);
+  const pending = [...newer.pending, ...wholeSets.pending];
+  const isToldOf = pending.every((request) => request.generationBatchId === group && !isUnsent(request));
+  const messages = [...new Set([workflowMessage(newer), workflowMessage(wholeSets)])].filter(Boolean);
+  return (
+    <>
+      {messages.map((message) => (
+        <Message key={message} bare tone={newer.hasFailed || wholeSets.hasFailed ? 'danger' : 'warning'}>
+          {message}
+        </Message>
+      ))}
+      {!sending && !isToldOf && (
+        <PendingRequests requests={pending} note="，结果会自动更新" onCancel={work.cancelUnsent} />
+      )}
+    </>
+  );
+}

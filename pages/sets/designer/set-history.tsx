@@ -1,0 +1,92 @@
+import { useState } from 'react';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { mayRemoveTask } from '../../tasks/cards/card-state.ts';
+import { ResultPreviewDialog } from '../../tasks/cards/result-preview-dialog.tsx';
+import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
+import { Badge, Button, ButtonRow, Picture } from '../../ui/index.ts';
+import { pageId } from './designer-base.ts';
+import type { DesignerWork } from './designer-work.ts';
+import s from './set-results.module.css';
+import { recordStatusLabel } from './shown-words.ts';
+
+const mostEntries = 6;
+
+/** The newest sets, each with its pictures. */
+export function SetHistory({ work, businessMode }: { work: DesignerWork; businessMode: BusinessMode }) {
+  const tasks = useStoredTasks(pageId, businessMode);
+  const isImage = ({ id, generationBatchId: set }: StoredGenerationTask) => set !== undefined && set !== id;
+  const hasSet = (task: StoredGenerationTask) => tasks.some(({ id }) => id === task.generationBatchId);
+  const entries = tasks.filter((task) => !isImage(task) || !hasSet(task)).slice(0, mostEntries);
+  if (entries.length === 0) return <p className="muted">暂无任务历史</p>;
+  return (
+    <div className={s.history}>
+      {entries.map((task) => (
+        <HistoryEntry
+          key={task.id}
+          task={task}
+          images={tasks.filter((image) => isImage(image) && image.generationBatchId === task.id)}
+          work={work}
+        />
+      ))}
+    </div>
+  );
+}
+
+interface HistoryEntryProps {
+  task: StoredGenerationTask;
+  images: readonly StoredGenerationTask[];
+  work: DesignerWork;
+}
+
+function HistoryEntry({ task, images, work }: HistoryEntryProps) {
+  const { title = '商品套图', outputCount, resultImages: pictures = [] } = task;
+  const { badge, label } = recordStatusLabel(task);
+  const [isOpen, setOpen] = useState(false);
+  const [opened, setOpened] = useState<number>();
+  // With a record may go the only trace of a picture that is still being made.
+  const mayGo = [task, ...images].every(mayRemoveTask);
+  return (
+    <details className={s.entry} name="set-history" onToggle={(event) => setOpen(event.currentTarget.open)}>
+      <summary>
+        <span className="cut" title={title}>
+          {title}
+        </span>
+        <Badge state={badge}>{label}</Badge>
+      </summary>
+      {isOpen && (
+        <div className={s.opened}>
+          <div className={s.pictures}>
+            {pictures.map((picture, place) => (
+              <Picture
+                key={picture}
+                src={picture}
+                alt={`${title} 第 ${place + 1} 张`}
+                fill
+                onOpen={() => setOpened(place)}
+              />
+            ))}
+          </div>
+          <ButtonRow>
+            <Button size="xs" onClick={() => work.restoreTaskRecord(task)}>
+              {`查看 ${outputCount ?? pictures.length} 张`}
+            </Button>
+            <Button
+              size="xs"
+              kind="quiet"
+              danger
+              disabled={!mayGo}
+              title={mayGo ? undefined : '任务仍在处理，完成后可删除'}
+              onClick={() => work.deleteSetTask(task.id)}
+            >
+              删除任务
+            </Button>
+          </ButtonRow>
+        </div>
+      )}
+      {opened !== undefined && (
+        <ResultPreviewDialog title={title} images={pictures} index={opened} onClose={() => setOpened(undefined)} />
+      )}
+    </details>
+  );
+}

@@ -1,0 +1,62 @@
+import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { gpt25FixedPoints } from '../../core/contracts/generation-v2/quote.ts';
+import { estimatedPointsForPage } from '../../core/tasks/cost-labels.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
+import { formatExactPoints } from '../../core/tasks/points.ts';
+import type { BadgeState, Tone } from '../../ui/index.ts';
+import type { DesignerState, SetPageStatus } from './designer-state.ts';
+import { newerModel } from './set-choices.ts';
+import { pageStatusOf } from './set-progress.ts';
+
+const words: Readonly<Record<SetPageStatus, { label: string; badge: BadgeState; tone?: Tone }>> = {
+  idle: { label: '待提交', badge: 'none' },
+  submitting: { label: '提交中', badge: 'run' },
+  analyzing: { label: '分析中', badge: 'run' },
+  analysis_failed: { label: '分析失败', badge: 'fail', tone: 'danger' },
+  analysis_success: { label: '分析成功', badge: 'done' },
+  generating: { label: '生成中', badge: 'run' },
+  partial_success: { label: '部分成功', badge: 'fail', tone: 'danger' },
+  generation_failed: { label: '生成失败', badge: 'fail', tone: 'danger' },
+  save_failed: { label: '保存失败', badge: 'fail', tone: 'danger' },
+  all_success: { label: '成功', badge: 'done', tone: 'success' },
+};
+
+/** The state of the work in a word, with the number of images that are there while some are missing. */
+export function setStatusLabel(state: DesignerState): { badge: BadgeState; label: string } {
+  const slots = Object.values(state.slots);
+  const done = slots.filter(({ status }) => status === 'succeeded').length;
+  const isMoving = slots.some(({ status }) => status === 'queued' || status === 'running');
+  const isAboutSet = !['submitting', 'analyzing', 'analysis_failed', 'analysis_success'].includes(state.status);
+  const isPartial = isAboutSet && done > 0 && done < slots.length;
+  const status = isMoving && isAboutSet ? 'generating' : isPartial ? 'partial_success' : state.status;
+  const { label, badge } = words[status];
+  const isCounted = status === 'generating' || status === 'partial_success';
+  return { badge, label: isCounted ? `${label} ${done}/${state.spec?.count ?? slots.length}` : label };
+}
+
+/** The state of a record among earlier ones. */
+export function recordStatusLabel(task: StoredGenerationTask): { badge: BadgeState; label: string } {
+  const status = pageStatusOf(task);
+  if (status !== 'idle') return words[status];
+  const isCancelled = task.status === '已取消生成';
+  return { badge: isCancelled ? 'cancelled' : 'wait', label: isCancelled ? '已取消' : (task.status ?? '') };
+}
+
+export const toneOf = ({ status }: DesignerState): Tone | undefined => words[status].tone;
+
+/** The message speaks of work that goes on. */
+export const isAtWork = ({ status }: DesignerState): boolean => words[status].badge === 'run';
+
+/** What a workflow says beside the page. Of requests that go their way the page speaks itself. */
+export function workflowMessage({ message, hasFailed, pending }: ImageWorkflowView): string {
+  return hasFailed || pending.some(isUnsent) ? publicStatusText(message) : '';
+}
+
+/** What the service will take for the set, as far as the page can tell. */
+export function estimatedSetPoints({ model, count, resolution }: DesignerState): string {
+  if (model === newerModel) return formatExactPoints(gpt25FixedPoints(count));
+  const price = Number(estimatedPointsForPage('poster', undefined, undefined, resolution, model));
+  return formatExactPoints((price * count).toFixed(2));
+}

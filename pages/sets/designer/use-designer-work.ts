@@ -1,0 +1,73 @@
+import { useLayoutEffect, useMemo, useRef } from 'react';
+import { useStore } from 'zustand';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { currentAccountScope } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { refuseFullDisk } from '../../core/base/full-disk.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
+import * as tasks from '../../core/tasks/store/task-store.ts';
+import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type { DesignerParts } from './designer-base.ts';
+import type { DesignerState } from './designer-state.ts';
+import { createDesignerWork, type DesignerWork } from './designer-work.ts';
+import { lateAnswerEvent } from './pending-task.ts';
+
+const parkedPauseMs = 15_000;
+const regenerationPauseMs = 30_000;
+
+const parts: DesignerParts = {
+  ...pageParts,
+  tasks,
+  get storage() {
+    return localStorage;
+  },
+  upload: uploadFiles,
+  refuseFullDisk,
+  announceLateAnswer: () => window.dispatchEvent(new Event(lateAnswerEvent)),
+};
+
+interface DesignerOptions {
+  apiClient: ApiClient;
+  session: LoginSession | null;
+  businessMode: BusinessMode;
+  outputDir: string;
+}
+
+/** The page's work, for as long as the account and the market stay. Parts of the page ask it for what they show. */
+export function useDesignerWork(options: DesignerOptions): DesignerWork {
+  const latest = useRef(options);
+  useLayoutEffect(() => {
+    latest.current = options;
+  });
+
+  const account = currentAccountScope();
+  const { apiClient, businessMode } = options;
+  const work = useMemo(
+    () => createDesignerWork({ account, apiClient, businessMode, page: () => latest.current, parts }),
+    [account, apiClient, businessMode],
+  );
+
+  useLayoutEffect(() => {
+    window.addEventListener(tasks.taskStoreChangeEvent, work.followTasks);
+    window.addEventListener(lateAnswerEvent, work.takeLateAnswer);
+    work.start();
+    const timers = [
+      setInterval(work.sweepParked, parkedPauseMs),
+      setInterval(work.resumeRegenerations, regenerationPauseMs),
+    ];
+    return () => {
+      window.removeEventListener(tasks.taskStoreChangeEvent, work.followTasks);
+      window.removeEventListener(lateAnswerEvent, work.takeLateAnswer);
+      for (const timer of timers) clearInterval(timer);
+      work.stop();
+    };
+  }, [work]);
+
+  return work;
+}
+
+/** What the page shows of its work. Only a new value draws its reader again. */
+export function useDesigner<Value>(work: DesignerWork, read: (state: DesignerState) => Value): Value {
+  return useStore(work.view, read);
+}
