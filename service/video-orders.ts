@@ -15,6 +15,15 @@ interface VideoOrder {
   wallet: 'video';
 }
 
+/** What the service asks for a video that isn't ordered yet; 0 for what it can't price. */
+export function videoPrice({ model, model_id: modelId, duration }: Body): Hundredths {
+  const prices = new Map([
+    [omniModel.model_id, omniPrice],
+    [tierModel.model_id, tierPrice],
+  ]);
+  return (prices.get(text(modelId) || text(model)) ?? 0) * (Number(duration) || 0);
+}
+
 /** What a video request of the older route asks for. Whatever no client would send is refused. */
 export function orderedVideo(body: Body): VideoOrder {
   const isTier = body.model_id !== undefined;
@@ -102,7 +111,7 @@ function attempt(build: () => object): string {
   }
 }
 
-function filmOrder(model: string, points: Hundredths, ratio?: unknown): VideoOrder {
+export function filmOrder(model: string, points: Hundredths, ratio?: unknown): VideoOrder {
   const isWide = ['16:9', '4:3'].includes(text(ratio));
   const size = isWide ? { width: 1280, height: 720 } : { width: 720, height: 1280 };
   return { model, points, outputs: [{ ...size, rows: 1, cols: 1 }], film: true, wallet: 'video' };

@@ -7,9 +7,10 @@ import { generationV2QueryPath } from '../../pages/core/contracts/generation-v2/
 import { record } from '../../pages/core/contracts/record.ts';
 import { bodyOf, type Routes, refuse, type ServiceContext } from '../app.ts';
 import { imageCapabilities, videoCapabilities } from '../capability-document.ts';
-import { progressOf, resultAddresses, startTask } from '../generation-tasks.ts';
+import { notCharged, progressOf, resultAddresses, startTask } from '../generation-tasks.ts';
 import { points } from '../points.ts';
 import type { GenerationTask } from '../records.ts';
+import { filmOrder } from '../video-orders.ts';
 
 const pointsPerImage = 150;
 const pointsPerVideoSecond = 100;
@@ -36,7 +37,7 @@ export function generationV2Routes(app: Routes, context: ServiceContext): void {
       estimated_points: points(price),
       currency: 'points',
       price_source: 'server',
-      quote_fingerprint: createHash('sha256').update(JSON.stringify(body)).digest('hex'),
+      quote_fingerprint: fingerprintOf(body),
       ...(isVideo
         ? { billable_seconds: duration, points_per_second: points(pointsPerVideoSecond) }
         : { normalized_parameters: { resolution, aspect_ratio, aspectRatio } }),
@@ -45,7 +46,10 @@ export function generationV2Routes(app: Routes, context: ServiceContext): void {
 
   app.post('/client/generation-v2/submit', async (c) => {
     const body = canonical(await bodyOf(c), 'submit');
-    if (body.model !== 'image_gpt_2_5') refuse(422, '该模型暂未开放');
+    const isVideo = body.model === 'video_minimax_h3';
+    if (isVideo && body.quote_fingerprint !== fingerprintOf(body)) {
+      refuse(409, '报价已变化，请重新确认', 'QUOTE_CHANGED', notCharged);
+    }
     const task = startTask(context, c, {
       route: 'v2',
       clientRequestId: body.client_request_id ?? '',
@@ -53,9 +57,9 @@ export function generationV2Routes(app: Routes, context: ServiceContext): void {
       workspace: body.workspace,
       businessMode: body.business_mode,
       body,
-      outputs: outputsOf(body),
-      points: pointsPerImage * body.output_count,
-      wallet: 'image',
+      ...(isVideo
+        ? filmOrder(body.model, pointsPerVideoSecond * Number(body.duration), body.ratio)
+        : { outputs: outputsOf(body), points: pointsPerImage * body.output_count, wallet: 'image' }),
     });
     return c.json(reply(task));
   });
@@ -122,6 +126,11 @@ export function generationV2Routes(app: Routes, context: ServiceContext): void {
       },
     };
   };
+}
+
+/** A quote holds for one request and no other. */
+function fingerprintOf({ quote_fingerprint: _, client_request_id: __, ...asked }: GenerationV2Body): string {
+  return createHash('sha256').update(JSON.stringify(asked)).digest('hex');
 }
 
 /** The service takes a request only in the one form that both sides agreed on. */

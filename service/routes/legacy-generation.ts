@@ -6,7 +6,7 @@ import { checkLegacyBody, type LegacyRoute } from '../legacy-bodies.ts';
 import { acceptedReply, olderQueryPath, taskReply } from '../older-task-replies.ts';
 import { points } from '../points.ts';
 import type { GenerationTask } from '../records.ts';
-import { orderedVideo } from '../video-orders.ts';
+import { orderedVideo, videoPrice } from '../video-orders.ts';
 
 const orderedImages = (route: LegacyRoute, body: Record<string, unknown>) => {
   const model = checkLegacyBody(route, body);
@@ -24,8 +24,11 @@ export function legacyGenerationRoutes(app: Routes, context: ServiceContext): vo
     const body = await bodyOf(c);
     const model = normalizeImageModel(body.model);
     if (!text(body.client_request_id).startsWith('quote-')) refuse(422, '报价请求编号不正确');
-    const balance = state.account(c.get('account').billingId).image;
-    const price = model && imagePrice(model, body) * Math.max(1, Number(body.output_count) || 1);
+    const payer = state.account(c.get('account').billingId);
+    const isVideo = body.workspace === 'video';
+    const balance = isVideo ? payer.video : payer.image;
+    const imagesPrice = model && imagePrice(model, body) * Math.max(1, Number(body.output_count) || 1);
+    const price = isVideo ? videoPrice(body) : imagesPrice;
     const quote = { estimated_points: points(price || 0), billing_account_balance: points(balance) };
     if (!price) return c.json({ allowed: false, ...quote, reason: '该模型暂不支持报价' }, 422);
     if (price > balance) return c.json({ allowed: false, ...quote, reason: '点数不足，请充值后再试' }, 402);

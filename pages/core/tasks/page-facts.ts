@@ -8,6 +8,8 @@ export interface PageFacts {
   workspace?: readonly [domestic: string, crossBorder: string];
   /** It looks after its lost tasks of the older route itself, so nobody else follows them. */
   recoversOwnTasks?: true;
+  /** Its results are films, which nobody cuts. */
+  makesFilms?: true;
   /** Its requests of the older route stand in a journal of its own: only the page says how they end. */
   keepsJournal?: true;
   /** How a picture is cut that only the service lists. Absent: pictures are used as they come. */
@@ -28,8 +30,8 @@ const factsByPage = {
   buyer_show: { folder: 'buyer_show', workspace: ['买家秀生成', '买家秀生成'] },
   pose_studio: { recoversOwnTasks: true },
   outfit_batch: { folder: 'outfit_batch', recoversOwnTasks: true, keepsJournal: true },
-  video: { folder: 'video', workspace: ['视频生成', '跨境视频'], recoversOwnTasks: true },
-  motion_transfer: {},
+  video: { folder: 'video', workspace: ['视频生成', '跨境视频'], makesFilms: true },
+  motion_transfer: { folder: 'motion_transfer', workspace: ['动作迁移', '动作迁移'], makesFilms: true },
   video_upscale: {},
   video_subtitle_erase: {},
   video_tools: {},
@@ -51,7 +53,7 @@ const factsByPage = {
   points: {},
   recharge: {},
   tickets: {},
-  videoBatch: { folder: 'video_batch', workspace: ['视频生成', '跨境视频'] },
+  videoBatch: { folder: 'video_batch', workspace: ['视频生成', '跨境视频'], makesFilms: true },
   product: { folder: 'product', grid: { rows: 2, cols: 2, ratio: '1:1' } },
   product_main_ai: {},
   detail: { folder: 'detail', workspace: ['详情页图片', '跨境详情页'], grid: { rows: 3, cols: 3, ratio: '3:4' } },

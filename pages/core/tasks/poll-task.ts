@@ -24,7 +24,7 @@ export interface PollOptions {
   failOnTimeout?: boolean;
   timeoutMessage?: string;
   signal?: AbortSignal;
-  generationRoute?: 'v2';
+  generationRoute?: 'v2' | 'motion';
   generationModel?: string;
   /** Whether a finished reply holds what the caller needs; until then the task counts as running. */
   isPayloadReady?: (reply: unknown) => boolean;

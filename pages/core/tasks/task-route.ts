@@ -1,6 +1,9 @@
+import type { ApiClient } from '../api/client/create-client.ts';
 import { Refusal } from '../base/refusal.ts';
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import type { GenerationV2Model } from '../contracts/generation-v2/models.ts';
 import { GENERATION_V2_QUERY_PATH_TEMPLATE } from '../contracts/generation-v2/paths.ts';
+import { motionTaskPath } from '../contracts/video/motion-transfer/model-list.ts';
 
 interface RoutedTask {
   generationRoute?: unknown;
@@ -32,7 +35,7 @@ export function taskModelFromRecord(task: ModelledTask): GenerationV2Model | und
  * The route by which a task must be queried; undefined for the older one. A record that contradicts itself is refused:
  * on the wrong route a paid task would look lost.
  */
-export function taskQueryRouteFromRecord(taskId: string, task: RoutedTask): 'v2' | undefined {
+export function taskQueryRouteFromRecord(taskId: string, task: RoutedTask): 'v2' | 'motion' | undefined {
   const { generationRoute, generationQueryPath, query_path } = task;
   if (generationRoute && generationRoute !== 'v2') throw new Refusal('任务查询地址不受支持，请刷新历史记录后重试');
   if (query_path && generationQueryPath && query_path !== generationQueryPath) {
@@ -44,5 +47,16 @@ export function taskQueryRouteFromRecord(taskId: string, task: RoutedTask): 'v2'
   const id = encodeURIComponent(taskId);
   if (path === GENERATION_V2_QUERY_PATH_TEMPLATE.replace('{task_id}', id)) return 'v2';
   if (path === `/client/generation/tasks/${id}` && !route) return undefined;
+  if (path === motionTaskPath(taskId) && !route) return 'motion';
   throw new Refusal('任务查询地址不匹配，请刷新历史记录后重试');
+}
+
+/** Asks the service about a task on the route and for the model that its record names. */
+export function queryStoredTask(
+  apiClient: Pick<ApiClient, 'queryTask'>,
+  task: Pick<StoredGenerationTask, 'taskId'> & RoutedTask & ModelledTask,
+): Promise<unknown> {
+  const { taskId = '' } = task;
+  const route = taskQueryRouteFromRecord(taskId, task);
+  return apiClient.queryTask(taskId, route, route && taskModelFromRecord(task));
 }

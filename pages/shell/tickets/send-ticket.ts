@@ -7,8 +7,8 @@ import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { limitTicketContent, type TicketType } from '../../core/base/ticket-fields.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { queryStoredTask } from '../../core/tasks/task-route.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
-import { queryStoredTask } from '../../tasks/history/history-work.ts';
 import { buildTicketDiagnosticLog, ticketNeedsDiagnosticLog } from './diagnostics/diagnostic-log.ts';
 import { failedTaskTicketContent, taskFailureDiagnosticBlock } from './diagnostics/task-texts.ts';
 
@@ -61,7 +61,7 @@ const create = ({ api }: TicketSender, fields: object, parts: readonly string[])
 async function askAbout({ api }: TicketSender, taskId: string): Promise<unknown> {
   const task = loadGenerationTasks().find((stored) => stored.taskId === taskId);
   try {
-    return await (task ? queryStoredTask({ apiClient: api }, task) : api.queryTask(taskId));
+    return await (task ? queryStoredTask(api, task) : api.queryTask(taskId));
   } catch {
     return undefined;
   }

@@ -12,7 +12,8 @@ import {
   restoreCompletedStoredTask,
 } from '../../core/tasks/restore/restore-task.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
-import { type HistoryWork, queryStoredTask } from './history-work.ts';
+import { queryStoredTask } from '../../core/tasks/task-route.ts';
+import type { HistoryWork } from './history-work.ts';
 import { resaveHistoryTask } from './resave-task.ts';
 import { isV2ImageRequest } from './v2-request.ts';
 
@@ -30,7 +31,7 @@ export async function followOpenTask(work: HistoryWork, task: StoredGenerationTa
     await resaveHistoryTask(work, task);
     return;
   }
-  const reply = await queryStoredTask(work, task);
+  const reply = await queryStoredTask(work.apiClient, task);
   if (!work.isCurrent()) return;
   const status = taskStatusFromResponse(reply, '');
   const hasResults =

@@ -5,7 +5,6 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { safeFolderName } from '../../core/tasks/file-names.ts';
 import type { CopyName } from '../../core/tasks/saving/result-files.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
-import { taskModelFromRecord, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
 
 /** For whom results are saved again. Every step after a wait asks whether they are still wanted. */
 export interface HistoryWork {
@@ -19,16 +18,6 @@ export interface HistoryWork {
 
 export function storedTask(id: string): StoredGenerationTask | undefined {
   return loadGenerationTasks().find((task) => task.id === id);
-}
-
-/** Asks the service about a task on the route and for the model that its record names. */
-export function queryStoredTask(
-  { apiClient }: Pick<HistoryWork, 'apiClient'>,
-  task: StoredGenerationTask,
-): Promise<unknown> {
-  const { taskId = '' } = task;
-  const route = taskQueryRouteFromRecord(taskId, task);
-  return apiClient.queryTask(taskId, route, route && taskModelFromRecord(task));
 }
 
 /** How the files of a task are called that is saved again: what is gone comes back, and nothing is doubled. */

@@ -4,7 +4,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
-import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
+import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
 import { type HistoryWork, historyCopy, resavedText } from './history-work.ts';
 import { type ListedTask, readListedTask } from './listed-task.ts';
 import { resaveV2Record } from './resave-v2-record.ts';
@@ -17,7 +17,7 @@ export async function resaveHistoryRecord(work: HistoryWork, item: Fields): Prom
   refuseUnless(taskId !== '' || !namesRoute, '历史记录缺少原任务身份，请从原工作流恢复');
   if (taskQueryRouteFromRecord(taskId, item) === 'v2') return resaveV2Record(work, listed);
 
-  const reply = taskId ? await work.apiClient.queryTask(taskId) : item;
+  const reply = taskId ? await queryStoredTask(work.apiClient, { ...item, taskId }) : item;
   if (!work.isCurrent()) return '账号或页面已切换，请返回原页面重新保存';
   refuseUnless(isFinishedReply(reply), '任务仍在处理中，请稍后刷新历史记录');
   return saveResults(work, listed, payloadHasResultUrls(reply) ? reply : item);

@@ -7,8 +7,8 @@ import { normalizeStoredTaskForRecovery } from '../../core/tasks/restore/stored-
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
-import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
-import { type HistoryWork, historyCopy, queryStoredTask, resavedText } from './history-work.ts';
+import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
+import { type HistoryWork, historyCopy, resavedText } from './history-work.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
 import { isV2ImageRequest } from './v2-request.ts';
@@ -61,7 +61,7 @@ async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, 
   refuseUnless(Boolean(stored.taskId), '这条历史记录没有可恢复的任务号');
   const task = normalizeStoredTaskForRecovery(stored);
   const { id, taskId, resultIndex } = task;
-  const reply = await queryStoredTask(work, task);
+  const reply = await queryStoredTask(work.apiClient, task);
   if (!work.isCurrent()) return '账号已切换，请返回原账号重新保存';
   refuseUnless(payloadHasResultUrls(reply), '暂时无法获取生成结果，请稍后刷新记录再保存');
   // The same names as before: the images that were still there aren't saved a second time.

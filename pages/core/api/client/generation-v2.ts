@@ -14,6 +14,7 @@ import {
 import { assertGenerationV2Quote } from '../../contracts/generation-v2/quote.ts';
 import { buildGenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { assertGenerationV2Task, generationV2QueryPath } from '../../contracts/generation-v2/task-reply.ts';
+import { motionTaskPath } from '../../contracts/video/motion-transfer/model-list.ts';
 import { normalizeTaskResponse } from '../transport/task-reply.ts';
 import { legacyTaskPath } from './legacy-names.ts';
 import { path, query } from './path.ts';
@@ -54,11 +55,12 @@ export const generationV2Methods = (send: Send) => {
       return send.get(path`/client/generation-v2/requests/${clientRequestId}`, { ...whole, ...limitedTo(15) });
     },
 
-    /** A task of either route. */
-    queryTask: async (taskId: string, route?: string, model?: string): Promise<unknown> =>
-      route === 'v2'
-        ? queryGenerationV2Task(taskId, model)
-        : normalizeTaskResponse(await send.get(legacyTaskPath(taskId), whole), 'query'),
+    /** A task of any route. */
+    queryTask: async (taskId: string, route?: 'v2' | 'motion', model?: string): Promise<unknown> => {
+      if (route === 'v2') return queryGenerationV2Task(taskId, model);
+      const address = route === 'motion' ? motionTaskPath(taskId) : legacyTaskPath(taskId);
+      return normalizeTaskResponse(await send.get(address, whole), 'query');
+    },
   };
 };
 

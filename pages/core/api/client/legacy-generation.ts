@@ -1,6 +1,8 @@
 import type { Fields } from '../../base/read-first.ts';
 import { recordOrEmpty } from '../../base/reply-readers.ts';
 import { tryRoutes } from '../../base/try-routes.ts';
+import { minimaxH3ModelId } from '../../contracts/video/minimax-h3/capability.ts';
+import { isMotionTransferModelId } from '../../contracts/video/motion-transfer/model-list.ts';
 import { detailCollageSubmission } from '../legacy-generation/detail-collage.ts';
 import { legacySubmission } from '../legacy-generation/dispatch.ts';
 import { fastProductMainSubmission } from '../legacy-generation/fast-product-main.ts';
@@ -8,7 +10,7 @@ import { legacyQuoteBody, parseLegacyQuoteReply, quoteOfRefusal } from '../legac
 import type { LegacySubmission } from '../legacy-generation/submission.ts';
 import { gptWhiteBackgroundSubmission } from '../legacy-generation/white-background.ts';
 import { findOriginalGenerationInHistory } from '../request-lookup/history-scan.ts';
-import { assertLookupRequest, lookupAnswer, lookupResultOfScan } from '../request-lookup/lookup.ts';
+import { assertLookupRequest, lookupAnswer, lookupResultOfScan, v2LookupAnswer } from '../request-lookup/lookup.ts';
 import { refusal } from '../transport/reply-envelope.ts';
 import { assertNoUpstreamFailure, normalizeTaskResponse } from '../transport/task-reply.ts';
 import type { accountMethods } from './account.ts';
@@ -62,7 +64,16 @@ export const legacyGenerationMethods = (
           clientRequestId,
           modelId,
         );
+      const askVerifiedRoute = async () =>
+        v2LookupAnswer(
+          await send.get(path`/client/generation-v2/requests/${clientRequestId}`, whole),
+          clientRequestId,
+          modelId,
+        );
       const searchHistory = async () => lookupResultOfScan(await findInHistory(clientRequestId, actorUserId), modelId);
+      if (modelId === minimaxH3ModelId) return askVerifiedRoute();
+      // The look-up knows no requests of the model that has routes of its own.
+      if (isMotionTransferModelId(modelId)) return searchHistory();
       return tryRoutes([askService, searchHistory], (ask) => ask());
     },
   };

@@ -1,8 +1,8 @@
 import { buildMiniMaxH3Request, type H3RequestInput } from '../../contracts/video/minimax-h3/request-body.ts';
+import { motionTaskPath } from '../../contracts/video/motion-transfer/model-list.ts';
 import { buildMotionTransferRequest } from '../../contracts/video/motion-transfer/request-body.ts';
 import { buildOmniRequest, type OmniRequest } from '../../contracts/video/omni/request-body.ts';
 import { assertNoUpstreamFailure, normalizeTaskResponse } from '../transport/task-reply.ts';
-import { path } from './path.ts';
 import { type OnBody, type Send, whole } from './send.ts';
 
 const motionTransfer = '/client/generation/video-runninghub-motion';
@@ -23,5 +23,5 @@ export const videoGenerationMethods = (send: Send) => ({
     const body = buildMotionTransferRequest(form, capability);
     return assertNoUpstreamFailure(await send.post(`${motionTransfer}/submit`, body, { onBody }));
   },
-  queryMotionTransferTask: async (taskId: string) => send.get(motionTransfer + path`/tasks/${taskId}`),
+  queryMotionTransferTask: async (taskId: string) => send.get(motionTaskPath(taskId)),
 });

@@ -120,6 +120,36 @@ describe('where the service can’t look a request up, the history', () => {
   });
 });
 
+describe('a lost film', () => {
+  const film = { ...entry, workspace: 'video', model_id: 'video_google_omni' };
+  const lookUp = async (model: string, ...replies: (readonly [number, unknown])[]) => {
+    const { client, requests } = recordedClient(...replies);
+    const result = await client.lookupOriginalGenerationRequest('r1', 7, model);
+    return { result, calls: requests.map(({ call }) => call) };
+  };
+
+  it('is found in the history where the service can’t look it up', async () => {
+    const { result } = await lookUp(film.model_id, [404, {}], [200, { data: { items: [film], total: 1 } }]);
+    expect(result).toMatchObject({ kind: 'accepted', taskId: 't1' });
+  });
+
+  it('of moved motion is looked for in the history alone, and leads to its own route', async () => {
+    const moved = { ...film, model_id: 'motion_transfer' };
+    const { result, calls } = await lookUp('motion_transfer', [200, { data: { items: [moved], total: 1 } }]);
+    expect(calls).toEqual(['GET /account/history?limit=200&offset=0']);
+    expect(result).toMatchObject({ queryPath: '/client/generation/video-runninghub-motion/tasks/t1' });
+  });
+
+  it('of MiniMax H3 is looked up on the verified route', async () => {
+    const { retry_after_seconds: _, ...rest } = answer;
+    const queryPath = '/client/generation-v2/tasks/v2_1';
+    const known = { generation_route: 'v2', model_id: 'video_minimax_h3', task_id: 'v2_1', query_path: queryPath };
+    const { result, calls } = await lookUp('video_minimax_h3', [200, { ...rest, ...known }]);
+    expect(calls).toEqual(['GET /client/generation-v2/requests/r1']);
+    expect(result).toMatchObject({ kind: 'accepted', taskId: 'v2_1', queryPath });
+  });
+});
+
 it.each<[id: string, account: number, model: string]>([
   ['a\nb', 7, 'm'],
   ['a'.repeat(121), 7, 'm'],

@@ -30,7 +30,7 @@ beforeEach(() => {
 function service(lookup: Partial<LegacyLookupResult> = {}, reply: unknown = { status: 2, result_urls: results }) {
   return {
     lookupOriginalGenerationRequest: vi.fn(async () => lookup as LegacyLookupResult),
-    queryTask: vi.fn(async (_taskId: string): Promise<unknown> => reply),
+    queryTask: vi.fn(async (_taskId: string, _route?: string, _model?: string): Promise<unknown> => reply),
   };
 }
 
@@ -46,10 +46,22 @@ test('a request without reply is looked up, and its results are saved', async ()
   const client = service({ kind: 'accepted', taskId: 't1' });
   await createLegacySweep(client, 7).sweep();
   expect(client.lookupOriginalGenerationRequest).toHaveBeenCalledWith('r', 7, 'image_gpt');
-  expect(client.queryTask).toHaveBeenCalledWith('t1');
+  expect(client.queryTask).toHaveBeenCalledWith('t1', undefined, undefined);
   expect(stored()).toMatchObject({ taskId: 't1', status: '已完成', generationOriginalResultImages: results });
   expect(stored()?.generationSubmissionState).toBeUndefined();
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: results.slice(0, 1) }));
+});
+
+test.each([
+  ['video_minimax_h3', 'v2_1', '/client/generation-v2/tasks/v2_1', 'v2'],
+  ['motion_transfer', 'm1', '/client/generation/video-runninghub-motion/tasks/m1', 'motion'],
+])('a lost film of %s is asked about on the route of its model', async (model, taskId, queryPath, route) => {
+  const film = { page: 'video', workspace: '视频生成', selectedClientModel: model, ...request('r') };
+  writeGenerationTasks([task({ generationSubmissionState: 'unknown', ...film })]);
+  const client = service({ kind: 'accepted', taskId, queryPath }, { status: 2, result_urls: results.slice(0, 1) });
+  await createLegacySweep(client, 7).sweep();
+  expect(client.queryTask).toHaveBeenCalledWith(taskId, route, route === 'v2' ? model : undefined);
+  expect(stored()).toMatchObject({ taskId, generationQueryPath: queryPath, message: '已自动保存 1 个视频' });
 });
 
 test('results land where the page would have put them, under the same names', async () => {
@@ -138,7 +150,7 @@ test('a task that was saved elsewhere before its turn came is left alone', async
     return { status: 1 };
   });
   await createLegacySweep(client, 7).sweep();
-  expect(client.queryTask.mock.calls).toEqual([['t0'], ['t1'], ['t2']]);
+  expect(client.queryTask.mock.calls.map(([taskId]) => taskId)).toEqual(['t0', 't1', 't2']);
 });
 
 test('with many lost tasks, those asked about least recently come first', async () => {

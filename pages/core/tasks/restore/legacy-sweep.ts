@@ -9,7 +9,7 @@ import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } fr
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { ownResults } from '../saving/reply-images.ts';
 import { loadGenerationTasks, patchGenerationTask, upsertGenerationTasks } from '../store/task-store.ts';
-import { taskQueryRouteFromRecord } from '../task-route.ts';
+import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';
 import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent } from './lost-task.ts';
 import { createRecoveryPollThrottle } from './poll-throttle.ts';
 import { hasPartialResults, restoreCompletedStoredTask } from './restore-task.ts';
@@ -88,36 +88,39 @@ export function createLegacySweep(
     const stored = lostTasks().find((lost) => lost.id === id);
     if (!stored) return;
     const task = normalizeStoredTaskForRecovery(stored);
-    const taskId = task.taskId || (await lookUp(task));
-    if (!taskId || taskQueryRouteFromRecord(taskId, task) === 'v2') return;
+    const found = task.taskId ? task : { ...task, ...(await lookUp(task)) };
+    const { taskId } = found;
+    if (!taskId || taskModelFromRecord(found) === 'image_gpt_2_5') return;
     const isOtherName = taskId !== key;
     if (isOtherName && !acquireBatchPollTask(taskId)) return;
     try {
-      const reply = await client.queryTask(taskId);
-      if (isWanted() && noteReply(task, reply)) {
-        await restoreCompletedStoredTask({ ...task, taskId }, reply);
-      }
+      const reply = await queryStoredTask(client, found);
+      if (isWanted() && noteReply(task, reply)) await restoreCompletedStoredTask(found, reply);
     } finally {
       if (isOtherName) releaseBatchPollTask(taskId);
     }
   }
 
   /** Asks for a request that got no reply; gives its task once the service has one. */
-  async function lookUp({ id, selectedClientModel, regenerateRequest }: StoredGenerationTask): Promise<string> {
+  async function lookUp({
+    id,
+    selectedClientModel,
+    regenerateRequest,
+  }: StoredGenerationTask): Promise<Pick<StoredGenerationTask, 'taskId' | 'generationQueryPath'>> {
     const payload = regenerateRequest?.payload;
     const requestId = recordText(payload, ['client_request_id']);
     const model = selectedClientModel || recordText(payload, ['model']);
-    if (!requestId || !model) return '';
+    if (!requestId || !model) return {};
     const answer = await client.lookupOriginalGenerationRequest(requestId, actorUserId, model);
-    if (!isWanted()) return '';
+    if (!isWanted()) return {};
     if (answer.kind === 'rejected') {
       const message = '任务未受理，可重新提交';
       patchGenerationTask(id, { status: '提交失败', generationSubmissionState: 'rejected', progress: 0, message });
     }
-    if (answer.kind !== 'accepted') return '';
-    const { taskId } = answer;
-    patchGenerationTask(id, { taskId, status: '正在恢复连接', generationSubmissionState: undefined });
-    return taskId;
+    if (answer.kind !== 'accepted') return {};
+    const task = { taskId: answer.taskId, generationQueryPath: answer.queryPath };
+    patchGenerationTask(id, { ...task, status: '正在恢复连接', generationSubmissionState: undefined });
+    return task;
   }
 
   return {

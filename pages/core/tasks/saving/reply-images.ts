@@ -1,6 +1,7 @@
 import { addressesExcept, httpUrlList } from '../../base/http-url.ts';
 import { batchVideoResultUrls, resultUrlsFromResponse } from '../../base/result-addresses.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { pageFacts } from '../page-facts.ts';
 import { isStoredProductGptFastTask } from '../restore/fast-product.ts';
 import { sliceSpecForStoredTask } from '../restore/stored-task-spec.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
@@ -11,7 +12,7 @@ export async function imagesOfReply(task: StoredGenerationTask, reply: unknown):
   const results = ownResults(task, reply);
   const index = ownIndex(task);
   if (index !== undefined) return results.slice(index, index + 1);
-  if (task.page === 'video') return results;
+  if (pageFacts(task.page).makesFilms) return results;
   const ordered = task.saveAs?.slice;
   const spec = ordered ?? sliceSpecForStoredTask(task);
   const isDirect = !ordered && isStoredProductGptFastTask(task, reply);
@@ -37,4 +38,4 @@ export function requestReferences({ regenerateRequest }: StoredGenerationTask): 
 }
 
 const isFilm = ({ page, workspace }: StoredGenerationTask) =>
-  page === 'video' || (page === 'batch' && workspace.includes('视频'));
+  pageFacts(page).makesFilms === true || (page === 'batch' && workspace.includes('视频'));

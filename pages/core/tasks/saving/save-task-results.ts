@@ -2,6 +2,7 @@ import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '..
 import { TaskQueryRecoveryError } from '../../base/request-errors.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { initialOutputDir } from '../output-folders.ts';
+import { pageFacts } from '../page-facts.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { cacheResultImages } from '../store/preview-cache.ts';
 import { patchGenerationTask } from '../store/task-store.ts';
@@ -54,7 +55,8 @@ export async function saveTaskResults(
   options: SavingOptions = {},
 ): Promise<SaveOutcome | undefined> {
   const { id, page = '', businessMode, taskId = '', resultIndex } = task;
-  const { imagesAgain, copy, describe = savedState, isWanted = () => true } = options;
+  const { imagesAgain, copy, isWanted = () => true } = options;
+  const { describe = (outcome: SaveOutcome) => savedState(outcome, page) } = options;
   const { save = saveResultsForPreview, keepPreviews = cacheResultImages } = options;
   const { note = (fields: SavedFields) => void patchGenerationTask(id, fields) } = options;
   const account = currentAccountScope();
@@ -80,10 +82,11 @@ export async function saveTaskResults(
   return outcome;
 }
 
-export function savedState(outcome: SaveOutcome) {
+export function savedState(outcome: SaveOutcome, page?: string) {
   const { savedCount, complete, failureMessage, previewImages } = outcome;
   if (savedCount === 0) {
     return { status: '保存失败', message: failureMessage || `已恢复 ${previewImages.length} 个结果，本地保存失败` };
   }
-  return { status: complete ? '已完成' : '保存部分失败', message: saveOutcomeMessage(outcome, '张图片') };
+  const unit = pageFacts(page).makesFilms ? '个视频' : '张图片';
+  return { status: complete ? '已完成' : '保存部分失败', message: saveOutcomeMessage(outcome, unit) };
 }

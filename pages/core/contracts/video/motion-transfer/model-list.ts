@@ -12,6 +12,10 @@ export const motionTransferModelKeys: readonly string[] = [
   'action_transfer',
 ];
 
+/** Tasks of this model have a route of their own. */
+export const motionTaskPath = (taskId: string) =>
+  `/client/generation/video-runninghub-motion/tasks/${encodeURIComponent(taskId)}`;
+
 /** Fields on which only the detail reply may be believed: a list entry that differs would price or route wrongly. */
 const detailKeys = [
   'model',
