@@ -76,6 +76,24 @@ test('a line dropped on the empty board asks for a new card and joins it', async
   await expect.poll(() => stored().edges.at(-1)?.target_node_id).toBe(stored().nodes.at(-1)?.id);
 });
 
+test('Escape ends what the pointer is doing', async () => {
+  const before = stored().edges.length;
+  const from = await canvas.placeOf('卖点文案');
+  const to = await canvas.placeOf('海报 蓝');
+  const { mouse, keyboard } = canvas.page;
+  await mouse.move(from.x + from.width, from.y + from.height / 2);
+  await mouse.down();
+  await mouse.move(to.x + 60, to.y + 60, { steps: 3 });
+  await keyboard.press('Escape');
+  await mouse.up();
+  expect(await canvas.page.getByRole('menu').count()).toBe(0);
+
+  // The next drag would wait for an earlier request, and so tells that there was none.
+  await drag({ x: to.x + 20, y: to.y + 20 }, { x: 0, y: 40 });
+  await expect.poll(() => storedCard('blue')?.position).toEqual({ x: 1128, y: 172 });
+  expect(stored().edges).toHaveLength(before);
+});
+
 test('a rectangle selects the cards that it touches, and all of them become a group', async () => {
   const amber = await canvas.placeOf('主图 琥珀');
   const film = await canvas.placeOf('上脚短视频');

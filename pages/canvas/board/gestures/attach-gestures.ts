@@ -58,6 +58,7 @@ export function attachGestures(
 
   function turnWheel(event: WheelEvent): void {
     event.preventDefault();
+    if (running?.gesture.movesView) return;
     const { left, top } = canvas.boardRect();
     const at = { x: event.clientX - left, y: event.clientY - top };
     markMoving(true);

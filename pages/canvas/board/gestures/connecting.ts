@@ -9,7 +9,8 @@ const reach = 60;
 /** Draws a line from a port. On a card it joins the two; on the empty board it asks for a new card. */
 export function connect(canvas: CanvasWorkspace, sourceNodeId: string, start: Point, pointer: Point): Gesture {
   const { document, link, screen } = canvas;
-  link.setState({ preview: { start, pointer }, candidateId: null, drop: null });
+  canvas.dropPendingLink();
+  link.setState({ preview: { start, pointer } });
   const leave = () => link.setState({ preview: null, candidateId: null });
 
   function finish(released: Pointer): void {
