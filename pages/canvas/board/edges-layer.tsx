@@ -11,17 +11,30 @@ import s from './edges.module.css';
 export function EdgesLayer() {
   const edges = useDocument((state) => state.edges);
   const selectedId = useScreen(({ selectedEdgeId }) => selectedEdgeId);
+  const cardId = useDocument((state) => state.selectedId);
   return (
     <svg className={s.edges} aria-hidden="true">
       {edges.map((edge) => (
-        <EdgeItem key={edge.id} edge={edge} isSelected={edge.id === selectedId} />
+        <EdgeItem
+          key={edge.id}
+          edge={edge}
+          isSelected={edge.id === selectedId}
+          isOfCard={edge.source_node_id === cardId || edge.target_node_id === cardId}
+        />
       ))}
     </svg>
   );
 }
 
+interface EdgeItemProps {
+  edge: CanvasEdge;
+  isSelected: boolean;
+  /** It leads to or from the selected card. */
+  isOfCard: boolean;
+}
+
 /** Drawn only while both of its cards are there. */
-const EdgeItem = memo(function EdgeItem({ edge, isSelected }: { edge: CanvasEdge; isSelected: boolean }) {
+const EdgeItem = memo(function EdgeItem({ edge, isSelected, isOfCard }: EdgeItemProps) {
   const canvas = useCanvas();
   const source = useNode(edge.source_node_id);
   const target = useNode(edge.target_node_id);
@@ -36,7 +49,7 @@ const EdgeItem = memo(function EdgeItem({ edge, isSelected }: { edge: CanvasEdge
       data-edge-id={edge.id}
       data-canvas-edge-path-id={edge.id}
       data-edge-type={edge.edge_type}
-      data-selected={isSelected || undefined}
+      data-lit={isSelected || isOfCard || undefined}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard removes a selected line */}
       <path className={s.hit} d={path} onClick={() => canvas.selectEdge(edge.id)} onDoubleClick={remove} />
