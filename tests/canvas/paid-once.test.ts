@@ -115,6 +115,19 @@ test('the time to wait begins anew with every lost request', async () => {
   expect(journal()).not.toBe('[]');
 });
 
+test('a card that was started elsewhere is followed, also before its run has a name', async () => {
+  const row = service.state.records.canvases?.find(({ id }) => id === computer.canvasId);
+  const [node] = row?.nodes ?? [];
+  if (!node) throw new Error('The card was not kept');
+  node.status = 'pending';
+  await canvas.reload();
+  await generate(canvas, card);
+  expect(computer.charges()).toHaveLength(0);
+  node.status = 'idle';
+  await computer.pass(1);
+  await expectSound(canvas);
+});
+
 test('a request that never arrived frees its card, and the points are read again', async () => {
   service.faults.order({ path: '/run', kind: 'drop-request' });
   await generate(canvas, card);

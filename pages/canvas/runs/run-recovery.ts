@@ -1,4 +1,5 @@
 import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
+import { isLocalNode } from '../document/canvas-records.ts';
 import { isNodeBusy } from '../document/node-reading.ts';
 import { type FollowParts, type RunFollower, reconnecting } from './follow-runs.ts';
 import type { RunEntry } from './run-journal.ts';
@@ -48,13 +49,16 @@ export function createRunRecovery({ document, openRuns, follower, clock, onQuota
   /** Looks for the card's run once. */
   async function recoverGeneration(nodeId: string): Promise<void> {
     const entry = openRuns.entryOf(nodeId);
-    const runId = entry ? entry.runId : document.nodeOf(nodeId)?.active_run;
+    const node = document.nodeOf(nodeId);
+    const runId = entry ? entry.runId : node?.active_run;
     const isHeld = document.state.getState().submittingNodeIds.has(nodeId);
-    if (!document.isOpen() || isHeld || !(entry || runId)) return;
+    if (!document.isOpen() || isHeld || !(entry || (node && isNodeBusy(node)))) return;
     const end = openRuns.hold(nodeId);
     try {
       if (runId) await follower.takeUp(nodeId, runId);
       else if (entry) await lookForRun(entry);
+      // Started elsewhere, and not named yet when the canvas was read.
+      else await document.reload();
       const { notice, recoveryNodeIds } = document.state.getState();
       if (notice === reconnecting && recoveryNodeIds.size === 0) document.show({ notice: '' });
     } catch {
@@ -68,7 +72,7 @@ export function createRunRecovery({ document, openRuns, follower, clock, onQuota
     const { nodes, submittingNodeIds } = document.state.getState();
     for (const node of nodes) {
       const entry = openRuns.entryOf(node.id);
-      const isOpen = entry || (isNodeBusy(node) && node.active_run);
+      const isOpen = entry || (isNodeBusy(node) && !isLocalNode(node.id));
       const isLookedAfter = follower.isFollowed(node.id) || submittingNodeIds.has(node.id);
       if (!isOpen || isLookedAfter || !(isGivenUp(entry) || pacing.begin(node.id))) continue;
       // Every try counts as a failed one: so they get rarer.
