@@ -9,10 +9,15 @@ export type Column<Row> = {
   cell: (row: Row) => ReactNode;
   /** Amounts stand at the right, with their head. */
   number?: boolean;
-  /** Keeps the cell on one line of at most so many pixels; a text is shown in full as its hint. */
+  /**
+   * Keeps the cell on one line of at most so many pixels; a text is shown in full as its hint. With a `width` these are the
+   * fewest, and the column takes its share where there is room.
+   */
   cut?: number;
   /** Lets a long text take a second line; it is at least so many pixels wide. */
   wrap?: number;
+  /** Takes a second line only in a narrow window. */
+  wrapsLate?: boolean;
   /** Share of the table, such as "22%". */
   width?: string;
   /** Pressing the head sorts by this column. */
@@ -114,15 +119,16 @@ function Head<Row>({ column }: { column: Column<Row> }) {
 }
 
 function Cell<Row>({ column, row }: { column: Column<Row>; row: Row }) {
-  const { cell, cut, wrap, number } = column;
+  const { cell, cut, wrap, wrapsLate, width, number } = column;
   const content = cell(row);
   const hint = typeof content === 'string' ? content : undefined;
   return (
     <td
       className={cut ? 'cut' : undefined}
-      style={{ maxWidth: cut, minWidth: wrap }}
+      style={cut && width ? { maxWidth: 0, minWidth: cut } : { maxWidth: cut, minWidth: wrap }}
       title={cut || wrap ? hint : undefined}
       data-number={number || undefined}
+      data-wraps-late={wrapsLate}
     >
       {wrap ? <span className={s.lines}>{content}</span> : content}
     </td>

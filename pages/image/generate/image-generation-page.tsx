@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
@@ -177,7 +177,7 @@ function Progress({ view: { workflow, message, hasFailed }, onCancel }: Progress
       <PendingRequests requests={workflow.pending} note="，结果会自动更新" onCancel={onCancel} />
       {message && (
         <Message bare tone={hasFailed ? 'danger' : undefined}>
-          {publicStatusText(message)}
+          {publicText(message)}
         </Message>
       )}
     </>

@@ -21,14 +21,14 @@ const columns = usageHeads.map((head, index): Column<UsageRow> => {
 
 /** What the account has spent its points on lately. */
 export function UsageLogPage(props: Pick<PageInputs, 'apiClient' | 'session' | 'active'>) {
-  const { rows, refreshedAt, loading, refresh } = useUsageRows(props);
+  const { rows, refreshedAt, loading, isUnread, refresh } = useUsageRows(props);
   return (
     <ListPage
       title="最近的消耗日志"
       note="国内与跨境任务的点数明细，扣点以实际结算为准。"
       actions={
         <>
-          <Message bare>{refreshedAt && `已刷新：${refreshedAt}`}</Message>
+          <Message bare>{isUnread ? '未能读取服务端记录' : refreshedAt && `已刷新：${refreshedAt}`}</Message>
           <Button icon={RefreshCw} busy={loading && '刷新'} onClick={refresh}>
             刷新
           </Button>
@@ -41,7 +41,7 @@ export function UsageLogPage(props: Pick<PageInputs, 'apiClient' | 'session' | '
             columns={columns}
             rows={shown}
             rowKey={(row) => rows.indexOf(row)}
-            empty={!loading && <Empty icon={Coins} title="暂无消耗记录" />}
+            empty={!loading && <Empty icon={Coins} title={isUnread ? '未能读取消耗记录' : '暂无消耗记录'} />}
           />
         )}
       </LongList>

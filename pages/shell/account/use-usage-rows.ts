@@ -20,15 +20,17 @@ export function useUsageRows({
   const [rows, setRows] = useState<readonly UsageRow[]>(readLocalRows);
   const [refreshedAt, setRefreshedAt] = useState('');
   const [loading, setLoading] = useState(false);
+  const [isUnread, setUnread] = useState(false);
   const [begin] = useState(newestOnly);
 
   async function refresh() {
     const isWanted = begin();
     setLoading(true);
-    const reply = session?.access_token ? await apiClient.fetchAccountHistory(80, 0).catch(() => []) : [];
+    const reply = session?.access_token ? await apiClient.fetchAccountHistory(80, 0).catch(() => undefined) : [];
     if (!isWanted()) return;
     const listed = usageRowsFromPayload(reply, session?.actor_user_name || '当前账号');
     setRows(listed.length > 0 ? listed : readLocalRows());
+    setUnread(reply === undefined);
     setRefreshedAt(nowText());
     setLoading(false);
   }
@@ -41,5 +43,5 @@ export function useUsageRows({
     return () => window.removeEventListener(taskStoreChangeEvent, showLocalRows);
   }, [active]);
 
-  return { rows, refreshedAt, loading, refresh };
+  return { rows, refreshedAt, loading, isUnread, refresh };
 }

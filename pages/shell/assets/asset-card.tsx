@@ -4,7 +4,7 @@ import { assetKindLabels, assetSourceLabels, assetTimeText } from '../../forms/a
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { openLibraryAsset } from '../../forms/assets/open-library-asset.ts';
 import { WallImage } from '../../forms/assets/wall-image.tsx';
-import { Button, Card, CardStage, Picture, Skeleton, Wall } from '../../ui/index.ts';
+import { Button, Card, CardStage, Path, Picture, Skeleton, Wall } from '../../ui/index.ts';
 import s from './asset-card.module.css';
 
 const kindIcons: Record<string, LucideIcon> = { video: Video, audio: AudioLines, document: FileText, package: Package };
@@ -40,7 +40,9 @@ export const AssetCard = memo(function AssetCard({ asset, onRemove }: AssetCardP
       }
     >
       <p>{[assetKindLabels[kind], assetSourceLabels[source]].filter(Boolean).join(' · ')}</p>
-      <Fact text={`任务：${taskId || '-'}`} />
+      <p className={s.fact}>
+        任务：<Path>{taskId || '-'}</Path>
+      </p>
       <p className="num">{assetTimeText(createdAt)}</p>
       <Fact text={tags.length > 0 ? `标签：${tags.join('、')}` : ''} />
     </Card>

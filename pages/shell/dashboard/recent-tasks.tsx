@@ -1,26 +1,14 @@
 import { ListChecks } from 'lucide-react';
 import type { Fields } from '../../core/base/read-first.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
-import { Badge, type BadgeState, Button, type Column, Empty, Panel, Table } from '../../ui/index.ts';
-import {
-  dashboardTaskCostText,
-  dashboardTaskName,
-  dashboardWorkspaceLabel,
-  isDashboardFailedStatus,
-  isDashboardRunningStatus,
-} from './dashboard-tasks.ts';
-
-const statusOf = (task: Fields) => recordText(task, ['status'], '-');
-
-function badgeOf(status: string): BadgeState {
-  if (isDashboardFailedStatus(status)) return 'fail';
-  return isDashboardRunningStatus(status) ? 'run' : 'done';
-}
+import { StatusBadge } from '../../tasks/status-badge.tsx';
+import { Button, type Column, Empty, Panel, Table } from '../../ui/index.ts';
+import { dashboardTaskCostText, dashboardTaskName, dashboardWorkspaceLabel } from './dashboard-tasks.ts';
 
 const columns: Column<Fields>[] = [
   { head: '任务名称', cell: dashboardTaskName, cut: 240, width: '35%' },
   { head: '类型', cell: (task) => <span className="muted">{dashboardWorkspaceLabel(task)}</span> },
-  { head: '状态', cell: (task) => <Badge state={badgeOf(statusOf(task))}>{statusOf(task)}</Badge> },
+  { head: '状态', cell: (task) => <StatusBadge>{recordText(task, ['status'], '-')}</StatusBadge> },
   { head: '消耗', cell: dashboardTaskCostText, number: true },
 ];
 

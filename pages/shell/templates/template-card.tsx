@@ -20,7 +20,8 @@ export function TemplateCard({ template, version, client, onEdit }: TemplateCard
   const confirm = useConfirm();
 
   async function remove(): Promise<string> {
-    if (!(await confirm({ title: '确定删除这个模板吗？', action: '删除', danger: true }))) return '已取消';
+    if (!(await confirm({ title: '确定删除这个模板吗？', body: template.name, action: '删除', danger: true })))
+      return '已取消';
     await deleteSavedTemplate(client, template);
     return '已删除';
   }

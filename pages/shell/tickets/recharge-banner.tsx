@@ -3,8 +3,8 @@ import type { PendingRechargeTicket } from '../recharge/pending-ticket.ts';
 
 type RechargeBannerProps = { request: PendingRechargeTicket; onClose: () => void };
 
-/** Greets whoever has just asked for points. */
-export function RechargeBanner({ request: { ticketId, message }, onClose }: RechargeBannerProps) {
+/** Greets whoever has just asked for points: the request left together with the proof of its payment. */
+export function RechargeBanner({ request: { ticketId }, onClose }: RechargeBannerProps) {
   return (
     <Message
       tone="info"
@@ -16,13 +16,7 @@ export function RechargeBanner({ request: { ticketId, message }, onClose }: Rech
     >
       <b>充值工单{ticketId && ` ${ticketId} `}已创建</b>
       <br />
-      请打开对应工单详情，按管理员说明扫码付款；付款完成后在右侧“追加回复”中上传付款截图。
-      {message && (
-        <>
-          <br />
-          {message}
-        </>
-      )}
+      付款截图已提交，请等待管理员核对入账。
     </Message>
   );
 }

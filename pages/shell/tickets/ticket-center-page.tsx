@@ -28,7 +28,7 @@ export function TicketCenterPage({ session, ...props }: TicketCenterPageProps) {
 function TicketCenter({ apiClient, session, active }: TicketCenterPageProps & { session: LoginSession }) {
   const [desk] = useState(() => createTicketDesk(apiClient));
   const [account] = useState(currentAccountScope);
-  const { tickets, selected, messages, request, outcome, running } = useStore(desk.state);
+  const { tickets, isUnread, selected, messages, request, outcome, running } = useStore(desk.state);
   const busy = running > 0;
   const sender: TicketSender = { api: apiClient, account, session };
   const outcomeAt = (place: string) => (outcome?.place === place ? outcome : undefined);
@@ -49,7 +49,7 @@ function TicketCenter({ apiClient, session, active }: TicketCenterPageProps & { 
       <div className={s.sections}>
         {request && <RechargeBanner request={request} onClose={desk.putRequestAside} />}
         <OutcomeMessage outcome={outcomeAt('list')} />
-        <TicketTable tickets={tickets} selected={selected} onOpen={desk.open} />
+        <TicketTable tickets={tickets} isUnread={isUnread} selected={selected} onOpen={desk.open} />
         <FailedTasks
           active={active}
           disabled={busy}

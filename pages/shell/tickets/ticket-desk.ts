@@ -24,6 +24,8 @@ type Place = 'list' | 'tasks' | 'form' | 'detail';
 interface TicketDeskState {
   /** Undefined until the service was asked for the first time. */
   tickets: readonly TicketView[] | undefined;
+  /** The last reading failed. */
+  isUnread: boolean;
   selected: TicketView | undefined;
   /** Undefined while they are read for the first time. */
   messages: readonly ReturnType<typeof ticketMessage>[] | undefined;
@@ -44,6 +46,7 @@ export type TicketDesk = ReturnType<typeof createTicketDesk>;
 export function createTicketDesk(api: ApiClient) {
   const state = createStore<TicketDeskState>(() => ({
     tickets: undefined,
+    isUnread: false,
     selected: undefined,
     messages: undefined,
     outcome: undefined,
@@ -87,7 +90,7 @@ export function createTicketDesk(api: ApiClient) {
         (selected?.number && tickets.find(({ number }) => number === selected.number));
       if (ticket) void open(ticket);
     });
-    if (!isRead) state.setState(({ tickets = [] }) => ({ tickets }));
+    state.setState(({ tickets = [] }) => ({ tickets, isUnread: !isRead }));
   }
 
   async function open(ticket: TicketView): Promise<void> {

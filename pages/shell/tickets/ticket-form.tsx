@@ -39,7 +39,7 @@ export function TicketForm({ busy, outcome, onRefuse, onSubmit }: TicketFormProp
     setSending(false);
   }
 
-  const submitWord = busy ? '正在提交' : '提交工单';
+  const submitWord = sending ? '正在提交' : '提交工单';
   return (
     <Panel
       title="创建工单"

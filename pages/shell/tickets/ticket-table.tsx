@@ -15,11 +15,12 @@ const columns: Column<TicketView>[] = [
 type TicketTableProps = {
   /** Undefined while they are read for the first time. */
   tickets: readonly TicketView[] | undefined;
+  isUnread: boolean;
   selected: TicketView | undefined;
   onOpen: (ticket: TicketView) => void;
 };
 
-export function TicketTable({ tickets, selected, onOpen }: TicketTableProps) {
+export function TicketTable({ tickets, isUnread, selected, onOpen }: TicketTableProps) {
   const rows = tickets ?? [];
   return (
     <Table
@@ -30,7 +31,7 @@ export function TicketTable({ tickets, selected, onOpen }: TicketTableProps) {
       rowKey={(ticket) => ticket.number || rows.indexOf(ticket)}
       isSelected={(ticket) => ticket === selected}
       onOpen={onOpen}
-      empty={tickets ? <Empty icon={LifeBuoy} title="暂无工单。" /> : <TicketsToCome />}
+      empty={tickets ? <Empty icon={LifeBuoy} title={isUnread ? '未能读取工单。' : '暂无工单。'} /> : <TicketsToCome />}
     />
   );
 }

@@ -1,5 +1,4 @@
 import { useRef, useState } from 'react';
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
@@ -142,7 +141,7 @@ function useResave({ task, images, onResave }: TaskCardProps) {
     setRunning(true);
     try {
       const message = await resaveResults(task, images, onResave);
-      if (message) setOutcome(publicStatusText(message));
+      if (message) setOutcome(message);
     } catch (error) {
       setOutcome(messageForSeller(error));
     } finally {

@@ -62,12 +62,7 @@ export function TaskPreviewGrid(props: TaskPreviewGridProps) {
       );
     }
     return (
-      <Picture
-        alt={label}
-        fill={mode === 'grid'}
-        onOpen={() => onOpen(index)}
-        onMenu={() => onImageContextMenu?.(image)}
-      >
+      <Picture alt={label} onOpen={() => onOpen(index)} onMenu={() => onImageContextMenu?.(image)}>
         <img
           src={image}
           alt=""

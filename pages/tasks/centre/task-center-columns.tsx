@@ -1,7 +1,7 @@
 import { localTimeText } from '../../core/base/local-time.ts';
 import { formatExactPoints, formatVideoEstimatedPoints, isZeroPointValue } from '../../core/tasks/points.ts';
 import type { NavigateToPage } from '../../forms/workspace-page.ts';
-import { Badge, type BadgeState, Button, ButtonRow, type Column } from '../../ui/index.ts';
+import { Badge, type BadgeState, Button, ButtonRow, type Column, Path } from '../../ui/index.ts';
 import { openResult } from './open-result.ts';
 import { type TaskCenterRow, videoType } from './task-rows.ts';
 
@@ -26,19 +26,17 @@ function chargeText({ status, chargedPoints }: TaskCenterRow): string {
 export const taskCenterColumns = (onNavigate: NavigateToPage): Column<TaskCenterRow>[] => [
   {
     head: '任务 ID',
-    cell: ({ taskId }) => (
-      <span className="code muted" title={taskId}>
-        {taskId || '-'}
-      </span>
-    ),
-    cut: 104,
+    cell: ({ taskId }) => <Path className="code muted">{taskId || '-'}</Path>,
+    cut: 80,
+    width: '9%',
   },
   { head: '任务类型', cell: ({ type }) => type, cut: 112 },
-  { head: '任务名称', cell: ({ name }) => name, cut: 132 },
+  { head: '任务名称', cell: ({ name }) => name, cut: 80, width: '16%' },
   { head: '状态', cell: (row) => <Badge state={badgeOf(row)}>{row.statusText}</Badge> },
   {
     head: '创建时间',
     cell: ({ createdAt }) => <span className="num muted">{localTimeText(createdAt)}</span>,
+    wrapsLate: true,
   },
   { head: '耗时', cell: ({ duration }) => <span className="num muted">{duration}</span> },
   { head: '预计扣点', cell: (row) => <span className="muted">{estimateText(row)}</span>, number: true },
@@ -48,7 +46,7 @@ export const taskCenterColumns = (onNavigate: NavigateToPage): Column<TaskCenter
     cell: ({ model, upstream }) => [model, upstream].filter((text) => text !== '-').join(' / ') || '-',
     cut: 120,
   },
-  { head: '失败原因', cell: ({ failureReason }) => failureReason || <span className="muted">-</span>, wrap: 148 },
+  { head: '失败原因', cell: ({ failureReason }) => failureReason || <span className="muted">-</span>, wrap: 112 },
   {
     head: '操作',
     cell: (row) => (

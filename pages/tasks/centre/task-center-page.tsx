@@ -4,7 +4,7 @@ import { Button, type Choices, Empty, ListPage, Message, Segmented, Select, Tabl
 import { LongList } from '../long-list.tsx';
 import { exportTaskLog } from './export-log.ts';
 import { taskCenterColumns } from './task-center-columns.tsx';
-import { type StatusFilter, useTaskCenter } from './use-task-center.ts';
+import { type StatusFilter, unreadTasks, useTaskCenter } from './use-task-center.ts';
 
 const statusFilters: Choices<StatusFilter> = [
   { value: 'all', label: '全部状态' },
@@ -53,7 +53,11 @@ export function TaskCenterPage({ apiClient, session, onNavigate }: TaskCenterPag
             columns={taskCenterColumns(onNavigate)}
             rows={shown}
             rowKey={({ id }) => id}
-            empty={!loading && <Empty icon={ListChecks} title="暂无任务记录或尚未登录。" />}
+            empty={
+              !loading && (
+                <Empty icon={ListChecks} title={message === unreadTasks ? unreadTasks : '暂无任务记录或尚未登录。'} />
+              )
+            }
           />
         )}
       </LongList>

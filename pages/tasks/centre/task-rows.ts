@@ -110,9 +110,11 @@ export function localTaskCenterRows(): TaskCenterRow[] {
   return newestFirst(loadGenerationTasks().map(taskCenterRowFromLocal));
 }
 
-/** A task that this computer and the service know shows twice. */
-export async function loadTaskCenterRows(client: Pick<ApiClient, 'fetchAccountHistory'>): Promise<TaskCenterRow[]> {
-  const reply = await client.fetchAccountHistory(80, 0).catch(() => []);
+/** A task that this computer and the service know shows twice. Without the service's list those of this computer remain. */
+export async function loadTaskCenterRows(
+  client: Pick<ApiClient, 'fetchAccountHistory'>,
+): Promise<{ rows: TaskCenterRow[]; isUnread: boolean }> {
+  const reply = await client.fetchAccountHistory(80, 0).catch(() => undefined);
   const serverRows = historyItemsFromPayload(reply).map(taskCenterRowFromServer);
-  return newestFirst([...localTaskCenterRows(), ...serverRows]);
+  return { rows: newestFirst([...localTaskCenterRows(), ...serverRows]), isUnread: reply === undefined };
 }

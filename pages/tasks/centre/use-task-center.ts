@@ -1,11 +1,12 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { TaskCenterStatus } from './centre-labels.ts';
 import { loadTaskCenterRows, localTaskCenterRows, type TaskCenterRow } from './task-rows.ts';
 
 export type StatusFilter = TaskCenterStatus | 'all';
+
+export const unreadTasks = '未能读取服务端任务';
 
 /** All tasks of the account, read when the page opens and whenever the seller asks for it. */
 export function useTaskCenter(apiClient: ApiClient, session: LoginSession | null) {
@@ -24,14 +25,10 @@ export function useTaskCenter(apiClient: ApiClient, session: LoginSession | null
     }
     setLoading(true);
     setMessage('');
-    try {
-      setAllTasks(await loadTaskCenterRows(apiClient));
-      setMessage('任务队列已刷新');
-    } catch (error) {
-      setMessage(messageForSeller(error));
-    } finally {
-      setLoading(false);
-    }
+    const { rows, isUnread } = await loadTaskCenterRows(apiClient);
+    setAllTasks(rows);
+    setMessage(isUnread ? unreadTasks : '任务队列已刷新');
+    setLoading(false);
   }, [apiClient, isSignedIn]);
 
   useEffect(() => void refresh(), [refresh]);

@@ -27,6 +27,8 @@ interface HistoryView {
   items: readonly Fields[];
   /** The seller waits for the list: it was just opened, or he asked for it. */
   loading: boolean;
+  /** The service's list could not be read; the one before it stays. */
+  isUnread: boolean;
   /** The row whose results are being saved; '' when none are. */
   savingKey: string;
   /** `stays`: the seller asked for what it says, so no automatic refresh takes its place. */
@@ -52,6 +54,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
     tasks: loadTasks(),
     items: [],
     loading: true,
+    isUnread: false,
     savingKey: '',
     message: { text: '' },
   }));
@@ -75,13 +78,15 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   }
 
   function showRefreshed(): void {
-    const { message } = view.getState();
-    const refreshed = { text: `已刷新：${nowText()}` };
+    const { message, isUnread } = view.getState();
+    const refreshed = { text: isUnread ? '未能读取服务端记录' : `已刷新：${nowText()}` };
     view.setState({ loading: false, message: message.stays ? message : refreshed });
   }
 
   async function readItems(): Promise<void> {
-    const reply = await apiClient.fetchAccountHistory().catch(() => []);
+    const reply = await apiClient.fetchAccountHistory().catch(() => undefined);
+    if (isCurrent()) view.setState({ isUnread: reply === undefined });
+    if (reply === undefined) return;
     const items = historyItemsFromPayload(reply).filter(
       (item) => (serverItemMode(item) || 'domestic') === businessMode,
     );

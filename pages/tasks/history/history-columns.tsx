@@ -1,4 +1,4 @@
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicStatusText, publicText } from '../../core/api/error-texts/customer-message.ts';
 import { Button, type Column, Path } from '../../ui/index.ts';
 import { StatusBadge } from '../status-badge.tsx';
 import { type HistoryRow, historyHeads } from './history-rows.ts';
@@ -9,19 +9,19 @@ const textOf = ({ cells }: HistoryRow, head: Head) => cells[historyHeads.indexOf
 
 const column = (head: Head, look: Partial<Column<HistoryRow>> = {}): Column<HistoryRow> => ({
   head,
-  cell: (row) => publicStatusText(textOf(row, head)),
+  cell: (row) => textOf(row, head),
   ...look,
 });
 
 export const historyColumns = (savingKey: string, resave: (row: HistoryRow) => void): Column<HistoryRow>[] => [
-  column('任务名称', { cut: 148 }),
+  column('任务名称', { cut: 100, width: '20%' }),
   column('工作区', { cut: 112 }),
   column('输出张数', { number: true }),
-  column('操作人', { cut: 84 }),
+  column('操作人', { cut: 100 }),
   column('消耗点数', { number: true, wrap: 92 }),
   column('状态', { cell: (row) => <StatusBadge>{publicStatusText(textOf(row, '状态'))}</StatusBadge> }),
-  column('输出目录', { cell: (row) => <Path>{textOf(row, '输出目录')}</Path>, cut: 124 }),
-  column('任务日志', { wrap: 140 }),
+  column('输出目录', { cell: (row) => <Path>{textOf(row, '输出目录')}</Path>, cut: 84, width: '11%' }),
+  column('任务日志', { cell: (row) => publicText(textOf(row, '任务日志')), wrap: 120 }),
   {
     head: '操作',
     cell: (row) => (

@@ -1,7 +1,6 @@
 import { RefreshCw } from 'lucide-react';
 import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { Button, ListPage, Message } from '../../ui/index.ts';
 import { createHistory } from './create-history.ts';
@@ -20,7 +19,7 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
   useEffect(() => history.start(), [history]);
   useEffect(() => (active ? history.followStore() : undefined), [active, history]);
 
-  const { tasks, items, loading, savingKey, message } = useStore(history.view);
+  const { tasks, items, loading, isUnread, savingKey, message } = useStore(history.view);
 
   const entries = useMemo(() => historyEntries(tasks, items), [tasks, items]);
 
@@ -31,7 +30,7 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
       actions={
         <>
           <Message bare busy={savingKey !== ''} tone={message.hasFailed ? 'danger' : undefined}>
-            {publicStatusText(message.text)}
+            {message.text}
           </Message>
           <Button icon={RefreshCw} busy={loading && '刷新状态'} onClick={history.refreshNow}>
             刷新状态
@@ -45,6 +44,7 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
         userName={userName}
         savingKey={savingKey}
         loading={loading && entries.length === 0}
+        isUnread={isUnread}
         resave={history.resave}
       />
     </ListPage>

@@ -13,11 +13,12 @@ type HistoryTableProps = {
   savingKey: string;
   /** The list isn't known yet: that it is empty would be a guess. */
   loading: boolean;
+  isUnread: boolean;
   resave: (row: HistoryEntry) => void;
 };
 
 export const HistoryTable = memo(function HistoryTable(props: HistoryTableProps) {
-  const { entries, businessMode, userName, savingKey, loading, resave } = props;
+  const { entries, businessMode, userName, savingKey, loading, isUnread, resave } = props;
   return (
     <LongList rows={entries}>
       {(shown) => (
@@ -29,7 +30,7 @@ export const HistoryTable = memo(function HistoryTable(props: HistoryTableProps)
           rowKey={({ key }) => key}
           empty={
             !loading && (
-              <Empty icon={History} title="暂无记录。">
+              <Empty icon={History} title={isUnread ? '未能读取服务端记录。' : '暂无记录。'}>
                 提交任务后会在这里显示实时状态。
               </Empty>
             )

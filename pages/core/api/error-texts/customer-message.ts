@@ -22,11 +22,18 @@ const recoveryTexts: readonly Rule[] = [
   [/超时/, '处理超时，结果将自动更新'],
 ];
 
-/** A status or progress line as the seller may read it. */
+/** A status or progress line of the service as the seller may read it. */
 export function publicStatusText(text: string): string {
+  const isRecovery = recoveryWording.test(text) && !isSaved(text);
+  return isRecovery ? (firstMatch(text, recoveryTexts) ?? '正在恢复连接') : publicText(text);
+}
+
+const isSaved = (text: string) => /^(?:已保存|保存成功|结果已保存)/.test(text);
+
+/** A line that was written for the seller, as it was noted: only what is technical in it gives way. */
+export function publicText(text: string): string {
   const withoutAddresses = text.replace(/https?:\/\/[^\s<>"']*/gi, '[素材地址]');
-  if (/^(?:已保存|保存成功|结果已保存)/.test(text)) return withoutAddresses;
-  if (recoveryWording.test(text)) return firstMatch(text, recoveryTexts) ?? '正在恢复连接';
+  if (isSaved(text)) return withoutAddresses;
   const unfit = technicalTextPattern(withoutAddresses) || internalTextPattern(withoutAddresses);
   return unfit ? generalFailure : withoutAddresses;
 }

@@ -78,7 +78,7 @@ export function CreateSubaccountForm({ message, mayManage, create, refuse }: Cre
         <TextField label="总额度，留空表示不限制" type="number" min={0} step={0.01} {...field('total_point_limit')} />
       </fieldset>
       <Options
-        aria-label="使用权限"
+        label="使用权限"
         disabled={!mayManage}
         value={permissions}
         options={subaccountPermissionOptions}

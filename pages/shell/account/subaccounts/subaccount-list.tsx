@@ -26,7 +26,8 @@ const badgeStates = new Map<string, BadgeState>([
 ]);
 
 export function SubaccountList({ onRemove, ...subaccounts }: SubaccountListProps) {
-  const { list, loading, mayManage } = subaccounts;
+  const { list, loading, isUnread, mayManage } = subaccounts;
+  const nobody = isUnread ? '未能读取子账号' : '暂无子账号';
   const [editedKey, setEditedKey] = useState('');
   /** Another one may have been opened while this one was saved. */
   const closeForm = (key: string) => setEditedKey((edited) => (edited === key ? '' : edited));
@@ -76,7 +77,7 @@ export function SubaccountList({ onRemove, ...subaccounts }: SubaccountListProps
           <LimitForm {...subaccounts} record={record} onClose={() => closeForm(keyOf(record))} />
         )
       }
-      empty={<p className={s.nobody}>{loading ? '正在读取子账号' : '暂无子账号'}</p>}
+      empty={<p className={s.nobody}>{loading ? '正在读取子账号' : nobody}</p>}
     />
   );
 }

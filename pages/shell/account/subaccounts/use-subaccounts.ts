@@ -17,6 +17,7 @@ export function useSubaccounts({
   const [list, setList] = useState<readonly SubaccountRecord[]>([]);
   const [message, setMessage] = useState<Outcome>();
   const [loading, setLoading] = useState(false);
+  const [isUnread, setUnread] = useState(false);
   const [begin] = useState(newestOnly);
   const mayManage = Boolean(session?.access_token) && session?.role !== 'sub';
 
@@ -29,9 +30,11 @@ export function useSubaccounts({
       const reply = await apiClient.listSubaccounts();
       if (!isWanted()) return;
       setList(subaccountsFromResponse(reply));
+      setUnread(false);
       setMessage(outcome);
     } catch (error) {
       if (!isWanted()) return;
+      setUnread(true);
       setMessage(failed(error));
     }
     setLoading(false);
@@ -56,6 +59,7 @@ export function useSubaccounts({
   return {
     list,
     loading,
+    isUnread,
     message,
     mayManage,
     refresh: () => load(),
