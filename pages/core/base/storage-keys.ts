@@ -7,6 +7,12 @@ export const accountKeys = {
   generationTasks: 'plrn.generation.tasks.v2',
   /** Followed by mode, page and workspace. */
   pendingImageRequests: 'plrn.image.pending.v1',
+  /** Requests of the older route; followed by the mode. */
+  pendingOutfits: 'plrn.outfit.legacy.pending.v1',
+  pendingPoseReferences: 'plrn.pose_generation.legacy.pending.v1',
+  /** What is arranged on the two pages; followed by the mode. */
+  outfitWorkspace: 'plrn.outfit.workspace.v1',
+  poseReferenceWorkspace: 'plrn.pose_generation.workspace.v1',
   /** Followed by the id of the canvas. */
   pendingCanvasRuns: 'plrn.canvas.pending.v1',
   savedTemplates: 'plrn.saved.templates.v2',

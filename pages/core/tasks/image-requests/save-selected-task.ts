@@ -29,7 +29,12 @@ export function createSelectedTaskSaver(
     await whileClaimed(task.taskId ?? '', async () => {
       run.assertCurrent();
       const request = run.readLedger().find(({ id }) => id === task.id);
-      await (request ? savePending(request, task) : saveStored(task));
+      await (request
+        ? savePending(request, task)
+        : saveStoredTask(task, run, (saved) => {
+            run.tasks.upsertGenerationTasks([saved]);
+            saver.showTaskPreview(saved, saved.resultImages ?? []);
+          }));
     });
   }
 
@@ -42,36 +47,41 @@ export function createSelectedTaskSaver(
     await followUp.handleImageRequestEvents(events, handling);
   }
 
-  /** The request has left its ledger; what the task holds is saved once more. */
-  async function saveStored(task: StoredGenerationTask): Promise<void> {
-    const { generationPreparedResultImages: prepared = [], resultImages = [], outputDir, details } = task;
-    const images: ResultImages = [...(prepared.length > 0 ? prepared : resultImages)];
-    refuseUnless(images.length > 0 && Boolean(outputDir), '当前任务缺少结果或保存目录');
-    const shownCount = record(task.regenerateRequest?.payload.params)?.display_output_count;
-    const isWhole = typeof shownCount !== 'number' || shownCount === images.length;
-    refuseUnless(isWhole, '母图结果数量不完整，系统会继续查询原结果');
-    if (details?.裁切提示) images.processingNotice = details.裁切提示;
-
-    const { generationOriginalResultImages: originals = [] } = task;
-    const areOthers = originals.length === images.length && !sameText(originals, images);
-    await saveTaskResults(task, undefined, {
-      images,
-      // After the first save the images are the saved files, and those may have been deleted.
-      ...(areOthers && { imagesAgain: async () => originals }),
-      copy: { baseName: task.id },
-      describe: (saved) => ({ progress: task.progress, message: saveOutcomeMessage(saved, '张图片') }),
-      note(fields) {
-        const saved = { ...task, ...fields };
-        run.tasks.upsertGenerationTasks([saved]);
-        saver.showTaskPreview(saved, saved.resultImages ?? []);
-        run.show({ message: saved.message ?? '' });
-      },
-      isWanted: run.isCurrent,
-      save: run.save,
-      keepPreviews: run.keepPreviews,
-    });
-    run.assertCurrent();
-  }
-
   return saveSelectedTask;
+}
+
+/** The request has left its ledger; what the task holds is saved once more. `keep` gets the task as it is then. */
+export async function saveStoredTask(
+  task: StoredGenerationTask,
+  run: Pick<WorkflowRun, 'isCurrent' | 'assertCurrent' | 'save' | 'keepPreviews'> & {
+    show: (view: { message: string }) => void;
+  },
+  keep: (saved: StoredGenerationTask) => void,
+): Promise<void> {
+  const { generationPreparedResultImages: prepared = [], resultImages = [], outputDir, details } = task;
+  const images: ResultImages = [...(prepared.length > 0 ? prepared : resultImages)];
+  refuseUnless(images.length > 0 && Boolean(outputDir), '当前任务缺少结果或保存目录');
+  const shownCount = record(task.regenerateRequest?.payload.params)?.display_output_count;
+  const isWhole = typeof shownCount !== 'number' || shownCount === images.length;
+  refuseUnless(isWhole, '母图结果数量不完整，系统会继续查询原结果');
+  if (details?.裁切提示) images.processingNotice = details.裁切提示;
+
+  const { generationOriginalResultImages: originals = [] } = task;
+  const areOthers = originals.length === images.length && !sameText(originals, images);
+  await saveTaskResults(task, undefined, {
+    images,
+    // After the first save the images are the saved files, and those may have been deleted.
+    ...(areOthers && { imagesAgain: async () => originals }),
+    copy: { baseName: task.id },
+    describe: (saved) => ({ progress: task.progress, message: saveOutcomeMessage(saved, '张图片') }),
+    note(fields) {
+      const saved = { ...task, ...fields };
+      keep(saved);
+      run.show({ message: saved.message ?? '' });
+    },
+    isWanted: run.isCurrent,
+    save: run.save,
+    keepPreviews: run.keepPreviews,
+  });
+  run.assertCurrent();
 }

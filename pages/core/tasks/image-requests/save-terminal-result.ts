@@ -13,7 +13,7 @@ import type { PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import { earlierOutcome, savedResultFields } from './saved-results.ts';
-import { assertTaskStoreMatches } from './task-store-match.ts';
+import { isInTaskList } from './task-store-match.ts';
 import { type TerminalOutputs, terminalOutputsOfReply } from './terminal-outputs.ts';
 import type { WorkflowRun } from './workflow-run.ts';
 
@@ -131,7 +131,8 @@ export function createResultSaver(run: WorkflowRun) {
   }
 
   function close(task: PendingImageRequest, coordinator: ImageRequestCoordinator): void {
-    assertTaskStoreMatches(task, run.tasks.loadGenerationTasks(), run.clock.now());
+    const isListed = isInTaskList(task, run.tasks.loadGenerationTasks(), run.clock.now());
+    refuseUnless(isListed, '任务结果尚未完整写入历史，原结果已保留并将重试保存');
     coordinator.acknowledgeTerminal(task);
     preparedImages.delete(task.id);
     run.publish();

@@ -1,7 +1,5 @@
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
-import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { keptGenerationTasks } from '../store/task-records.ts';
-import type { PendingImageRequest } from './pending-request.ts';
 import { sameText } from './request-steps.ts';
 
 const comparedFields = [
@@ -29,14 +27,13 @@ export function haveSameFields<Record extends object>(
  * A request may leave its ledger only when the seller's list of tasks shows the same outcome. A task that the list has no
  * place for, because of its age or because it is full, needs no match: it would never come to one.
  */
-export function assertTaskStoreMatches(
-  request: PendingImageRequest,
+export function isInTaskList(
+  request: StoredGenerationTask,
   tasks: readonly StoredGenerationTask[],
   now: number,
-): void {
+): boolean {
   const stored = tasks.find(({ id }) => id === request.id);
-  const matches = stored
+  return stored
     ? haveSameFields<StoredGenerationTask>(stored, request, comparedFields)
     : !keptGenerationTasks([request, ...tasks], now).includes(request);
-  refuseUnless(matches, '任务结果尚未完整写入历史，原结果已保留并将重试保存');
 }

@@ -1,0 +1,278 @@
+import type { OutfitDiagnosticEvent } from '../../../bridge/cloud.ts';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import { isRecord } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
+import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { createEventDelivery } from '../../core/tasks/image-requests/event-delivery.ts';
+import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
+import { isInTaskList } from '../../core/tasks/image-requests/task-store-match.ts';
+import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
+import { isGenerationTaskFresh } from '../../core/tasks/store/task-records.ts';
+import { type OutfitJournal, storageBlocked } from './journal.ts';
+import { type OutfitLegacyPendingRequest, type OutfitPage, sentBody } from './pending-outfit.ts';
+
+/** What a page says about its work on the older road. */
+export interface OutfitLegacyWorkflowOptions {
+  session: LoginSession | null;
+  /** A counter that the page raises whenever its form changes. */
+  draftRevisionRef: { current: number };
+  /** The page has put other records or pictures into the list of tasks. */
+  onEvent?: (event: OutfitLegacyEvent) => void;
+  onPreview?: (task: StoredGenerationTask, images: readonly string[]) => void;
+}
+
+type OutfitEventState =
+  | 'submitting'
+  | 'accepted'
+  | 'unknown'
+  | 'lookup_retry'
+  | 'query_retry'
+  | 'query_protocol_error'
+  | 'terminal_failed'
+  | 'result_ready'
+  | 'completed'
+  | 'storage_blocked'
+  | 'submit_rejected'
+  | 'save_directory_changed';
+
+export interface OutfitLegacyEvent {
+  task: OutfitLegacyPendingRequest;
+  state: OutfitEventState;
+  message: string;
+}
+
+/** Requests that were written down and can be sent while nothing about them changes. */
+export interface OutfitLegacyReview {
+  reviewKey: string;
+  /** The older route names no price before it is sent. */
+  totalPoints: null;
+  tasks: readonly OutfitLegacyPendingRequest[];
+  revision: number;
+}
+
+export interface OutfitLegacyView {
+  pending: readonly OutfitLegacyPendingRequest[];
+  review: OutfitLegacyReview | null;
+  busy: boolean;
+  message: string;
+  /** The message tells of a failure. */
+  hasFailed: boolean;
+}
+
+/** What the work stands on. Tests hand in their own. */
+export interface OutfitLegacyParts extends Omit<WorkflowParts, 'ledger'> {
+  journal: OutfitJournal;
+  /** Into the log that the support reads. */
+  report: (event: OutfitDiagnosticEvent) => void;
+}
+
+export interface OutfitLegacySetup {
+  account: AccountScopeSnapshot;
+  apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask' | 'lookupOriginalGenerationRequest'>;
+  businessMode: BusinessMode;
+  page: OutfitPage;
+  /** As they are now. */
+  options: () => OutfitLegacyWorkflowOptions;
+  parts: OutfitLegacyParts;
+}
+
+type Changes = Partial<OutfitLegacyPendingRequest>;
+
+const initialView: OutfitLegacyView = { pending: [], review: null, busy: false, message: '', hasFailed: false };
+
+/** What the steps of this road share: whose work it is, its journal, and what the page sees of it. */
+export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
+  const { account, businessMode, page, options, parts } = setup;
+  const owner = { account, businessMode, page };
+  const listeners = new Set<() => void>();
+  let view = initialView;
+  let isAlive = false;
+  let isBlocked = false;
+  const delivery = createEventDelivery<OutfitLegacyEvent>({ tasks: parts.tasks, clock: parts.clock, tell });
+
+  function show(changes: Partial<OutfitLegacyView>): void {
+    if (!isAlive) return;
+    view = { ...view, ...(changes.message !== undefined && { hasFailed: false }), ...changes };
+    for (const notify of listeners) notify();
+  }
+
+  function isCurrent(): boolean {
+    const { session } = options();
+    const isSignedIn = Boolean(session?.access_token) && accountScopeOf(session) === account.accountScope;
+    return isAlive && isSignedIn && isAccountScopeCurrent(account);
+  }
+
+  function assertCurrent(): void {
+    refuseUnless(isCurrent(), '账号或页面已切换，请在原账号恢复换装任务');
+  }
+
+  const readRecords = () => parts.journal.readOutfitLegacyPending(businessMode, account, page);
+  const recordOf = (id: string) => readRecords().find((record) => record.id === id);
+
+  function write(records: readonly OutfitLegacyPendingRequest[], step: 'adds' | 'sends' | 'follows'): void {
+    assertCurrent();
+    try {
+      const pending = parts.journal.writeOutfitLegacyPending(owner, records, step);
+      isBlocked = false;
+      show({ pending });
+    } catch (error) {
+      if (error instanceof Refusal && error.code === storageBlocked) isBlocked = true;
+      throw error;
+    }
+  }
+
+  function tell(events: readonly OutfitLegacyEvent[]): void {
+    if (isCurrent()) for (const event of events) options().onEvent?.(event);
+  }
+
+  /**
+   * As the seller's list of tasks gets it: without the body, which nobody reads there. What is older than the list keeps
+   * its records counts from now on, since it isn't finished.
+   */
+  function listed(record: OutfitLegacyPendingRequest): OutfitLegacyPendingRequest {
+    const { [sentBody]: _body, ...details } = record.details ?? {};
+    const now = parts.clock.now();
+    if (isGenerationTaskFresh(record, now)) return { ...record, details };
+    const outfitOriginalCreatedAt = record.createdAt ?? '';
+    return { ...record, createdAt: new Date(now).toISOString(), details: { ...details, outfitOriginalCreatedAt } };
+  }
+
+  return {
+    ...setup,
+    ...parts,
+    view: () => view,
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    show,
+    isCurrent,
+    assertCurrent,
+    readRecords,
+    recordOf,
+    begin(): void {
+      isAlive = true;
+      show(initialView);
+    },
+    end(): void {
+      delivery.deliver();
+      isAlive = false;
+    },
+
+    /** While the journal can't be written, nothing may leave. */
+    assertStorage(message = '本地任务记录无法保存，已停止后续提交；请检查磁盘空间'): void {
+      refuseUnless(!isBlocked, message);
+    },
+
+    add(records: readonly OutfitLegacyPendingRequest[], replaced: readonly string[] = []): void {
+      write([...readRecords().filter(({ id }) => !replaced.includes(id)), ...records], 'adds');
+      delivery.upsertGenerationTasks(records.map(listed));
+    },
+
+    /**
+     * Writes down a step of a request, and gives its record. Nothing for one that has left the journal: that was its end,
+     * and a late reply doesn't bring it back.
+     */
+    note(id: string, state: OutfitEventState, changes: Changes): OutfitLegacyPendingRequest | undefined {
+      assertCurrent();
+      const records = readRecords();
+      const before = records.find((record) => record.id === id);
+      if (!before) return undefined;
+      // Most answers about a running task say nothing new.
+      if (Object.entries(changes).every(([name, value]) => value === before[name as keyof Changes])) return before;
+      const after = { ...before, ...changes };
+      refuseUnless(mayBecome(before, after), '不能更改已保留的原换装请求');
+      const leaves =
+        before.generationSubmissionState === 'unconfirmed' && after.generationSubmissionState === 'unknown';
+      const others = records.map((record) => (record === before ? after : record));
+      write(others, leaves || !mayHaveLeft(after) ? 'sends' : 'follows');
+      const { message = '' } = after;
+      delivery.add([listed(after)], [{ task: structuredClone(after), state, message }]);
+      return after;
+    },
+
+    /** Lets unsent or refused requests go. The list of tasks keeps them, and says why. */
+    drop(ids: readonly string[], state: OutfitEventState | undefined, changes: Changes): void {
+      if (ids.length === 0) return;
+      const records = readRecords();
+      const leaving = records.filter(({ id }) => ids.includes(id));
+      const told = leaving.map((record): OutfitLegacyPendingRequest => ({ ...record, ...changes }));
+      // The list first: after a crash in between, the record is still here.
+      delivery.upsertGenerationTasks(told.map(listed));
+      write(
+        records.filter((record) => !leaving.includes(record)),
+        'follows',
+      );
+      if (state) tell(told.map((task) => ({ task, state, message: task.message ?? '' })));
+    },
+
+    /** Lets a finished request go, once the seller's list shows its outcome. */
+    settle(id: string): void {
+      assertCurrent();
+      delivery.deliver();
+      const records = readRecords();
+      const record = records.find((one) => one.id === id);
+      if (!record) return;
+      const isListed = isInTaskList(record, parts.tasks.loadGenerationTasks(), parts.clock.now());
+      refuseUnless(isListed, '换装结果尚未完整写入历史，原结果已保留');
+      write(
+        records.filter((one) => one !== record),
+        'follows',
+      );
+    },
+
+    /** The whole journal, as the seller's list has it. */
+    mirror(): readonly OutfitLegacyPendingRequest[] {
+      const records = readRecords();
+      show({ pending: records });
+      if (records.length > 0) delivery.upsertGenerationTasks(records.map(listed));
+      return records;
+    },
+
+    keepInList: (task: StoredGenerationTask) => delivery.upsertGenerationTasks([task]),
+
+    preview(task: StoredGenerationTask, images: readonly string[]): void {
+      delivery.deliver();
+      parts.keepPreviews(task.id, images, account.accountScope);
+      options().onPreview?.(structuredClone(task), images);
+    },
+
+    sendOutfitDiagnostic(
+      { id, selectedClientModel: model }: OutfitLegacyPendingRequest,
+      phase: OutfitDiagnosticEvent['phase'],
+      error: unknown,
+    ): void {
+      const { code } = recordOrEmpty(isRecord(error) ? error.payload : undefined);
+      const isPlain = typeof code === 'string' && /^[\w-]{1,48}$/.test(code);
+      parts.report({ requestId: id, model, phase, status: errorStatusOf(error), code: isPlain ? code : 'unknown' });
+    },
+
+    showError(error: unknown): void {
+      if (isCurrent()) show({ message: messageForSeller(error), hasFailed: true });
+    },
+  };
+}
+
+export type OutfitLegacyRun = ReturnType<typeof createOutfitLegacyRun>;
+
+/** May have cost points: from then on it is looked up, and never sent. */
+export const mayHaveLeft = ({ taskId, generationSubmissionState: state }: StoredGenerationTask): boolean =>
+  Boolean(taskId) || state === 'unknown';
+
+/** A request stays what it was when it was written down, and what has left can't be made unsent. */
+function mayBecome(before: OutfitLegacyPendingRequest, after: OutfitLegacyPendingRequest): boolean {
+  const kept = before.details?.[sentBody];
+  return (
+    JSON.stringify(before.regenerateRequest) === JSON.stringify(after.regenerateRequest) &&
+    before.generationBatchId === after.generationBatchId &&
+    (!before.taskId || before.taskId === after.taskId) &&
+    (kept === undefined || kept === after.details?.[sentBody]) &&
+    !(mayHaveLeft(before) && !mayHaveLeft(after))
+  );
+}
