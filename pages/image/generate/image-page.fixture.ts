@@ -4,6 +4,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
+import { movedClock } from '../../core/tasks/moved-clock.fixture.ts';
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
@@ -47,29 +48,7 @@ export function imagePage() {
       route === 'v2' ? answers.query(taskId.slice('v2_'.length)) : answers.queryOlder(taskId),
   };
 
-  let time = Date.now();
-  const waiting = new Set<{ until: number; go: () => void }>();
-  const clock = {
-    now: () => time,
-    pause: (ms: number) => new Promise<void>((go) => waiting.add({ until: time + ms, go })),
-  };
-  /** Lets time pass, and then everything happen that was due. */
-  async function pass(ms: number): Promise<void> {
-    time += ms;
-    for (const pause of waiting) {
-      if (pause.until > time) continue;
-      waiting.delete(pause);
-      pause.go();
-    }
-    await settled();
-  }
-  async function passWhile(work: Promise<void>): Promise<void> {
-    let isOver = false;
-    void work.finally(() => {
-      isOver = true;
-    });
-    while (!isOver) await pass(1_000);
-  }
+  const { clock, pass, passWhile } = movedClock();
   const host = savingHost((_, index) => answers.save(index));
   const save = (results: ResultsToSave) => {
     saved.push(results);
@@ -138,6 +117,3 @@ export function submission(model: string, changes: Partial<Submission['form']> =
   const form = { prompt, prompt_text: prompt, image_refs: images, model, ...params, params, ...changes };
   return { form, images };
 }
-
-/** Lets everything happen that is due. */
-export const settled = () => new Promise((resolve) => setTimeout(resolve, 0));

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
-import { imagePage, settled, submission } from './image-page.fixture.ts';
+import { settled } from '../../core/tasks/moved-clock.fixture.ts';
+import { imagePage, submission } from './image-page.fixture.ts';
 
 // One request for all images, and one for each.
 const roads = [

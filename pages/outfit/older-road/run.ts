@@ -84,14 +84,20 @@ export interface OutfitLegacySetup {
 
 type Changes = Partial<OutfitLegacyPendingRequest>;
 
-const initialView: OutfitLegacyView = { pending: [], review: null, busy: false, message: '', hasFailed: false };
+export const initialOutfitLegacyView: OutfitLegacyView = {
+  pending: [],
+  review: null,
+  busy: false,
+  message: '',
+  hasFailed: false,
+};
 
 /** What the steps of this road share: whose work it is, its journal, and what the page sees of it. */
 export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   const { account, businessMode, page, options, parts } = setup;
   const owner = { account, businessMode, page };
   const listeners = new Set<() => void>();
-  let view = initialView;
+  let view = initialOutfitLegacyView;
   let isAlive = false;
   let isBlocked = false;
   const delivery = createEventDelivery<OutfitLegacyEvent>({ tasks: parts.tasks, clock: parts.clock, tell });
@@ -158,7 +164,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     recordOf,
     begin(): void {
       isAlive = true;
-      show(initialView);
+      show(initialOutfitLegacyView);
     },
     end(): void {
       delivery.deliver();

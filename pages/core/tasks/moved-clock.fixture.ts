@@ -1,0 +1,35 @@
+import type { Clock } from './clock.ts';
+
+/** A clock for tests that stands still until it is told to go on. */
+export function movedClock() {
+  let time = Date.now();
+  const waiting = new Set<{ until: number; go: () => void }>();
+  const clock: Clock = {
+    now: () => time,
+    pause: (ms) => new Promise<void>((go) => waiting.add({ until: time + ms, go })),
+  };
+
+  /** Lets time pass, and then everything happen that was due. */
+  async function pass(ms: number): Promise<void> {
+    time += ms;
+    for (const pause of waiting) {
+      if (pause.until > time) continue;
+      waiting.delete(pause);
+      pause.go();
+    }
+    await settled();
+  }
+
+  async function passWhile(work: Promise<unknown>): Promise<void> {
+    let isOver = false;
+    void work.finally(() => {
+      isOver = true;
+    });
+    while (!isOver) await pass(1_000);
+  }
+
+  return { clock, pass, passWhile };
+}
+
+/** Lets everything happen that is due. */
+export const settled = () => new Promise((resolve) => setTimeout(resolve, 0));

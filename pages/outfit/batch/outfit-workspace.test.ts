@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest';
+import { assetOf, outfitComputer } from '../outfit-page.fixture.ts';
+import type { OutfitSettings } from '../outfit-task.ts';
+import { createOutfitWorkspace } from './outfit-workspace.ts';
+
+const pose = { 11: { x: 0, y: 0 } };
+
+/** The page as a seller finds it after a start of the program. */
+async function openPage(computer = outfitComputer()) {
+  const workspace = createOutfitWorkspace(computer.setup(), async () => pose);
+  workspace.start();
+  await computer.pass(0);
+  const view = () => workspace.view.getState();
+  return {
+    ...workspace,
+    computer,
+    view,
+    message: () => view().message || view().older.message || view().newer.message,
+    async arrange(pieces: number, models: number, each: number, settings: Partial<OutfitSettings> = {}) {
+      const assets = (name: string, count: number) =>
+        Array.from({ length: count }, (_, place) => assetOf(name + place));
+      for (const asset of [...assets('衣服', pieces), ...assets('模特', models)]) computer.library.set(asset.id, asset);
+      await workspace.addAssets('garment', assets('衣服', pieces));
+      await workspace.addAssets('model', assets('模特', models));
+      workspace.setAllQuantities(each);
+      workspace.changeSettings(settings);
+    },
+    submit: (ids?: string[]) => computer.passWhile(workspace.submit(ids)),
+    async passMinutes(minutes: number) {
+      for (let second = 0; second < minutes * 60; second += 3) await computer.pass(3_000);
+    },
+  };
+}
+
+test.each([
+  'image_gpt_2_5',
+  'image_gpt',
+  'image_nanoBanana2',
+  'image_nanoBanana2_1',
+  'image_ombrix2_5',
+  'image_ombrix3_1',
+])('with %s every pair becomes one picture in the folder', async (model) => {
+  const page = await openPage();
+  await page.arrange(3, 4, 2, { model });
+  if (model === 'image_gpt') page.changeSettings({ ratio: 'auto' });
+  await page.submit();
+  await page.passMinutes(2);
+  const { sent, sentIds, saved, uploaded } = page.computer;
+  expect([sent.length + sentIds.length, saved.length, uploaded.length]).toEqual([6, 6, 7]);
+  expect(page.view().tasks.map(({ status }) => status)).toEqual(Array(6).fill('已完成'));
+  expect([page.view().older.pending, page.view().newer.pending]).toEqual([[], []]);
+
+  await page.submit();
+  expect(page.message()).toBe('请先选择新组合；已提交或已完成的组合会自动跳过');
+  const [pair] = page.form().pairs;
+  await page.computer.passWhile(page.regenerate(pair?.id ?? ''));
+  expect(sent.length + sentIds.length).toBe(7);
+});
+
+test('a pair that one model is working on can be made by another', async () => {
+  const page = await openPage();
+  await page.arrange(1, 1, 1, { model: 'image_gpt' });
+  page.computer.answers.queryOlder = (id) => page.computer.reply(id, 'processing');
+  await page.submit();
+  await page.submit();
+  expect(page.message()).toBe('请先选择新组合；已提交或已完成的组合会自动跳过');
+  page.changeSettings({ model: 'image_nanoBanana2' });
+  await page.submit();
+  expect(page.computer.sent.map(({ model }) => model)).toEqual(['image_gpt', 'image_nanoBanana2']);
+});
+
+test('nothing leaves when a photo can’t be uploaded or the batch is given up meanwhile', async () => {
+  const page = await openPage();
+  await page.arrange(2, 2, 1, { model: 'image_gpt' });
+  page.computer.answers.upload = async () => page.cancelUnsubmitted();
+  await page.submit();
+  await page.computer.pass(0);
+  expect([page.computer.sent, page.view().older.pending]).toEqual([[], []]);
+  expect(page.message()).toBe('已取消未提交的换装请求');
+});
+
+test('what is arranged survives the program, and a library that can’t be read loses none of it', async () => {
+  const page = await openPage();
+  await page.arrange(2, 2, 3, { model: 'image_gpt', requirements: '保留纽扣' });
+  await page.allocatePairs();
+  page.stop();
+  const { answers } = page.computer;
+  const { listAssets } = answers;
+  answers.listAssets = async () => {
+    throw new Error('locked');
+  };
+  const later = await openPage(page.computer);
+  later.setAllQuantities(1);
+  expect(later.view()).toMatchObject({ isBlocked: true, message: '工作区草稿无法读取，请保留本地数据并联系支持' });
+  answers.listAssets = listAssets;
+  await later.reload();
+  expect(later.view()).toMatchObject({ isBlocked: false, message: '' });
+  expect(later.form()).toEqual({ ...page.form(), allocationWarnings: [] });
+});
+
+test('a damaged journal bars new pictures and says so', async () => {
+  const page = await openPage();
+  await page.arrange(1, 1, 1, { model: 'image_gpt' });
+  page.computer.storage.texts.set('plrn.outfit.legacy.pending.v1:domestic:account:actor-7', '[{}]');
+  await page.submit();
+  expect(page.message()).toBe('批量换装原请求无法读取，请保留本地数据并联系支持；为避免重复扣点暂不新建任务');
+  expect(page.computer.sent).toEqual([]);
+});

@@ -1,0 +1,197 @@
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { isWholeNumber } from '../../core/contracts/whole-number.ts';
+import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
+import { allocateOutfitPairs } from '../allocate-pairs.ts';
+import { changedParameters, newerModel } from '../outfit-models.ts';
+import type { OutfitSettings } from '../outfit-task.ts';
+import type { PairingMode } from '../pairs.ts';
+import { groupOutfitPoses } from '../poses/pose-groups.ts';
+import type { OutfitPoseSignature } from '../poses/pose-signature.ts';
+import { checkPictures, importPicture, mostMaterials } from '../workspace/materials.ts';
+import { createTwoRoadWork, type TwoRoadSetup } from '../workspace/two-road-work.ts';
+import {
+  withAllQuantities,
+  withBuiltPairs,
+  withMaterial,
+  withoutMaterial,
+  withoutPair,
+  withPoseAvoidance,
+  withPoseGroup,
+  withQuantity,
+  withToggledPair,
+} from './allocation.ts';
+import { buildBatch } from './build-batch.ts';
+import { outfitDraft } from './outfit-draft.ts';
+import type { MaterialKind, OutfitForm, OutfitMaterial } from './outfit-form.ts';
+import { pairStates } from './pair-states.ts';
+
+type DetectPose = (photo: File, signal: AbortSignal) => Promise<OutfitPoseSignature | null>;
+
+const words = { busy: '正在提交本批任务，请稍候', foreignTask: '任务不属于当前换装工作区' };
+
+/** The work of the page 批量换装: from the photos to the request of each pair. The roads do the rest. */
+export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPose) {
+  const work = createTwoRoadWork(setup, 'outfit_batch', outfitDraft, words);
+  const { change, during, form } = work;
+  /** By model; null where no pose could be recognised. Each photo is looked at once. */
+  const signatures = new Map<string, OutfitPoseSignature | null>();
+  let detection: AbortController | undefined;
+  const newBatchId = () => makeClientRequestId('outfit-batch', work.session());
+
+  function addMaterials(
+    kind: MaterialKind,
+    produce: (assertWanted: () => void) => Promise<readonly LibraryAsset[]>,
+  ): Promise<void> {
+    return during('materials', '正在准备本地素材…', async (assertWanted) => {
+      const assets = await produce(assertWanted);
+      assertWanted();
+      const listOf = ({ garments, models }: OutfitForm) => (kind === 'garment' ? garments : models);
+      const fits = listOf(form()).length + assets.length <= mostMaterials;
+      refuseUnless(fits, '服装和模特分别最多添加 100 张，请分批整理');
+      for (const asset of assets) {
+        refuseUnless(asset.kind === 'image', '批量换装只接受图片素材');
+        const material: OutfitMaterial = {
+          id: `${kind}:${asset.id}`,
+          assetId: asset.id,
+          name: asset.originalFileName || asset.name,
+          asset,
+        };
+        const isListed = listOf(form()).some(({ id }) => id === material.id);
+        if (!isListed) work.keep(withMaterial(form(), kind, material));
+      }
+      return '素材已保存在本地，可选择配对；准备生成时才上传';
+    });
+  }
+
+  const addFiles = (kind: MaterialKind, files: readonly File[]) =>
+    addMaterials(kind, async (assertWanted) => {
+      refuseUnless(isWholeNumber(files.length, 1, mostMaterials), '请选择 1–100 张图片');
+      checkPictures(files);
+      const assets: LibraryAsset[] = [];
+      const type = kind === 'model' ? 'image_model' : 'image_product';
+      for (const file of files) {
+        assets.push(await importPicture(work.importAssets, file, type, '素材无法存入本地资产库'));
+        assertWanted();
+      }
+      return assets;
+    });
+
+  /** Finds a model for each picture. The poses are recognised on this computer, for those who want none twice. */
+  function allocatePairs(): Promise<void> {
+    const { avoidDuplicatePoses } = form();
+    return during('poses', avoidDuplicatePoses ? '正在本地识别模特姿势…' : '', async (assertWanted) => {
+      const { garments, models, quantities } = form();
+      const wish = { garments, models, quantities };
+      // Counts that can't be met end it before any photo is looked at.
+      allocateOutfitPairs({ ...wish, avoidDuplicatePoses: false, poseGroups: {} });
+      let { poseGroups } = form();
+      if (avoidDuplicatePoses) {
+        await recognisePoses(assertWanted);
+        poseGroups = groupOutfitPoses(models, Object.fromEntries(signatures), poseGroups);
+      }
+      const { pairs, warnings } = allocateOutfitPairs({ ...wish, avoidDuplicatePoses, poseGroups });
+      work.keep({
+        ...form(),
+        pairs,
+        poseGroups,
+        allocationWarnings: warnings,
+        allocationDirty: false,
+        allocationMode: 'auto',
+        allocationBatchId: newBatchId(),
+      });
+      return `已分配${pairs.length}张，点击开始生成即可提交。`;
+    });
+  }
+
+  async function recognisePoses(assertWanted: () => void): Promise<void> {
+    detection = new AbortController();
+    const { signal } = detection;
+    const { models, poseGroups } = form();
+    const unknown = models.filter(({ id }) => poseGroups[id]?.status !== 'manual' && !signatures.has(id));
+    const recognise = async ({ id, asset }: OutfitMaterial) => {
+      const signature = await work
+        .readAsset(asset)
+        .then((photo) => detectPose(photo, signal))
+        .catch(() => null);
+      assertWanted();
+      signatures.set(id, signature);
+    };
+    await runWithConcurrency(unknown, recognise, { concurrency: 2, assertCurrent: assertWanted });
+  }
+
+  /** Sends what needs a picture: all new pairs, or those that are named. */
+  async function submit(pairIds?: readonly string[], isRegenerating = false): Promise<void> {
+    if (!pairIds && form().allocationDirty) {
+      await allocatePairs();
+      if (form().allocationDirty) return;
+    }
+    await during('batch', '', async () => {
+      const outputDir = work.outputDir();
+      const arranged = form();
+      const { settings } = arranged;
+      refuseUnless(outputDir.trim() !== '', '请先选择保存目录');
+      refuseUnless(work.canSave(), '当前环境无法保存生成结果，请在桌面客户端选择有效保存目录后再生成');
+      work.assertOffered(settings);
+
+      work.readTasks();
+      const { isDone, isProcessing } = pairStates(arranged, work.view.getState().tasks, work.readPending());
+      const pairs = arranged.pairs.filter(
+        (pair) => (pairIds?.includes(pair.id) ?? true) && !isProcessing(pair) && (isRegenerating || !isDone(pair)),
+      );
+      const isDistinct = new Set(pairs.map(({ id }) => id)).size === pairs.length;
+      refuseUnless(isDistinct, '配对记录重复，尚未提交；请调整组合');
+      refuseUnless(pairs.length > 0, '请先选择新组合；已提交或已完成的组合会自动跳过');
+      const batchId = arranged.allocationBatchId || newBatchId();
+      const batch = { form: arranged, pairs, batchId, outputDir };
+      await work.send(settings.model, (assertWanted) => buildBatch(work, batch, assertWanted));
+      return '';
+    });
+  }
+
+  return {
+    ...work,
+    addFiles,
+    addAssets: (kind: MaterialKind, assets: readonly LibraryAsset[]) => addMaterials(kind, async () => assets),
+    removeMaterial(id: string): void {
+      signatures.delete(id);
+      change((given) => withoutMaterial(given, id));
+    },
+
+    setQuantity: (garmentId: string, count: number) => change((given) => withQuantity(given, garmentId, count)),
+    setAllQuantities: (count: number) => change((given) => withAllQuantities(given, count)),
+    setAvoidDuplicatePoses: (isOn: boolean) => change((given) => withPoseAvoidance(given, isOn)),
+    setPoseGroup(modelId: string, text: string): void {
+      // An emptied group is recognised anew.
+      if (!text.trim()) signatures.delete(modelId);
+      change((given) => withPoseGroup(given, modelId, text));
+    },
+    allocatePairs,
+
+    togglePair: (garmentId: string, modelId: string) =>
+      change((given) => withToggledPair(given, garmentId, modelId, newBatchId())),
+    buildPairs: (mode: PairingMode) => change((given) => withBuiltPairs(given, mode, newBatchId())),
+    removePair: (pairId: string) => change((given) => withoutPair(given, pairId, newBatchId())),
+
+    changeSettings(changes: Partial<OutfitSettings>): void {
+      change((given) => {
+        const { available, resolutionOptions } = work.capabilityOf(newerModel);
+        const isOfService = (changes.model ?? given.settings.model) === newerModel && available;
+        const offered = isOfService ? resolutionOptions : undefined;
+        return { ...given, settings: changedParameters(given.settings, changes, offered, '请选择换装流程支持的模型') };
+      });
+    },
+
+    submit: (pairIds?: readonly string[]) => submit(pairIds),
+    /** The picture of one pair once more, with the settings of the moment. */
+    regenerate: (pairId: string) => submit([pairId], true),
+
+    stop(): void {
+      detection?.abort();
+      work.stop();
+    },
+  };
+}
+
+export type OutfitWorkspace = ReturnType<typeof createOutfitWorkspace>;

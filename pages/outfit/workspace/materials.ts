@@ -1,0 +1,36 @@
+import { Refusal } from '../../core/base/refusal.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
+import type { importAssetsToLibrary } from '../../forms/assets/library-bridge.ts';
+
+/** A picture that the seller has brought. It lies in the library of this computer until a batch is sent. */
+export interface Material {
+  assetId: string;
+  name: string;
+  asset: LibraryAsset;
+}
+
+export const mostMaterials = 100;
+
+/** Refuses what can't be a picture before anything is copied. */
+export function checkPictures(files: readonly File[]): void {
+  const areAllPictures = files.every(
+    ({ size, type, name }) => size > 0 && (type.startsWith('image/') || /\.(?:png|jpe?g|webp|bmp)$/i.test(name)),
+  );
+  refuseUnless(areAllPictures, '请选择有效的图片文件');
+}
+
+/** Brings a file into the library, which gives a file that it has already the same entry again. */
+export async function importPicture(
+  importAssets: typeof importAssetsToLibrary,
+  file: File,
+  type: 'image_model' | 'image_product',
+  otherwise: string,
+): Promise<LibraryAsset> {
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  const files = [{ name: file.name, mimeType: file.type, bytes }];
+  const { ok, items, errors } = await importAssets({ type, source: 'imported', files });
+  const [asset] = items;
+  if (!ok || !asset || items.length > 1) throw new Refusal(errors.join('；') || otherwise);
+  return asset;
+}

@@ -1,0 +1,369 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import type { TextStore } from '../../core/base/page-storage.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
+import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
+import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
+import { type ImageWorkflowView, initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
+import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
+import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
+import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type {
+  importAssetsToLibrary,
+  libraryAssetAsFile,
+  listLibraryAssets,
+} from '../../forms/assets/library-bridge.ts';
+import type { OutfitLegacyPendingRequest, OutfitPage } from '../older-road/pending-outfit.ts';
+import { initialOutfitLegacyView, type OutfitLegacyParts, type OutfitLegacyView } from '../older-road/run.ts';
+import { createOutfitLegacyWorkflow } from '../older-road/workflow.ts';
+import { newerModel, type OutfitParameters } from '../outfit-models.ts';
+import { createDraftStore, type FormDraft } from './draft-store.ts';
+
+/** What the work stands on. Tests hand in their own. */
+export interface TwoRoadParts extends OutfitLegacyParts {
+  ledger: ImageRecoveryLedger;
+  /** Holds what the seller has arranged. */
+  storage: TextStore;
+  upload: typeof uploadFiles;
+  listAssets: typeof listLibraryAssets;
+  importAssets: typeof importAssetsToLibrary;
+  readAsset: typeof libraryAssetAsFile;
+}
+
+/** As they are now: the page gives new ones with every rendering. */
+export interface PageState {
+  session: LoginSession | null;
+  outputDir: string;
+  chooseOutputDir: (folder: string) => void;
+}
+
+export interface TwoRoadSetup {
+  account: AccountScopeSnapshot;
+  apiClient: ApiClient;
+  businessMode: BusinessMode;
+  state: () => PageState;
+  parts: TwoRoadParts;
+}
+
+type Activity = 'loading' | 'materials' | 'poses' | 'batch';
+
+export interface TwoRoadView<Form> {
+  /** What the seller has arranged. */
+  form: Form;
+  /** While something goes on, nothing can be changed. */
+  activity: Activity | undefined;
+  /** The draft can't be read or written: nothing can be changed or sent. */
+  isBlocked: boolean;
+  message: string;
+  hasFailed: boolean;
+  tasks: readonly StoredGenerationTask[];
+  newer: ImageWorkflowView;
+  older: OutfitLegacyView;
+}
+
+interface Words {
+  busy: string;
+  foreignTask: string;
+}
+
+/**
+ * What the two pages share: a form that survives the program, and two roads to paid pictures, of which the chosen model
+ * takes one. Both live as long as the page, so each takes up what it has left.
+ */
+export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
+  { account, apiClient, businessMode, state, parts }: TwoRoadSetup,
+  page: OutfitPage,
+  draft: FormDraft<Form>,
+  words: Words,
+) {
+  const view = createStore<TwoRoadView<Form>>(() => ({
+    form: draft.first,
+    activity: 'loading',
+    isBlocked: false,
+    message: '',
+    hasFailed: false,
+    tasks: [],
+    newer: initialWorkflowView,
+    older: initialOutfitLegacyView,
+  }));
+  const drafts = createDraftStore(draft, { storage: parts.storage, account, businessMode });
+  const draftRevisionRef = { current: 0 };
+  const pendingWorkflow = { page, workspace: 'poster' };
+  /** Rises with every start and end: what waits belongs to one of them. */
+  let epoch = 0;
+  let isAlive = false;
+  let isCancelled = false;
+
+  const settings = { apiClient, businessMode, pendingWorkflow, capabilityWorkflowId: 'poster' };
+  const roadOptions = () => ({
+    session: state().session,
+    draftRevisionRef,
+    onEvent: readTasks,
+    onPreview: readTasks,
+  });
+  const newer = createImageWorkflow({
+    account,
+    settings,
+    options: () => ({
+      ...settings,
+      ...roadOptions(),
+      allTaskPreviews: true,
+      failureText: publicTaskFailureMessage,
+    }),
+    parts,
+  });
+  const older = createOutfitLegacyWorkflow({ account, apiClient, businessMode, page, options: roadOptions, parts });
+  newer.subscribe(() => view.setState({ newer: newer.view() }));
+  older.subscribe(() => view.setState({ older: older.view() }));
+
+  const form = () => view.getState().form;
+  const roadOf = (model: string | undefined) => (model === newerModel ? newer : older);
+  const areRoadsBusy = () => newer.view().busy || older.view().busy;
+  const show = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
+
+  function isCurrent(): boolean {
+    return isAlive && isAccountScopeCurrent(account) && accountScopeOf(state().session) === account.accountScope;
+  }
+
+  /** For work that waits: whether anybody still wants it. */
+  function watch(): () => boolean {
+    const begun = epoch;
+    return () => isCurrent() && epoch === begun;
+  }
+
+  function showError(error: unknown): void {
+    if (isCurrent()) show(messageForSeller(error), true);
+  }
+
+  function readTasks(): void {
+    if (!isCurrent()) return;
+    const stored = pageTasks(page, businessMode, parts.tasks.loadGenerationTasks());
+    view.setState({ tasks: stored.filter((task) => task.storageAccountScope === account.accountScope) });
+  }
+
+  function assertFree(): void {
+    stopUnless(isCurrent());
+    const { isBlocked, activity } = view.getState();
+    refuseUnless(!isBlocked, '工作区草稿无法读取，请保留本地数据并联系支持');
+    refuseUnless(!activity && !areRoadsBusy(), words.busy);
+  }
+
+  /** Writes the form down before it shows: what the seller sees is what the next start finds. */
+  function keep(next: Form): void {
+    stopUnless(isCurrent());
+    try {
+      drafts.write(next);
+    } catch (error) {
+      view.setState({ isBlocked: true });
+      throw error;
+    }
+    view.setState({ form: next });
+    roadOf(next.settings.model).operations.invalidateQuote();
+  }
+
+  /** Every change of the form by the seller's hand. One that can't be made says why, and leaves the form as it is. */
+  function change(make: (form: Form) => Form): void {
+    try {
+      assertFree();
+      keep(make(form()));
+      show('');
+    } catch (error) {
+      showError(error);
+    }
+  }
+
+  /**
+   * Work that waits and during which nothing can be changed. It gets the check that it asks after each wait, and gives the
+   * message at its end.
+   */
+  async function during(
+    activity: Activity,
+    message: string,
+    work: (assertWanted: () => void) => Promise<string>,
+  ): Promise<void> {
+    try {
+      assertFree();
+    } catch (error) {
+      showError(error);
+      return;
+    }
+    const isWanted = watch();
+    view.setState({ activity });
+    show(message);
+    try {
+      const outcome = await work(() => stopUnless(isWanted()));
+      if (isWanted()) show(outcome);
+    } catch (error) {
+      if (isWanted()) showError(error);
+    }
+    if (!isWanted()) return;
+    view.setState({ activity: undefined });
+    readTasks();
+  }
+
+  async function load(): Promise<void> {
+    const isWanted = watch();
+    view.setState({ activity: 'loading', isBlocked: false });
+    show('');
+    try {
+      const read = await drafts.read(async () => (await parts.listAssets({ kind: 'image' })).items);
+      if (!isWanted()) return;
+      if (read) view.setState({ form: read.form });
+      show(read?.message ?? '');
+    } catch (error) {
+      if (!isWanted()) return;
+      view.setState({ isBlocked: true });
+      showError(error);
+    }
+    view.setState({ activity: undefined });
+  }
+
+  /** What the road of the model offers. */
+  const capabilityOf = (model: string): ImageWorkflowCapability =>
+    model === newerModel ? newer.view().capability : older.capability(model);
+
+  /** Whether the service takes pictures with these settings at the moment. */
+  function assertOffered({ model, resolution, ratio }: OutfitParameters): void {
+    const { available, message, resolutionOptions } = capabilityOf(model);
+    refuseUnless(available, message);
+    const tier = resolutionOptions.find(({ value, disabled }) => value === resolution && !disabled);
+    const isOffered = tier?.ratioOptions.some(({ value }) => value === ratio) === true;
+    refuseUnless(isOffered, '请选择当前服务支持的清晰度和比例');
+  }
+
+  /** The open requests of both roads. Throws while one of the two lists is damaged. */
+  function readPending(): readonly (PendingImageRequest | OutfitLegacyPendingRequest)[] {
+    return [
+      ...parts.ledger.readImageRecoveryLedger(businessMode, account, pendingWorkflow),
+      ...parts.journal.readOutfitLegacyPending(businessMode, account, page),
+    ];
+  }
+
+  /** Hands a batch to the road of its model. What fails there is that road's own message. */
+  async function send(
+    model: string,
+    build: (assertWanted: () => void) => Promise<readonly StoredGenerationTask[]>,
+    draftKey?: string,
+  ): Promise<void> {
+    const isWanted = watch();
+    isCancelled = false;
+    const assertWanted = () => {
+      stopUnless(isWanted());
+      refuseUnless(!isCancelled, '本批尚未提交的任务已停止');
+    };
+    const records = () => build(assertWanted);
+    if (model === newerModel) {
+      // The ledger checks each of them before it takes it.
+      const requests = async () => (await records()) as readonly PendingImageRequest[] as PendingImageRequest[];
+      await newer.operations.beginQuote(requests, draftKey ? { draftKey } : {});
+    } else await older.operations.submitTasks(records);
+  }
+
+  /** Something about tasks that exist already. It goes on while the form is blocked. */
+  async function aboutTasks(work: (assertWanted: () => void) => Promise<void>): Promise<void> {
+    const { activity } = view.getState();
+    if (!isCurrent() || activity === 'materials' || activity === 'batch' || areRoadsBusy()) return;
+    const isWanted = watch();
+    show('');
+    try {
+      await work(() => stopUnless(isWanted()));
+    } catch (error) {
+      if (isWanted()) showError(error);
+    }
+    readTasks();
+  }
+
+  return {
+    ...parts,
+    account,
+    apiClient,
+    businessMode,
+    view,
+    form,
+    session: () => state().session,
+    outputDir: () => state().outputDir,
+    show,
+    readTasks,
+    change,
+    keep,
+    during,
+    capabilityOf,
+    assertOffered,
+    readPending,
+    send,
+
+    start(): void {
+      epoch += 1;
+      isAlive = true;
+      newer.start();
+      older.start();
+      readTasks();
+      void load();
+    },
+    stop(): void {
+      epoch += 1;
+      isAlive = false;
+      newer.stop();
+      older.stop();
+    },
+
+    /** Reads the draft once more: what kept it from being read may be over. */
+    reload: load,
+
+    chooseOutputDir(folder: string): void {
+      try {
+        assertFree();
+        state().chooseOutputDir(folder);
+      } catch (error) {
+        showError(error);
+      }
+    },
+
+    /** Saves the picture of a task again, into the folder that the task names now. */
+    saveTask: (task: StoredGenerationTask) =>
+      aboutTasks(async () => {
+        const { storageAccountScope: owner } = task;
+        const isOwn = task.page === page && task.businessMode === businessMode && owner === account.accountScope;
+        refuseUnless(isOwn, words.foreignTask);
+        const { operations } = roadOf(task.selectedClientModel);
+        operations.selectTask(task, task.resultImages);
+        await operations.saveSelected();
+      }),
+
+    /** Asks about what has left. It never sends anything again. */
+    recover: (ids?: readonly string[]) =>
+      aboutTasks(async (assertWanted) => {
+        const idsOf = (requests: readonly { id: string }[]) =>
+          requests.map(({ id }) => id).filter((id) => !ids || ids.includes(id));
+        const [olderIds, newerIds] = [idsOf(older.view().pending), idsOf(newer.view().pending)];
+        if (olderIds.length > 0) await older.operations.recoverPending(olderIds);
+        assertWanted();
+        if (newerIds.length > 0) await newer.operations.recoverPending(newerIds);
+      }),
+
+    /** Gives up what never left. A batch that is being prepared or sent stops before its next step. */
+    async cancelUnsubmitted(): Promise<void> {
+      if (!isCurrent()) return;
+      isCancelled = true;
+      show('');
+      for (const road of [older, newer]) {
+        const { busy, pending } = road.view();
+        if (busy || pending.some(isUnsent)) await road.operations.cancelPending();
+      }
+      readTasks();
+    },
+  };
+}
+
+export type TwoRoadWork<Form extends { settings: OutfitParameters }> = ReturnType<typeof createTwoRoadWork<Form>>;
+
+function stopUnless(isWanted: boolean): void {
+  refuseUnless(isWanted, '账号或工作区已切换，原操作已停止');
+}
