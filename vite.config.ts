@@ -1,7 +1,10 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 
-/** One attribute that comes in with a text would otherwise run with the rights of the page, which saves and opens files. */
+/**
+ * One attribute that comes in with a text would otherwise run with the rights of the page, which saves and opens files.
+ * Workers may load what the program itself serves to them, and may compile WebAssembly.
+ */
 const contentPolicy: Plugin = {
   name: 'content-policy',
   // The page server writes scripts into the page.
@@ -9,7 +12,10 @@ const contentPolicy: Plugin = {
   transformIndexHtml: () => [
     {
       tag: 'meta',
-      attrs: { 'http-equiv': 'Content-Security-Policy', content: "script-src 'self' blob:" },
+      attrs: {
+        'http-equiv': 'Content-Security-Policy',
+        content: "script-src 'self' blob: plrn-pose: 'wasm-unsafe-eval'",
+      },
       injectTo: 'head-prepend',
     },
   ],

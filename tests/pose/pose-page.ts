@@ -33,6 +33,15 @@ export class PosePage {
   bringPhoto = (photo = 'stand.jpg'): Promise<void> =>
     this.page.getByRole('main').locator('input[type=file]').first().setInputFiles(path.join(drawings, photo));
 
+  bringFolder = (folder: string): Promise<void> => this.page.getByLabel('选择模特图文件夹').setInputFiles(folder);
+
+  /** Pictures for poses of the seller's own, in the open library. */
+  bringPoses = (...pictures: string[]): Promise<void> =>
+    this.page
+      .getByRole('dialog')
+      .getByLabel('选择图片')
+      .setInputFiles(pictures.map((name) => path.join(drawings, name)));
+
   /** 以图换姿, 文字换姿 or 智能换姿. */
   selectMode = (name: string): Promise<void> => this.page.getByText(name, { exact: true }).click();
 

@@ -45,7 +45,7 @@ function useSeenOnce() {
   useEffect(() => {
     if (!box.current || isSeen) return undefined;
     const observer = new IntersectionObserver((entries) => setSeen(entries.some((entry) => entry.isIntersecting)), {
-      rootMargin: '50%',
+      scrollMargin: '50%',
     });
     observer.observe(box.current);
     return () => observer.disconnect();

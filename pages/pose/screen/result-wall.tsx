@@ -1,10 +1,10 @@
 import { PersonStanding } from 'lucide-react';
-import { type CSSProperties, Fragment } from 'react';
+import { type CSSProperties, Fragment, useEffect, useRef } from 'react';
 import type { PoseTaskSummary } from '../../core/api/pose/history.ts';
 import { Button, Empty, Message, Points, SectionHead, Wall } from '../../ui/index.ts';
 import { poseStatusLabel, resultsOf } from '../results/task-view.ts';
 import { preparedPose } from '../workspace/pose-recovery.ts';
-import { poseModes } from '../workspace/pose-view.ts';
+import { type PoseView, poseModes } from '../workspace/pose-view.ts';
 import { taskItemsByBatch } from '../workspace/task-items.ts';
 import s from './pose.module.css';
 import { type PoseParts, PoseResultCard, PoseTaskItemCard } from './task-cards.tsx';
@@ -14,13 +14,17 @@ export function ResultWall({ work, view }: PoseParts) {
   const { currentTask, folderPlan } = view;
   const items = taskItemsByBatch(view.taskItems);
   const isFolder = items.some(({ folderPhotoKey }) => folderPhotoKey);
-  const poses = folderPlan ? folderPlan.jobs.length / folderPlan.photos.length : 4;
+  // With few poses the cards are as large as elsewhere, and the rest of the line stays empty.
+  const poses = Math.max(4, folderPlan ? folderPlan.jobs.length / folderPlan.photos.length : 0);
+  const [details, bringUp] = useOpenedTask(view);
   return (
     <>
       <Preparations work={work} view={view} />
-      <div className={s.heading}>
-        <SectionHead title="任务与成品" note={items.length || undefined} />
-      </div>
+      {(items.length > 0 || !currentTask) && (
+        <div className={s.heading}>
+          <SectionHead title="任务与成品" note={items.length || undefined} />
+        </div>
+      )}
       {items.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: the wall inside is the list
         <div
@@ -46,10 +50,31 @@ export function ResultWall({ work, view }: PoseParts) {
           上传模特图并选择姿势后，生成结果会显示在这里。
         </Empty>
       )}
-      <History work={work} view={view} />
-      <CurrentTaskDetails work={work} view={view} />
+      <History work={work} view={view} onSelect={bringUp} />
+      <div ref={details}>
+        <CurrentTaskDetails work={work} view={view} />
+      </div>
     </>
   );
+}
+
+/** The opened task stands below all others: it comes into view when the seller has asked for it. */
+function useOpenedTask({ currentTask, busy }: PoseView) {
+  const details = useRef<HTMLDivElement>(null);
+  const wasAsked = useRef(false);
+  const taskId = currentTask?.mainTaskId;
+  const isOrdered = useRef(busy);
+  useEffect(() => {
+    isOrdered.current = busy;
+  });
+  useEffect(() => {
+    if (taskId && (wasAsked.current || isOrdered.current)) details.current?.scrollIntoView({ block: 'nearest' });
+    wasAsked.current = false;
+  }, [taskId]);
+  const bringUp = () => {
+    wasAsked.current = true;
+  };
+  return [details, bringUp] as const;
 }
 
 function Preparations({ work, view: { preparations, busy } }: PoseParts) {
@@ -74,7 +99,7 @@ function Preparations({ work, view: { preparations, busy } }: PoseParts) {
   );
 }
 
-function History({ work, view }: PoseParts) {
+function History({ work, view, onSelect }: PoseParts & { onSelect: () => void }) {
   const { historyItems, historyCursor, currentTask, busy, isPaging } = view;
   if (historyItems.length === 0 && !historyCursor) return null;
   return (
@@ -86,7 +111,10 @@ function History({ work, view }: PoseParts) {
             key={task.mainTaskId}
             type="button"
             aria-pressed={task.mainTaskId === currentTask?.mainTaskId}
-            onClick={() => void work.selectHistoryTask(task.mainTaskId)}
+            onClick={() => {
+              onSelect();
+              void work.selectHistoryTask(task.mainTaskId);
+            }}
           >
             {historyText(task, view.taskItems.find((item) => item.mainTaskId === task.mainTaskId)?.task?.status)}
           </button>

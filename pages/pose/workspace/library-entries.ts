@@ -1,7 +1,8 @@
 import { mergeUploadedReferences, type OwnPose } from '../assets/pose-lists.ts';
 import { poseTemplateDisplayName } from '../assets/pose-names.ts';
-import { templateKey } from '../requests/pose-sources.ts';
+import { selectionKeyOf, templateKey } from '../requests/pose-sources.ts';
 import type { PoseView } from './pose-view.ts';
+import { runSources } from './request-input.ts';
 
 /** A picture of the seller's own as the library shows it. */
 export interface OwnPoseEntry extends OwnPose {
@@ -38,19 +39,21 @@ interface SelectedPose {
   address?: string | undefined;
 }
 
-/** The chosen poses in their order. */
+/** The poses of the next run in their order. */
 export function selectedPoseThumbnails(view: PoseView): SelectedPose[] {
-  return view.confirmedSelection.map((key) => {
-    if (key.startsWith('template:')) {
-      const place = view.templates.findIndex(({ templateId }) => templateKey(templateId) === key);
-      const template = view.templates[place];
-      if (!template) return { key, title: '模板已失效' };
-      return { key, title: poseTemplateDisplayName(template, place), address: template.effectPreviewUrl };
-    }
-    const receiptId = key.slice('receipt:'.length);
-    const { file, error, name } = pictureOf(view, receiptId);
-    const pose = view.readyPoses.find((ready) => ready.receiptId === receiptId);
-    const title = name || view.receiptNames[receiptId] || '我的姿势';
-    return { key, title: error ? `${title}：${error}` : title, file, address: pose?.referencePreviewUrl };
-  });
+  return runSources(view)
+    .map(selectionKeyOf)
+    .map((key) => {
+      if (key.startsWith('template:')) {
+        const place = view.templates.findIndex(({ templateId }) => templateKey(templateId) === key);
+        const template = view.templates[place];
+        if (!template) return { key, title: '模板已失效' };
+        return { key, title: poseTemplateDisplayName(template, place), address: template.effectPreviewUrl };
+      }
+      const receiptId = key.slice('receipt:'.length);
+      const { file, error, name } = pictureOf(view, receiptId);
+      const pose = view.readyPoses.find((ready) => ready.receiptId === receiptId);
+      const title = name || view.receiptNames[receiptId] || '我的姿势';
+      return { key, title: error ? `${title}：${error}` : title, file, address: pose?.referencePreviewUrl };
+    });
 }

@@ -27,6 +27,14 @@ export function fetchLocalSchemes({ server, schemes }: ReadableSchemes): void {
   worker.importScripts = (...addresses) =>
     importScripts.apply(
       self,
-      addresses.map(String).map((address) => (isOurs(address) ? servedAddress(server, address) : address)),
+      addresses.map(String).map((address) => (isOurs(address) ? scriptFrom(servedAddress(server, address)) : address)),
     );
+}
+
+/** The pages' policy refuses scripts of other servers, also of this one: it has to come as one of the page's own. */
+function scriptFrom(address: string): string {
+  const request = new XMLHttpRequest();
+  request.open('GET', address, false);
+  request.send();
+  return URL.createObjectURL(new Blob([request.responseText], { type: 'text/javascript' }));
 }

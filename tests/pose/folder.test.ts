@@ -1,0 +1,71 @@
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import { type Service, startService } from '../../service/service.ts';
+import { launchProgram } from '../program/launch.ts';
+import { drawings, PosePage } from './pose-page.ts';
+
+let service: Service;
+const root = mkdtempSync(path.join(tmpdir(), 'models-'));
+afterAll(() => rmSync(root, { recursive: true }));
+
+function folderOf(name: string, ...photos: string[]): string {
+  const folder = path.join(root, name);
+  mkdirSync(folder);
+  for (const photo of photos) copyFileSync(path.join(drawings, photo), path.join(folder, photo));
+  return folder;
+}
+const models = folderOf('模特图', 'stand.jpg', 'side.jpg', 'back.jpg');
+const others = folderOf('其他', 'stand.jpg', 'side.jpg', 'lean.jpg');
+
+beforeEach(async () => {
+  service = await startService();
+});
+afterEach(() => service.stop());
+
+async function open(home?: string) {
+  const program = await launchProgram({ service, ...(home && { home }) });
+  const poses = new PosePage(program);
+  await poses.open();
+  return { program, poses };
+}
+
+const patiently = { timeout: 90_000 };
+const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
+
+test('every photo of a folder gets both poses, also when the program is killed half way', async () => {
+  service.state.taskMs = 3_600_000;
+  const { program, poses } = await open();
+  await poses.selectMode('文件夹批量');
+  await poses.bringFolder(models);
+  await poses.choosePoses('双手叉腰', '侧身坐姿');
+  await poses.shell.picture('pose-folder-filled');
+  service.faults.order({ path: 'pose/generate', kind: 'hold-reply', times: 3 });
+  await poses.start().click();
+  await expect.poll(() => charges().length, patiently).toBeGreaterThanOrEqual(3);
+  await poses.shell.picture('pose-folder-busy');
+  await program.crash();
+  service.faults.clear();
+  service.clock.advance(3_600_000);
+  service.state.taskMs = 500;
+
+  const again = await open(program.home);
+  await again.poses.page.getByText('请选择上次使用的文件夹以继续未提交的任务').waitFor();
+  await again.poses.shell.picture('pose-folder-restarted');
+  await again.poses.bringFolder(others);
+  await again.poses.page.getByText('文件夹内容与上次批次不一致，请选择原始文件夹').waitFor();
+  await again.poses.bringFolder(models);
+  await again.poses.page.getByText('3 张模特图 × 2 个姿势 = 6 个独立任务，最多 5 个并发').waitFor();
+  if (await again.poses.start().isEnabled()) await again.poses.start().click();
+  await expect.poll(() => again.poses.files().length, patiently).toBe(6);
+  await expect.poll(again.poses.pictures, patiently).toBe(6);
+  expect(charges()).toHaveLength(6);
+  await again.poses.shell.picture('pose-folder-done');
+
+  await again.poses.page.getByRole('button', { name: '新建批次' }).click();
+  await again.poses.page.getByRole('dialog').getByRole('button', { name: '新建批次' }).click();
+  await expect.poll(() => again.poses.page.getByRole('button', { name: '打开姿势库' }).isEnabled()).toBe(true);
+  expect(again.poses.shell.errors).toEqual([]);
+  await again.program.closeWindow();
+});
