@@ -92,3 +92,20 @@ test('a step that the program was killed in is told as uncertain and not done ag
   expect(service.state.records.uploads).toHaveLength(uploads);
   await later.program.closeWindow();
 });
+
+test('an outfit is planned on this computer and drawn by the service', async () => {
+  const { program, agent } = await open();
+  for (const [count, name] of ['bag-white.jpg', 'shoe-white.jpg', 'lamp-white.jpg'].entries()) {
+    await agent.addFile(name);
+    await agent
+      .materials()
+      .getByText(`${count + 1} 个`)
+      .waitFor();
+  }
+  await agent.say('给两位模特换上这件衣服，做 3 张');
+  await agent.step('准备换装配对').getByText('已准备 3 张换装计划，生成结果会逐项显示。').waitFor();
+  await expect.poll(() => agent.pictures(), patiently).toBeGreaterThan(0);
+  await agent.log().getByText('做好了').waitFor();
+  await agent.shell.picture('agent-outfit');
+  await program.closeWindow();
+});

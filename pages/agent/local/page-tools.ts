@@ -1,5 +1,6 @@
 import { desktopBridge } from '../../core/base/desktop.ts';
-import { libraryAssetAsFile, listLibraryAssets } from '../../forms/assets/library-bridge.ts';
+import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { libraryAssetAsFile, listLibraryAssets, readPublicMediaAsFile } from '../../forms/assets/library-bridge.ts';
 import type { LocalTool } from './local-tool.ts';
 import { searchAssetsForAgent } from './search-assets.ts';
 
@@ -12,4 +13,20 @@ export const pageTools: Readonly<Record<string, LocalTool>> = {
       upload,
       check,
     }),
+
+  outfit_prepare: async (args, { runId, session, signal, check }) => {
+    const [{ prepareAgentOutfit }, { loadPoseDetection }] = await Promise.all([
+      import('./prepare-outfit.ts'),
+      import('../../outfit/index.ts'),
+    ]);
+    return prepareAgentOutfit(args, {
+      runId,
+      session,
+      signal,
+      check,
+      outputDir: initialOutputDir('outfit_batch', 'domestic'),
+      read: readPublicMediaAsFile,
+      detect: async (photo, stopped) => (await loadPoseDetection())(photo, stopped),
+    });
+  },
 };

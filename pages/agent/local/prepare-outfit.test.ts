@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { Fields } from '../../core/base/read-first.ts';
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { type OutfitPreparationContext, type OutfitRules, prepareAgentOutfit } from './prepare-outfit.ts';
+import { type OutfitPreparationContext, prepareAgentOutfit } from './prepare-outfit.ts';
 
 const photo = (id: string) => ({
   asset_id: id,
@@ -19,67 +19,48 @@ const args = {
   ratio: '3:4',
 };
 
-/** Every image takes the next model; the rest is told back. */
-const rules: OutfitRules = {
-  isOutfitModel: (model) => model === 'image_gpt',
-  allocateOutfitPairs: ({ garments, models, quantities, avoidDuplicatePoses, poseGroups }) => {
-    const pairs = garments.flatMap(({ id }) =>
-      Array.from({ length: quantities[id] ?? 0 }, (_, index) => {
-        const modelId = models[index % models.length]?.id ?? '';
-        return { id: `${id}-${modelId}`, garmentId: id, modelId };
-      }),
-    );
-    return { pairs, warnings: avoidDuplicatePoses ? [JSON.stringify(poseGroups)] : [] };
-  },
-  groupOutfitPoses: (models, signatures) =>
-    Object.fromEntries(models.map(({ id }) => [id, { group: signatures[id] ? '姿势 1' : '', status: 'detected' }])),
-  buildOutfitTaskRecord: ({ id, garment, model, motionIndex, settings }) =>
-    ({
-      title: `${garment.name} · ${model.name}`,
-      regenerateRequest: {
-        submitMethod: 'generation',
-        payload: { client_request_id: id, prompt: `${motionIndex}`, ...settings },
-      },
-    }) as unknown as StoredGenerationTask,
-};
+const session = { access_token: 't', actor_user_id: 7 };
+beforeEach(() => void beginAccountScope(session));
 
 const prepare = (changes: Fields = {}, context: Partial<OutfitPreparationContext> = {}) =>
   prepareAgentOutfit(
     { ...args, ...changes },
     {
       runId: 'r',
-      session: { access_token: 't', actor_user_id: 7 },
+      session,
       outputDir: 'D:\\out',
       signal: new AbortController().signal,
       check: () => {},
-      read: async ({ url }) => new Blob([url]),
+      read: async ({ url }) => new File([url], 'a.png'),
       detect: async () => ({}),
-      rules,
+      // Leaves the models in their order.
+      random: () => 0.999,
       ...context,
     },
   );
 
 test('each image becomes one finished request, with the model before the garment', async () => {
-  const { items, warnings } = await prepare({ avoid_duplicate_poses: 'true' });
-  expect(items).toMatchObject([
-    { item_id: '1', title: '图g1 · 图m1', reference_ids: ['m1', 'g1'], submit_method: 'generation', prompt: '0' },
-    {
-      item_id: '2',
-      reference_ids: ['m2', 'g1'],
-      payload: { client_request_id: 'agent-prepare-r-2', requirements: '' },
-    },
-    { item_id: '3', reference_ids: ['m1', 'g2'] },
+  const { items, warnings } = await prepare({ avoid_duplicate_poses: 'true', requirements: '扣子系好' });
+  expect(items.map(({ reference_ids: ids }) => ids)).toEqual([
+    ['m1', 'g1'],
+    ['m2', 'g1'],
+    ['m1', 'g2'],
   ]);
+  expect(items[1]).toMatchObject({
+    item_id: '2',
+    title: '图g1 · 图m2',
+    submit_method: 'generation',
+    prompt: expect.stringMatching(/补充换装要求：扣子系好$/),
+    payload: { client_request_id: 'agent-prepare-r-2', urls: [photo('m2').url, photo('g1').url] },
+  });
   expect(warnings).toEqual([]);
 });
 
 test('a photo that can’t be judged is a pose of its own', async () => {
-  const detect = async (picture: Blob) => {
-    if ((await picture.text()).includes('m1')) throw new Error('no model');
-    return {};
-  };
-  const { warnings } = await prepare({ avoid_duplicate_poses: true }, { detect });
-  expect(JSON.parse(warnings[0] ?? '')).toMatchObject({ m1: { group: '' }, m2: { group: '姿势 1' } });
+  const detect = () => Promise.reject(new Error('no model'));
+  const { items, warnings } = await prepare({ avoid_duplicate_poses: true }, { detect });
+  expect(items).toHaveLength(3);
+  expect(warnings).toEqual([expect.stringContaining('2张模特图未识别出可靠姿势')]);
 });
 
 test.each([

@@ -1,60 +1,22 @@
 import type { PublicMediaRequest } from '../../../bridge/assets.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
-import { type Fields, isRecord } from '../../core/base/read-first.ts';
+import type { Fields } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import {
+  allocateOutfitPairs,
+  buildOutfitTaskRecord,
+  groupOutfitPoses,
+  isOutfitModel,
+  type OutfitPoseSignature,
+} from '../../outfit/index.ts';
 import { isHttpsAddress, recordsOf } from '../runtime/records.ts';
 
 interface Material {
   id: string;
   name: string;
   url: string;
-}
-
-interface Pair {
-  id: string;
-  garmentId: string;
-  modelId: string;
-  variant?: number;
-}
-
-/** Where the joints of a person stand. */
-type PoseSignature = Readonly<Record<string, { x: number; y: number }>>;
-/** Which models stand alike. */
-type PoseGroups = Readonly<Record<string, { group: string; status: string; message?: string }>>;
-
-/** The rules of outfit batches, which their own page follows too. */
-export interface OutfitRules {
-  isOutfitModel: (model: string) => boolean;
-  /** Throws when the counts can't be met. */
-  allocateOutfitPairs: (wish: {
-    garments: readonly Material[];
-    models: readonly Material[];
-    quantities: Record<string, number>;
-    avoidDuplicatePoses: boolean;
-    poseGroups: PoseGroups;
-    random?: () => number;
-  }) => { pairs: readonly Pair[]; warnings: readonly string[] };
-  groupOutfitPoses: (
-    models: readonly Material[],
-    signatures: Readonly<Record<string, PoseSignature | null>>,
-    previous: PoseGroups,
-  ) => PoseGroups;
-  buildOutfitTaskRecord: (input: {
-    id: string;
-    batchId: string;
-    pair: Pair;
-    garment: Material;
-    model: Material;
-    garmentUrl: string;
-    modelUrl: string;
-    businessMode: 'domestic';
-    session: LoginSession;
-    settings: { model: string; resolution: string; ratio: string; requirements: string };
-    motionIndex: number;
-    outputDir: string;
-  }) => StoredGenerationTask;
 }
 
 export interface OutfitPreparationContext {
@@ -64,10 +26,9 @@ export interface OutfitPreparationContext {
   signal: AbortSignal;
   /** Throws once the account has changed. */
   check: () => void;
-  read: (request: PublicMediaRequest) => Promise<Blob>;
+  read: (request: PublicMediaRequest) => Promise<File>;
   /** The pose of the one person in a photo; null when there is none to be seen. */
-  detect: (photo: Blob, signal: AbortSignal) => Promise<PoseSignature | null>;
-  rules: OutfitRules;
+  detect: (photo: File, signal: AbortSignal) => Promise<OutfitPoseSignature | null>;
   random?: () => number;
 }
 
@@ -76,23 +37,23 @@ export async function prepareAgentOutfit(
   args: Fields,
   context: OutfitPreparationContext,
 ): Promise<{ items: Fields[]; warnings: readonly string[] }> {
-  const { rules, runId, session, outputDir } = context;
-  const { garments, models, quantities, settings } = readArguments(args, rules.isOutfitModel);
+  const { runId, session, outputDir } = context;
+  const { garments, models, quantities, settings } = readArguments(args);
   checkWanted(context);
   const avoidDuplicatePoses = args.avoid_duplicate_poses === true;
   const wish = { garments, models, quantities, ...(context.random && { random: context.random }) };
   // Counts that can't be met end it before any photo is read.
-  rules.allocateOutfitPairs({ ...wish, avoidDuplicatePoses: false, poseGroups: {} });
+  allocateOutfitPairs({ ...wish, avoidDuplicatePoses: false, poseGroups: {} });
 
   const signatures = avoidDuplicatePoses ? await examinePoses(models, context) : {};
   checkWanted(context);
-  const poseGroups = rules.groupOutfitPoses(models, signatures, {});
-  const { pairs, warnings } = rules.allocateOutfitPairs({ ...wish, avoidDuplicatePoses, poseGroups });
+  const poseGroups = groupOutfitPoses(models, signatures, {});
+  const { pairs, warnings } = allocateOutfitPairs({ ...wish, avoidDuplicatePoses, poseGroups });
 
   const items = pairs.map((pair, index) => {
     const garment = materialOf(garments, pair.garmentId);
     const model = materialOf(models, pair.modelId);
-    const record = rules.buildOutfitTaskRecord({
+    const record = buildOutfitTaskRecord({
       id: `agent-prepare-${runId}-${index + 1}`,
       batchId: runId,
       pair,
@@ -117,7 +78,7 @@ function checkWanted({ signal, check }: Pick<OutfitPreparationContext, 'signal' 
   check();
 }
 
-function readArguments(args: Fields, isOutfitModel: (model: string) => boolean) {
+function readArguments(args: Fields) {
   const { garment_ids: garmentIds, model_ids: modelIds, quantities: counts, sources, ratio } = args;
   const model = String(args.model ?? '');
   const resolution = String(args.resolution ?? '');
@@ -159,10 +120,10 @@ function materialOf(materials: readonly Material[], id: string): Material {
 
 /** One photo after another. A photo that can't be read or judged counts as a pose of its own. */
 async function examinePoses(models: readonly Material[], context: OutfitPreparationContext) {
-  const signatures: Record<string, PoseSignature | null> = {};
+  const signatures: Record<string, OutfitPoseSignature | null> = {};
   for (const { id, name, url } of models) {
     checkWanted(context);
-    let signature: PoseSignature | null = null;
+    let signature: OutfitPoseSignature | null = null;
     try {
       const photo = await context.read({ url, name, kind: 'image' });
       checkWanted(context);
@@ -182,7 +143,7 @@ function itemOf(
   referenceIds: string[],
   { model, resolution, ratio }: { model: string; resolution: string; ratio: string },
 ): Fields {
-  const payload = isRecord(regenerateRequest?.payload) ? regenerateRequest.payload : {};
+  const payload = regenerateRequest?.payload ?? {};
   return {
     item_id: String(index + 1),
     title,
