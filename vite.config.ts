@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 
@@ -21,6 +22,22 @@ const contentPolicy: Plugin = {
   ],
 };
 
+const coreFiles = ['ffmpeg-core.js', 'ffmpeg-core.wasm'];
+const readCoreFile = (name: string) =>
+  readFileSync(new URL(`node_modules/@ffmpeg/core/dist/esm/${name}`, import.meta.url));
+
+/** The pages fetch these by their address. A program without this folder works too, but cuts no films. */
+const transcoderCore: Plugin = {
+  name: 'transcoder-core',
+  generateBundle() {
+    for (const name of coreFiles)
+      this.emitFile({ type: 'asset', fileName: `ffmpeg/${name}`, source: readCoreFile(name) });
+  },
+  configureServer({ middlewares }) {
+    for (const name of coreFiles) middlewares.use(`/ffmpeg/${name}`, (_, reply) => void reply.end(readCoreFile(name)));
+  },
+};
+
 export default defineConfig({
   root: 'pages',
   // The packaged program loads its pages from files, so every address is relative.
@@ -28,7 +45,7 @@ export default defineConfig({
   // Pictures and films that the pages load by their address.
   publicDir: '../resources/pages',
   envPrefix: ['VITE_', 'PLRN_API_BASE_URL'],
-  plugins: [react(), contentPolicy],
+  plugins: [react(), contentPolicy, transcoderCore],
   worker: { format: 'es' },
   build: {
     outDir: '../dist/pages',

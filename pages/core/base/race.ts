@@ -14,7 +14,7 @@ interface RaceLimits {
   /** Absent, 0 or less: no limit. */
   timeoutMs?: number | undefined;
   /** The error of a cancelled race. */
-  aborted: () => unknown;
+  aborted?: () => unknown;
   /** The error of a race that ran out of time. */
   timedOut?: () => unknown;
 }
@@ -24,9 +24,9 @@ interface RaceLimits {
  * cases; what it still answers afterwards is dropped, a late failure included.
  */
 export async function race<T>(limits: RaceLimits, run: (signal: AbortSignal) => Promise<T>): Promise<T> {
-  if (limits.signal?.aborted) throw limits.aborted();
+  if (limits.signal?.aborted) throw limits.aborted?.();
   const ended = new AbortController();
-  const cancel = () => ended.abort(limits.aborted());
+  const cancel = () => ended.abort(limits.aborted?.());
   limits.signal?.addEventListener('abort', cancel);
   const timer =
     limits.timeoutMs && limits.timeoutMs > 0
