@@ -77,6 +77,7 @@ export async function runTurn(work: Work): Promise<void> {
         sources: references,
         ...conversation.context.settings,
         requirements: text,
+        avoid_duplicate_poses: /姿势/.test(text),
       });
       if (isPrepared) await draw(work, 'outfit_generate', 1);
     }

@@ -102,8 +102,10 @@ test('an outfit is planned on this computer and drawn by the service', async () 
       .getByText(`${count + 1} 个`)
       .waitFor();
   }
-  await agent.say('给两位模特换上这件衣服，做 3 张');
+  await agent.say('给两位模特换上这件衣服，做 3 张，姿势不要重复');
   await agent.step('准备换装配对').getByText('已准备 3 张换装计划，生成结果会逐项显示。').waitFor();
+  // Nobody stands in these photos.
+  await agent.step('准备换装配对').getByText('2张模特图未识别出可靠姿势').waitFor();
   await expect.poll(() => agent.pictures(), patiently).toBeGreaterThan(0);
   await agent.log().getByText('做好了').waitFor();
   await agent.shell.picture('agent-outfit');
