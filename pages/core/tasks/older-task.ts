@@ -11,7 +11,7 @@ import { type Changes, stepsOfRecord, type TaskWords } from './older-task-steps.
 import type { PollOptions } from './poll-task.ts';
 import { hasPartialResults, restoredFields } from './restore/restore-task.ts';
 import { ownResults } from './saving/reply-images.ts';
-import { saveResultsForPreview } from './saving/save-results.ts';
+import { type SaveOutcome, saveResultsForPreview } from './saving/save-results.ts';
 import { saveTaskResults } from './saving/save-task-results.ts';
 import { cacheResultImages } from './store/preview-cache.ts';
 import { isTaskRunning } from './store/task-records.ts';
@@ -35,6 +35,13 @@ export interface OlderTask {
   /** In place of saving the results as the record says. */
   finish?: (task: StoredGenerationTask, reply: unknown) => Promise<void>;
 }
+
+export type OlderTaskOutcome = OlderRequestOutcome & {
+  /** The last reply of a task that the service has finished. */
+  reply?: unknown;
+  /** Its files, unless its page has saved them itself. */
+  saved?: SaveOutcome | undefined;
+};
 
 /** What the work stands on. Tests hand in their own. */
 export interface OlderTaskParts {
@@ -71,7 +78,7 @@ export async function runOlderTask(
   apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
   { task, body, submit = apiClient.submitGeneration, patience, words = {}, onAnswered, tell, finish }: OlderTask,
   { tasks, clock, save, keepPreviews, announceQuotaChange }: OlderTaskParts = pageParts,
-): Promise<OlderRequestOutcome> {
+): Promise<OlderTaskOutcome> {
   const { id } = task;
   const steps = stepsOfRecord(words);
   const stored = () => tasks.loadGenerationTasks().find((record) => record.id === id);
@@ -83,6 +90,7 @@ export async function runOlderTask(
   if (!stored()) tasks.upsertGenerationTask(task);
 
   let payload: Fields = {};
+  const ended: Pick<OlderTaskOutcome, 'reply' | 'saved'> = {};
   async function send(onBody: OnBody): Promise<unknown> {
     payload = typeof body === 'function' ? await body() : body;
     return submit(payload, onBody);
@@ -113,12 +121,13 @@ export async function runOlderTask(
       async onFinished(reply) {
         const record = stored();
         announceQuotaChange();
+        ended.reply = reply;
         if (!record) return;
         // Until its files are there it isn't done: after a crash the sweep saves what says so.
         note({ status: '保存中', progress: 95, generationOriginalResultImages: ownResults(record, reply) });
-        if (finish) await finish(record, reply);
-        else
-          await saveTaskResults(record, reply, { describe: restoredFields(record, reply), note, save, keepPreviews });
+        if (finish) return finish(record, reply);
+        const describe = restoredFields(record, reply);
+        ended.saved = await saveTaskResults(record, reply, { describe, note, save, keepPreviews });
       },
       isSettled() {
         const record = stored();
@@ -132,7 +141,7 @@ export async function runOlderTask(
     if (outcome.submitted) announceQuotaChange();
     noteAndTell(steps.failed(outcome), true);
   }
-  return outcome;
+  return { ...outcome, ...ended };
 }
 
 /**
@@ -143,7 +152,7 @@ export function resumeOlderTask(
   apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
   resumed: Omit<OlderTask, 'body' | 'submit' | 'onAnswered'>,
   parts?: OlderTaskParts,
-): Promise<OlderRequestOutcome> {
+): Promise<OlderTaskOutcome> {
   const body = () => Promise.reject(new TaskQueryRecoveryError('', '提交状态同步中'));
   return runOlderTask(apiClient, { ...resumed, body }, parts);
 }

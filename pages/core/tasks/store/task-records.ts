@@ -59,6 +59,15 @@ export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: re
   return newestFirst.filter((task) => !left.has(task));
 }
 
+/**
+ * How many new tasks the list takes without losing one that is still to be followed or saved. Whoever starts many at once
+ * asks first: what the list loses can't be followed.
+ */
+export function roomForTasks(tasks: readonly StoredGenerationTask[], now = Date.now()): number {
+  const staying = tasks.filter((task) => isGenerationTaskFresh(task, now) && leavesAt(task, now) === 2);
+  return Math.max(maxTasks - staying.length, 0);
+}
+
 export function withStorableImages(task: StoredGenerationTask): StoredGenerationTask {
   if (!task.resultImages?.length) return task;
   const images = task.resultImages.filter(isSavableImage).slice(0, maxResultImages);

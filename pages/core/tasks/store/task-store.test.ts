@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { beginAccountScope } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { memoryStorage } from './memory-storage.fixture.ts';
+import { roomForTasks } from './task-records.ts';
 import { createTaskStore } from './task-store.ts';
 
 const now = Date.parse('2025-03-10T12:00:00.000Z');
@@ -119,6 +120,15 @@ test('only addresses are kept of result images', () => {
   store.upsertGenerationTask(makeTask('c', { resultImages: Array(13).fill('https://cdn.example/a') }));
   const images = Object.fromEntries(store.loadGenerationTasks().map((task) => [task.id, task.resultImages]));
   expect(images).toEqual({ a: kept, b: undefined, c: Array(12).fill('https://cdn.example/a') });
+});
+
+test('new tasks have the room of those that are settled, and none that others still need', () => {
+  const running = Array.from({ length: 100 }, (_, index) => makeTask(`${index}`, { status: '生成中' }));
+  const settled = Array.from({ length: 50 }, (_, index) => makeTask(`s${index}`, { status: '已完成' }));
+  const unsaved = makeTask('u', { status: '保存失败', taskId: 't' });
+  const old = makeTask('o', { status: '生成中', createdAt: hoursAgo(72) });
+  expect(roomForTasks([...running, ...settled, unsaved, old], now)).toBe(19);
+  expect(roomForTasks([...running, ...running], now)).toBe(0);
 });
 
 describe('a full page store', () => {
