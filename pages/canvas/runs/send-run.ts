@@ -1,3 +1,4 @@
+import { refuseFullDisk } from '../../core/base/full-disk.ts';
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { isHiddenVideoModelId } from '../../core/contracts/video/capability/model-ids.ts';
@@ -45,6 +46,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
         document.raiseRevision();
         document.takeNode(reply as CanvasNode);
       }
+      await refuseFullDisk();
       const request = await document.nextChange();
       const { nodeById, edges } = state.getState();
       const node = nodeById.get(nodeId);
