@@ -69,7 +69,32 @@ test('a program that is killed right after sending shows the whole answer later,
   await later.program.closeWindow();
 });
 
-test('a step that the program was killed in is told as uncertain and not done again', async () => {
+test('a film is cut on this computer, and a cut that the program was killed in is told and not repeated', async () => {
+  const { program, agent } = await open();
+  await agent.addFile('film.mp4');
+  await agent.materials().getByText('1 个').waitFor();
+  await agent.say('把这段视频裁短');
+  const cut = agent.step('裁剪视频');
+  await cut.getByTitle('继续使用这段视频').waitFor(patiently);
+  const film = cut.locator('video');
+  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => Math.round(video.duration)), patiently).toBe(2);
+  await agent.shell.picture('agent-cut');
+
+  // The clip is made, and its way to the service isn't over.
+  service.faults.order({ path: 'upload/prepare', kind: 'hold-reply' });
+  await agent.say('再裁一次');
+  await expect.poll(() => service.faults.list().length, patiently).toBe(0);
+  await program.crash();
+  service.faults.clear();
+  const uploads = service.state.records.uploads.length;
+
+  const later = await open(program.home);
+  await later.agent.step('裁剪视频').last().getByText('上次本地执行中断，结果未确认，请重新发起').waitFor();
+  expect(service.state.records.uploads).toHaveLength(uploads);
+  await later.program.closeWindow();
+});
+
+test('files of the library are found for the agent', async () => {
   const { program, agent } = await open();
   const bytes = [...readFileSync(path.join(import.meta.dirname, '../../service/samples/lamp-white.jpg'))];
   await program.page.evaluate(
@@ -77,20 +102,9 @@ test('a step that the program was killed in is told as uncertain and not done ag
     bytes,
   );
   await agent.say('在素材库里找一找');
-  await agent.step('查找素材').getByText('已完成').waitFor();
-  await agent.step('查找素材').getByTitle('继续使用这张图片').waitFor();
-
-  service.faults.order({ path: 'upload/prepare', kind: 'hold-reply' });
-  await agent.say('再找一次');
-  await expect.poll(() => service.faults.list().length, patiently).toBe(0);
-  await program.crash();
-  service.faults.clear();
-  const uploads = service.state.records.uploads.length;
-
-  const later = await open(program.home);
-  await later.agent.step('查找素材').last().getByText('上次本地执行中断，结果未确认，请重新发起').waitFor();
-  expect(service.state.records.uploads).toHaveLength(uploads);
-  await later.program.closeWindow();
+  await agent.step('查找素材').getByTitle('继续使用这张图片').click();
+  await agent.page.getByRole('button', { name: '取消引用 灯' }).waitFor();
+  await program.closeWindow();
 });
 
 test('an outfit is planned on this computer and drawn by the service', async () => {

@@ -3,6 +3,7 @@ import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { libraryAssetAsFile, listLibraryAssets, readPublicMediaAsFile } from '../../forms/assets/library-bridge.ts';
 import type { LocalTool } from './local-tool.ts';
 import { searchAssetsForAgent } from './search-assets.ts';
+import { videoTrimTool } from './video-trim-tool.ts';
 
 /** The steps that this computer can do, by the name that the service has for them. */
 export const pageTools: Readonly<Record<string, LocalTool>> = {
@@ -13,6 +14,8 @@ export const pageTools: Readonly<Record<string, LocalTool>> = {
       upload,
       check,
     }),
+
+  video_trim: videoTrimTool,
 
   outfit_prepare: async (args, { runId, session, signal, check }) => {
     const [{ prepareAgentOutfit }, { loadPoseDetection }] = await Promise.all([

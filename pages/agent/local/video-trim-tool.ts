@@ -1,20 +1,18 @@
 import { Refusal } from '../../core/base/refusal.ts';
 import { importAssetsToLibrary, readPublicMediaAsFile } from '../../forms/assets/library-bridge.ts';
 import type { LocalTool } from './local-tool.ts';
-import { trimVideoForAgent, type VideoTrimContext } from './trim-video.ts';
+import { trimVideoForAgent } from './trim-video.ts';
 
-/** Cuts videos with the given transcoder, which is large and loaded with the first cut. */
-export const videoTrimTool =
-  (loadTrim: () => Promise<VideoTrimContext['trim']>): LocalTool =>
-  (args, { runId, signal, check, upload }) =>
-    trimVideoForAgent(args, {
-      signal,
-      check,
-      read: readPublicMediaAsFile,
-      trim: async (source, span) => (await loadTrim())(source, span),
-      save: (clip) => saveClip(clip, runId),
-      upload: (clip) => upload(clip, 'video_reference'),
-    });
+/** The transcoder is large and loaded with the first cut. */
+export const videoTrimTool: LocalTool = (args, { runId, signal, check, upload }) =>
+  trimVideoForAgent(args, {
+    signal,
+    check,
+    read: readPublicMediaAsFile,
+    trim: async (source, span) => (await import('../../core/tasks/transcoding/trim-video.ts')).trimMp4(source, span),
+    save: (clip) => saveClip(clip, runId),
+    upload: (clip) => upload(clip, 'video_reference'),
+  });
 
 async function saveClip(clip: File, runId: string) {
   const { ok, items, errors } = await importAssetsToLibrary({
