@@ -172,7 +172,7 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
     },
 
     /** Sends a request at the quoted price. */
-    submit(
+    async submit(
       input: NamedInput,
       capabilities: PoseCapabilities,
       { modelId, pricingKey }: PoseQuote,
@@ -186,7 +186,7 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
     },
 
     /** Sends a request of the 3.5 model, which has a fixed price. */
-    submitDirect(
+    async submitDirect(
       input: NamedInput,
       capabilities: PoseCapabilities,
       tags: PoseRequestTags = {},

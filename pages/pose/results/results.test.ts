@@ -1,0 +1,105 @@
+import { beforeEach, describe, expect, it } from 'vitest';
+import type { PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
+import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { createPoseAutoSaver } from './auto-save.ts';
+import { resolvePoseResultUrl, resultBaseName } from './result-address.ts';
+import { isStaleTaskUpdate, mergePoseTaskView } from './task-view.ts';
+
+const points = { chargedPoints: '1.50', refundedPoints: '' };
+const result = (subTaskId: string, more: Partial<PoseSubTask> = {}): PoseSubTask => ({
+  subTaskId,
+  status: 'completed',
+  ...points,
+  resultAccessPath: `/client/pose/tasks/t%2F1/results/${subTaskId}/access`,
+  ...more,
+});
+const view = (status: PoseTaskView['status'], ...subTasks: PoseSubTask[]): PoseTaskView => ({
+  mainTaskId: 't/1',
+  mode: 'image',
+  status,
+  estimatedGenerationPoints: '',
+  ...points,
+  subTasks,
+});
+
+it.each([
+  ['a later state', view('processing'), view('completed'), false],
+  ['an earlier state', view('completed'), view('needs_reconcile'), true],
+  ['a new attempt', view('completed', result('a')), view('processing', result('a', { attemptCount: 1 })), false],
+  [
+    'an older attempt',
+    view('queued', result('a', { attemptCount: 2 })),
+    view('failed', result('a', { attemptCount: 1 })),
+    true,
+  ],
+  ['a check that goes back', view('quality_pending'), view('processing'), true],
+  ['another task', view('queued'), { ...view('completed'), mainTaskId: 't2' }, true],
+])('of %s an answer is taken or left', (_what, known, next, isStale) => {
+  expect(isStaleTaskUpdate(known, next)).toBe(isStale);
+});
+
+it('keeps pictures that a later answer lacks, as long as the task goes on', () => {
+  const known = view('quality_pending', result('a'));
+  expect(mergePoseTaskView(known, view('quality_pending')).subTasks).toEqual(known.subTasks);
+  expect(mergePoseTaskView(known, view('failed')).subTasks).toEqual([]);
+});
+
+describe('the address of a result', () => {
+  const access = 'https://storage.example/a.png?signature=1';
+  const fresh = 'https://media.example/fresh.png';
+  const client = {
+    queryPoseTask: async () => view('completed', { ...result('a'), genericResultUrl: fresh }),
+    getPoseResultAccess: async () => ({ url: access, expiresInSeconds: 300 }),
+  };
+  it.each([
+    [result('a'), access],
+    [result('a', { genericResultUrl: 'https://media.example/old.png' }), fresh],
+    [result('b', { genericResultUrl: 'https://media.example/old.png' }), '图片结果访问回执无效'],
+    [result('a', { resultAccessPath: '/client/pose/tasks/other/results/a/access' }), '图片结果访问回执无效'],
+    [result('a', { resultAccessPath: '' }), '图片正在同步'],
+  ])('is asked for anew', async (item, outcome) => {
+    expect(await resolvePoseResultUrl(client, 't/1', item).catch(({ message }) => message)).toBe(outcome);
+  });
+});
+
+describe('a finished task', () => {
+  let storage = memoryStorage();
+  beforeEach(() => {
+    storage = memoryStorage();
+  });
+  const task = view('completed', result('a'), result('b'));
+
+  /** The program as it is after a start; `refusalOf` says which picture can't be saved. */
+  function start(refusalOf?: (image: string, index: number) => string) {
+    const host = savingHost(refusalOf);
+    const saver = createPoseAutoSaver({
+      accountScope: 'actor-7',
+      storage: { ...storage, setItem: (key, text) => storage.setItem(key, text) },
+      client: {
+        queryPoseTask: async () => task,
+        getPoseResultAccess: async (_task, id) => ({ url: `https://media.example/${id}`, expiresInSeconds: 1 }),
+      },
+      save: host.save,
+      isCurrent: () => true,
+    });
+    return { save: () => saver.saveTask(task, 'D:\\'), calls: host.saveGeneratedImages.mock.calls };
+  }
+
+  it('is saved once, whoever asks', async () => {
+    const { save, calls } = start();
+    expect(await Promise.all([save(), save()])).toEqual(['已自动保存 2 张图片', '已自动保存 2 张图片']);
+    expect([await save(), await start().save()]).toEqual([null, null]);
+    expect(calls.map(([{ baseName, onlyOnce }]) => [baseName, onlyOnce])).toEqual([['pose_studio_t_1', true]]);
+  });
+
+  it('that was saved in part is tried again after the next start', async () => {
+    const { save } = start((_image, index) => (index === 1 ? '目录没有写入权限' : ''));
+    expect([await save(), await save()]).toEqual(['目录没有写入权限', null]);
+    expect(await start().save()).toBe('已自动保存 2 张图片');
+  });
+});
+
+it('names files without what a folder refuses', () => {
+  expect(resultBaseName('v2:a/b-c_1')).toBe('pose_studio_v2_a_b-c_1');
+});

@@ -1,0 +1,147 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { mannequinCondition } from '../assets/pose-condition.ts';
+import { createPoseWorkspace } from './pose-workspace.ts';
+
+export const refusal = (status: number, payload: Fields = {}) => new ApiRequestError(status, payload, '服务拒绝了请求');
+export const lostReply = () => new ApiRequestError(0, { code: 'network_error' }, '服务器连接失败，请稍后重试');
+
+/** Lets everything go on that waits for no timer. */
+export const settled = () => new Promise((done) => setTimeout(done));
+
+const template = (templateId: string) => ({
+  templateId,
+  enabled: true,
+  mannequinStatus: 'ready',
+  ...mannequinCondition,
+});
+const option = { generationMode: 'standard', sizeTier: '1K', aspectRatios: ['1:1'] };
+
+/** The pose page without a page, and a service that takes every request unless told otherwise. */
+export function posePage() {
+  const storage = memoryStorage();
+  const host = savingHost();
+  /** Request ids in the order in which they left, by kind. */
+  const sent = { poses: [] as string[], photos: [] as string[], confirmations: [] as string[] };
+  const tasks = new Map<string, string>();
+  const confirmed = new Map<string, Fields>();
+  const answers = {
+    /** What becomes of the reply to a request that the service has taken; `refuse` comes before it. */
+    reply: async (): Promise<void> => undefined,
+    refuse: (_id: string): void => undefined,
+    confirm: async (): Promise<void> => undefined,
+    refuseConfirmation: (): void => undefined,
+    templates: async () => ({ items: ['t1', 't2', 't3'].map(template) as Fields[] }),
+    status: 'completed',
+  };
+  const page = { active: true, isSignedIn: true, outputDir: 'D:\\result', confirm: async () => true };
+
+  const view = (mainTaskId: string): PoseTaskView => {
+    const status = answers.status as PoseTaskView['status'];
+    const points = { chargedPoints: '1.50', refundedPoints: '' };
+    const result = status === 'completed' ? { genericResultUrl: `https://media.example/${mainTaskId}.png` } : {};
+    const subTasks = [{ subTaskId: mainTaskId, status, ...points, ...result }];
+    return { mainTaskId, mode: 'image', status, estimatedGenerationPoints: '', ...points, subTasks };
+  };
+  const known = <Value>(found: Value | undefined): Value => {
+    if (found === undefined) throw refusal(404);
+    return found;
+  };
+  const preparation = ({ clientRequestId, referenceAssetId }: Fields) => ({
+    ...mannequinCondition,
+    status: 'ready',
+    preparationId: `pmp_${clientRequestId}`,
+    clientRequestId,
+    referenceAssetId,
+    chargedPoints: '0.00',
+    conditionAssetId: 'c',
+  });
+  const preparations = new Map<unknown, ReturnType<typeof preparation>>();
+  const api = {
+    getPoseCapabilities: async (mode: string) => ({
+      mode,
+      models: [{ modelId: 'image_gpt_2_5', displayName: '', options: [{ ...option, countValues: [1, 2, 3, 4] }] }],
+      mannequinPreparation: { enabled: true },
+    }),
+    listPoseTemplates: () => answers.templates(),
+    listPoseAssets: async () => ({ items: [] }),
+    listPoseUploadedReferences: async () => ({ items: [] }),
+    listPoseTasks: async () => ({ items: [], nextCursor: '' }),
+    uploadPoseAsset: async (kind: string, { name, size }: File) => {
+      if (kind === 'customer') sent.photos.push(name);
+      return { assetId: `asset-${name}`, kind, size, mime: '', createdAt: '' };
+    },
+    submitPose: async ({ clientRequestId: id }: { clientRequestId: string }) => {
+      sent.poses.push(id);
+      answers.refuse(id);
+      tasks.set(id, `v2_${tasks.size + 1}`);
+      await answers.reply();
+      return { mainTaskId: tasks.get(id), chargedPoints: '1.50', queryRoute: 'v2' };
+    },
+    findPoseTaskByRequest: async (id: string) => view(known(tasks.get(id))),
+    queryPoseTask: async (taskId: string) => view(taskId),
+    preparePoseMannequin: async (body: Fields) => {
+      preparations.set(body.clientRequestId, preparation(body));
+      return preparations.get(body.clientRequestId);
+    },
+    findPoseMannequinPreparationByRequest: async (id: string) => preparations.get(id) ?? null,
+    confirmPoseMannequin: async ({ clientRequestId, preparationId }: Fields) => {
+      sent.confirmations.push(String(clientRequestId));
+      answers.refuseConfirmation();
+      const { referenceAssetId } = known([...preparations.values()].find((one) => one.preparationId === preparationId));
+      const receipt = {
+        ...preparation({ clientRequestId, referenceAssetId }),
+        preparationId,
+        conditionReceiptId: `pm_${referenceAssetId}`,
+        cached: false,
+        chargedPoints: '0.50',
+      };
+      confirmed.set(String(clientRequestId), receipt);
+      await answers.confirm();
+      return receipt;
+    },
+    findPoseMannequinConfirmationByRequest: async (id: string) => confirmed.get(id) ?? null,
+  };
+
+  /** The page as it is after a start of the program. */
+  async function open() {
+    const work = createPoseWorkspace({
+      account: beginAccountScope({ actor_user_id: 7 }),
+      apiClient: api as unknown as ApiClient,
+      // A store of its own for each start: what one start tried, the next may try again.
+      storage: { ...storage, setItem: (key, text) => storage.setItem(key, text) },
+      save: host.save,
+      page: () => page,
+    });
+    work.open();
+    const hide = work.followWhileShown();
+    work.loadMode();
+    await settled();
+    return { ...work, hide, shown: work.view.getState };
+  }
+  return { storage, host, sent, answers, api, page, open };
+}
+
+/** A photo as the composer holds it. */
+export const photo = (name = 'a.png') => ({
+  id: name,
+  file: new File(['photo'], name, { type: 'image/png' }),
+  url: `blob:${name}`,
+  fileName: name,
+  role: 'model',
+  label: '',
+  insertedToken: '',
+});
+
+/** Photos of a folder as its chooser gives them. */
+export const folder = (name: string, ...photos: string[]) =>
+  photos.map((photoName) =>
+    Object.assign(new File([photoName], photoName, { type: 'image/png' }), {
+      webkitRelativePath: `${name}/${photoName}`,
+    }),
+  );

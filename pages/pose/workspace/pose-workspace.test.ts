@@ -1,0 +1,268 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { PoseFolderBatch } from '../folder/folder-batch.ts';
+import { folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
+import { taskItemsByBatch } from './task-items.ts';
+
+let page: ReturnType<typeof posePage>;
+const ends: (() => void)[] = [];
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  page = posePage();
+});
+afterEach(() => {
+  for (const end of ends.splice(0)) end();
+  vi.useRealTimers();
+});
+
+async function open() {
+  const work = await page.open();
+  ends.push(work.hide);
+  return work;
+}
+type Work = Awaited<ReturnType<typeof open>>;
+
+/** The page asks every five seconds. */
+async function later(ms = 10_000) {
+  vi.advanceTimersByTime(ms);
+  await settled();
+}
+async function choose(work: Work, ...ids: string[]) {
+  work.openPoseLibrary();
+  await settled();
+  for (const id of ids) work.togglePoseSelection(`template:${id}`);
+  work.closePoseLibrary(true);
+}
+const cards = (work: Work) => taskItemsByBatch(work.shown().taskItems);
+const statuses = (work: Work) => cards(work).map(({ status }) => status);
+async function savedNames(work: Work) {
+  work.saveFinishedTasks();
+  await settled();
+  return page.host.saveGeneratedImages.mock.calls.map(([{ baseName }]) => baseName);
+}
+
+describe('a run', () => {
+  it('ends with any change, but what has left is followed and saved', async () => {
+    const work = await open();
+    work.changeCustomerImages([photo()]);
+    await choose(work, 't1', 't2');
+    const replies: (() => void)[] = [];
+    page.answers.reply = () => new Promise((go) => replies.push(go));
+    const run = work.submitPoseChange();
+    await vi.waitFor(() => expect(replies).toHaveLength(2));
+    work.changeTextPrompt('双手');
+    for (const reply of replies) reply();
+    await run;
+    await settled();
+    expect(statuses(work)).toEqual(['accepted', 'accepted']);
+    expect(work.shown().busy).toBe(false);
+    expect(await savedNames(work)).toEqual(['pose_studio_v2_1', 'pose_studio_v2_2']);
+  });
+
+  it('is refused while the service may be at work on the same, which is looked up and not sent again', async () => {
+    const work = await open();
+    work.changeCustomerImages([photo()]);
+    await choose(work, 't1');
+    page.answers.reply = () => Promise.reject(lostReply());
+    await work.submitPoseChange();
+    expect(statuses(work)).toEqual(['submit_unknown']);
+    expect(work.blockingMessage()).toBe('所选任务正在处理中，可继续选择其他图片或姿势');
+    await later();
+    expect(statuses(work)).toEqual(['accepted']);
+    expect(page.sent.poses).toHaveLength(1);
+  });
+
+  it('of one picture is followed also when another task shows, and after a restart', async () => {
+    const work = await open();
+    work.selectMode('text');
+    work.loadMode();
+    await settled();
+    work.changeCustomerImages([photo()]);
+    page.answers.status = 'processing';
+    for (const words of ['叉腰', '回眸']) {
+      work.changeTextPrompt(words);
+      await work.submitPoseChange();
+    }
+    expect(work.shown().currentTask?.mainTaskId).toBe('v2_2');
+    expect(cards(work)).toEqual([]);
+    page.answers.status = 'completed';
+    await later();
+    expect(await savedNames(work)).toEqual(['pose_studio_v2_2', 'pose_studio_v2_1']);
+
+    const again = await open();
+    expect(await savedNames(again)).toHaveLength(2);
+  });
+
+  it.each([
+    [402, '服务拒绝了请求', 'failed'],
+    [422, '服务拒绝了请求', 'failed'],
+  ])('that the service refuses with %i says why, and can be ordered again', async (status, error, shown) => {
+    const work = await open();
+    work.changeCustomerImages([photo()]);
+    await choose(work, 't1');
+    page.answers.refuse = () => {
+      throw refusal(status);
+    };
+    await work.submitPoseChange();
+    expect(cards(work)).toMatchObject([{ status: shown, error }]);
+    expect(work.blockingMessage()).toBe('');
+  });
+});
+
+describe('the library', () => {
+  it('keeps what is chosen while its poses load anew, also when they fail to', async () => {
+    const work = await open();
+    work.changeCustomerImages([photo()]);
+    await choose(work, 't1');
+    page.answers.templates = () => Promise.reject(lostReply());
+    work.loadMode();
+    await settled();
+    expect(work.blockingMessage()).toBe('');
+    work.openPoseLibrary();
+    work.closePoseLibrary(false);
+    expect(work.blockingMessage()).toBe('');
+  });
+
+  it('refuses a pose that is no longer there', async () => {
+    const work = await open();
+    await choose(work, 't1', 't2');
+    const rest = (await page.answers.templates()).items.slice(1);
+    page.answers.templates = async () => ({ items: rest });
+    await choose(work);
+    expect(work.shown().notice?.text).toBe('所选姿势已下线，请从姿势库重新选择');
+    expect(work.shown().libraryOpen).toBe(true);
+  });
+
+  it('has no room for an eleventh pose', async () => {
+    const [one] = (await page.answers.templates()).items;
+    const many = Array.from({ length: 11 }, (_, index) => ({ ...one, templateId: `t${index}` }));
+    page.answers.templates = async () => ({ items: many });
+    const work = await open();
+    await choose(work, ...many.map(({ templateId }) => templateId));
+    expect(work.shown().confirmedSelection).toHaveLength(10);
+  });
+});
+
+describe('a folder', () => {
+  const photos = folder('模特', 'a.png', 'b.png');
+  const more = folder('模特', 'a.png', 'b.png', 'c.png', 'd.png');
+  async function begin(work: Work, files = photos) {
+    work.setFolderMode(true);
+    await work.readModelFolder(files);
+    if (work.shown().confirmedSelection.length + page.sent.poses.length === 0) await choose(work, 't1', 't2');
+    await work.submitPoseChange();
+    await settled();
+  }
+  const stored = () => JSON.parse(page.storage.getItem('pose:folder-batch:actor-7') ?? 'null') as PoseFolderBatch;
+
+  it('goes on where it was cut short, and uploads each photo once', async () => {
+    const work = await open();
+    page.answers.refuse = () => {
+      if (page.sent.poses.length === 2) page.page.active = false;
+    };
+    await begin(work, more);
+    page.answers.refuse = () => undefined;
+    page.page.active = true;
+    expect(page.sent.poses).toHaveLength(5);
+
+    const again = await open();
+    await again.readModelFolder(folder('模特', 'a.png', 'b.png', 'c.png', 'e.png'));
+    expect(again.shown().notice?.text).toBe('文件夹内容与上次批次不一致，请选择原始文件夹');
+    await begin(again, more);
+    expect(new Set(page.sent.poses).size).toBe(8);
+    expect(page.sent.poses).toHaveLength(8);
+    expect(page.sent.photos.toSorted()).toEqual(['a.png', 'b.png', 'c.png', 'd.png']);
+    expect(again.shown().notice?.text).toBe('文件夹任务已提交。');
+    await later();
+    expect(await savedNames(again)).toHaveLength(8);
+  });
+
+  it('shows a job as taken once its record says so, whatever fails then', async () => {
+    const work = await open();
+    await begin(work);
+    const plan = stored();
+    const jobs = plan.jobs.map(({ mainTaskId: _, ...job }) => ({ ...job, status: 'submit_unknown' }));
+    page.storage.setItem('pose:folder-batch:actor-7', JSON.stringify({ ...plan, jobs }));
+    page.api.findPoseTaskByRequest = () => Promise.reject(lostReply());
+    const again = await open();
+    await begin(again);
+    expect(stored().jobs.map(({ status }) => status)).toEqual(['accepted', 'accepted', 'accepted', 'accepted']);
+    expect(page.sent.poses).toHaveLength(4);
+  });
+
+  it('is not paid for again when its list is damaged, until the seller begins anew', async () => {
+    page.storage.setItem('pose:folder-batch:actor-7', '{"jobs":');
+    const work = await open();
+    await begin(work);
+    expect(work.blockingMessage()).toBe('本地任务记录读取失败，请联系客服');
+    expect(page.sent.poses).toEqual([]);
+    await work.startNewFolderBatch();
+    await begin(work);
+    expect(page.sent.poses).toHaveLength(4);
+  });
+
+  it('that is too large for the page store is refused before anything leaves', async () => {
+    const work = await open();
+    page.storage.room = 3000;
+    await begin(work);
+    expect(work.shown().notice?.text).toBe('图片或姿势过多，请分批处理');
+    expect([page.sent.poses, page.sent.photos]).toEqual([[], []]);
+  });
+
+  it('gives a job that was refused free again', async () => {
+    const work = await open();
+    page.answers.reply = async () => undefined;
+    page.answers.refuse = () => {
+      throw refusal(403);
+    };
+    await begin(work);
+    expect(stored().jobs.map(({ status }) => status)).toEqual(['failed', 'failed', 'failed', 'failed']);
+    expect(work.shown().notice?.text).toBe('部分任务未提交');
+    page.answers.refuse = () => undefined;
+    await begin(work);
+    expect(stored().jobs.every(({ status }) => status === 'accepted')).toBe(true);
+  });
+});
+
+describe("a pose of the seller's own", () => {
+  const picture = () => new File(['pose'], 'walk.png', { type: 'image/png' });
+  const recover = async (work: Work) => {
+    const stop = work.followPreparations();
+    await new Promise((done) => setTimeout(done, 600));
+    stop();
+    await settled();
+  };
+
+  it('is chosen as soon as it is ready', async () => {
+    const work = await open();
+    work.openPoseLibrary();
+    await settled();
+    await work.uploadPoseReferences([picture()]);
+    expect(work.shown().draftSelection).toEqual(['receipt:pm_asset-walk.png']);
+    expect(work.shown().preparations).toEqual([]);
+  });
+
+  it('whose confirmation has no reply is looked up, and paid for once', async () => {
+    const work = await open();
+    page.answers.confirm = () => Promise.reject(lostReply());
+    await work.uploadPoseReferences([picture()]);
+    expect(work.shown().notice?.text).toBe('第 1 张正在恢复连接');
+    const again = await open();
+    await recover(again);
+    expect(again.shown().readyPoses).toMatchObject([{ receiptId: 'pm_asset-walk.png' }]);
+    expect(page.sent.confirmations).toHaveLength(1);
+  });
+
+  it.each([402, 403])('whose confirmation is refused with %i waits for the seller', async (status) => {
+    const work = await open();
+    page.answers.refuseConfirmation = () => {
+      throw refusal(status);
+    };
+    await work.uploadPoseReferences([picture()]);
+    await recover(work);
+    expect(work.shown().preparations).toMatchObject([{ phase: 'prepared', autoConfirm: false }]);
+    page.answers.refuseConfirmation = () => undefined;
+    await work.confirmPreparedPose();
+    expect(work.shown().notice?.text).toBe('姿势已经就绪');
+    expect(page.sent.confirmations).toHaveLength(2);
+  });
+});
