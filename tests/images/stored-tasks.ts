@@ -1,15 +1,15 @@
 import type { Page } from 'playwright';
 
-/** As if the computer had been off for three days. */
-export const letTasksAge = (page: Page) =>
-  page.evaluate(() => {
+/** As if the computer had been off for three days, or as long as is given. */
+export const letTasksAge = (page: Page, days = 3) =>
+  page.evaluate((count) => {
     for (const [key, text] of Object.entries(localStorage)) {
       if (!key.startsWith('plrn.generation.tasks')) continue;
       const tasks: object[] = JSON.parse(text);
-      const time = new Date(Date.now() - 3 * 86_400_000).toISOString();
+      const time = new Date(Date.now() - count * 86_400_000).toISOString();
       localStorage.setItem(key, JSON.stringify(tasks.map((task) => ({ ...task, createdAt: time, updatedAt: time }))));
     }
-  });
+  }, days);
 
 /** Whether the images of every task that the service has taken are saved. */
 export const areTasksSaved = (page: Page) =>

@@ -48,6 +48,9 @@ export class SetDesigner {
 
   button = (name: string): Locator => this.page.getByRole('button', { name, exact: true });
 
+  /** A line above the main button. */
+  says = (text: string | RegExp): Locator => this.page.getByRole('main').getByText(text);
+
   /** What the head says, such as 生成中 5/12. */
   state = (): Locator => this.page.getByRole('status', { name: '套图状态' });
 

@@ -9,7 +9,7 @@ import type { DesignerWork } from './designer-work.ts';
 import { openRequestText } from './parking.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
-import { estimatedSetPoints, isAtWork, toneOf, workflowMessage } from './shown-words.ts';
+import { estimatedSetPoints, isAtWork, toneOf, workflowMessage, workMessage } from './shown-words.ts';
 import { useDesigner } from './use-designer-work.ts';
 
 type SetDockProps = { work: DesignerWork; folder: string; onFolder: (folder: string) => void };
@@ -86,7 +86,7 @@ function StartButton({ work }: { work: DesignerWork }) {
 
 /** The state of the shown work, with the one thing that can be done about it. */
 function WorkMessage({ work }: { work: DesignerWork }) {
-  const message = useDesigner(work, (state) => publicStatusText(state.message));
+  const message = useDesigner(work, workMessage);
   const tone = useDesigner(work, toneOf);
   const atWork = useDesigner(work, isAtWork);
   const isWaiting = useDesigner(work, ({ pending }) => pending !== undefined && pending.status !== 'deferred');

@@ -44,6 +44,10 @@ export function recordStatusLabel(task: StoredGenerationTask): { badge: BadgeSta
   return { badge: isCancelled ? 'cancelled' : 'wait', label: isCancelled ? '已取消' : (task.status ?? '') };
 }
 
+/** Nothing where the head of the page says the same. */
+export const workMessage = (state: DesignerState): string =>
+  state.message === setStatusLabel(state).label ? '' : publicStatusText(state.message);
+
 export const toneOf = ({ status }: DesignerState): Tone | undefined => words[status].tone;
 
 /** The message speaks of work that goes on. */
