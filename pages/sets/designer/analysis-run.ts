@@ -30,10 +30,10 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     const state = base.state();
     if (!base.session()?.access_token) return '请先登录Pelorin';
     if (!mayAnalyse(state)) return '当前模型尚未开放所选套图数量或比例，请调整后重试';
-    return submittingId ? '任务提交中' : parking.refusalFor('analysis');
+    return submittingId ? '任务提交中' : parking.parkCurrentRecord('analysis');
   }
 
-  async function start(): Promise<void> {
+  async function startAnalysis(): Promise<void> {
     const state = base.state();
     if (productsOf(state.materials).length === 0) {
       base.tell('analysis_failed', '未上传图片：请至少上传 1 张商品图');
@@ -80,7 +80,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     if (isFailedReply(reply) || hasAnalysis(reply)) ended(record, reply);
     else if (taskId) accepted(record, taskId);
     else if (isLetGo || !base.isWanted()) keepLate({ ...record, status: 'deferred' });
-    else follower.fail(record, new Refusal(unclearAnalysisText));
+    else follower.failPendingSetTask(record, new Refusal(unclearAnalysisText));
   }
 
   /** Its task is known: from now on it is only asked about. */
@@ -89,7 +89,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     else if (isLetGo) follower.rest({ ...record, taskId }, '任务仍在后台处理中，结果会自动更新');
     else {
       base.tell('analyzing', '分析中，任务已进入后台处理');
-      void follower.follow(withPollingTaskId(record, taskId));
+      void follower.pollSetTask(withPollingTaskId(record, taskId));
     }
   }
 
@@ -112,7 +112,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
       const snapshot = hasPrompts ? analysisSnapshot(outcome) : failureSnapshot(outcome);
       if (base.markPendingAnalysisCompleted(record, snapshot)) base.announceLateAnswer();
     } else if (hasPrompts) follower.settle(record, outcome);
-    else follower.fail(record, outcome);
+    else follower.failPendingSetTask(record, outcome);
   }
 
   /** Another sign-in may have ordered something else meanwhile: that stays. */
@@ -121,11 +121,11 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
   }
 
   return {
-    start,
+    startAnalysis,
     isSubmitting: () => submittingId !== '',
 
     /** The seller may go on with other work; the answer is looked for again in a moment. */
-    stopWaiting(): void {
+    stopForegroundWait(): void {
       const { pending } = base.state();
       if (!pending) return;
       isLetGo = pending.clientRequestId === submittingId;

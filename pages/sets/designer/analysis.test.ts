@@ -40,7 +40,7 @@ test('an analysis writes the rows; those typed into meanwhile keep their text', 
   void work.startAnalysis();
   await page.pass(10);
   expect(says(work)).toEqual(['analyzing', '分析中，任务仍在后台处理中']);
-  work.changePrompt(2, '我自己写的');
+  work.updateSetItem(2, '我自己写的');
   isDone = true;
   await page.pass(3);
   expect(says(work)).toEqual(['analysis_success', '分析成功']);
@@ -120,7 +120,7 @@ test('waiting can be given up for a moment', async () => {
   page.answers.queryAnalysis = () => ({ status: 'running' });
   void work.startAnalysis();
   await page.pass(3);
-  work.stopWaiting();
+  work.stopForegroundWait();
   expect(says(work)).toEqual(['analyzing', '已停止前台等待，任务仍在后台处理中']);
   page.answers.queryAnalysis = () => analysisReply(4);
   await page.pass(4);
@@ -173,7 +173,7 @@ test.each([
 test('typed prompts outlive a restart, and a damaged store of earlier requests lets nothing new leave', async () => {
   const { page, work } = await openWithPhoto();
   work.changeSetCount(6);
-  work.changePrompt(6, '最后一屏');
+  work.updateSetItem(6, '最后一屏');
   work.changeSetCount(4);
   page.leave(work);
   const later = page.open();

@@ -27,7 +27,7 @@ test.each(['image_gpt_2_5', 'image_gpt', 'image_nanoBanana2_1'])(
     const { page, work } = await order(model, 5);
     void work.startSetGeneration();
     await page.pass(1);
-    work.changePrompt(1, '这是下一套的');
+    work.updateSetItem(1, '这是下一套的');
     await page.pass(60);
     const { set, images } = page.set();
     expect(set).toMatchObject({ status: '已完成', message: '全部生成完成', outputCount: '5' });
@@ -85,7 +85,7 @@ test('an image whose request was never sent is ordered anew with its new prompt'
   const [row] = work.view.getState().rows;
   expect(row && regenerationBlocker(work.view.getState(), row)).toBe('');
   page.answers.submit = submit;
-  work.changePrompt(1, '换一个角度');
+  work.updateSetItem(1, '换一个角度');
   await Promise.all([work.regenerateSetImage(1), page.pass(30)]);
   expect(work.view.getState().slots[1]).toMatchObject({ status: 'succeeded' });
   expect(work.view.getState().newer.pending).toEqual([]);
@@ -103,7 +103,7 @@ test('an older image without an answer holds back only the same set', async () =
   expect(page.set().set).toMatchObject({ status: '生成中', message: '生成中，已完成 3/4 张' });
   expect(isBusy(work.view.getState())).toBe(false);
   expect(blockerOf(work)).toBe('这份套图任务正在处理，结果会自动更新');
-  work.changePrompt(1, '另一套');
+  work.updateSetItem(1, '另一套');
   expect(blockerOf(work)).toBe('');
 });
 

@@ -4,17 +4,17 @@ import { createAddMaterials } from './add-materials.ts';
 import { createAnalysisRun } from './analysis-run.ts';
 import { createDesignerBase, type DesignerSetup } from './designer-base.ts';
 import { isSending } from './designer-state.ts';
-import { createNewerSetRun } from './newer-set-run.ts';
-import { createNewerWholeSets } from './newer-whole-sets.ts';
 import { createOlderSetRun } from './older-set-run.ts';
 import { createPageChoices } from './page-choices.ts';
 import { createParking } from './parking.ts';
+import { createPerImageWorkflow } from './per-image-workflow.ts';
 import { createRecovery } from './recovery.ts';
 import { createSetSaver } from './save-set.ts';
 import { createSetTaskFollower } from './set-task-follower.ts';
 import { createSetView } from './set-view.ts';
 import { createSetStart } from './start-set.ts';
 import { createWholeSetTasks } from './whole-set-results.ts';
+import { createWholeSetWorkflow } from './whole-set-workflow.ts';
 
 /**
  * The work of the page for product sets. It goes on while the page is hidden, and what a restart finds of it lies in
@@ -24,8 +24,8 @@ export function createDesignerWork(setup: DesignerSetup) {
   const base = createDesignerBase(setup);
   const view = createSetView(base);
   const saver = createSetSaver(base);
-  const newer = createNewerSetRun(base, view);
-  const newerWholeSets = createNewerWholeSets(base);
+  const newer = createPerImageWorkflow(base, view);
+  const newerWholeSets = createWholeSetWorkflow(base);
   const older = createOlderSetRun(base, view, saver);
   const wholeSets = createWholeSetTasks(base, saver);
   const follower = createSetTaskFollower(base, wholeSets);
@@ -37,7 +37,7 @@ export function createDesignerWork(setup: DesignerSetup) {
 
   base.view.subscribe((now, before) => {
     const kept = ['rows', 'mode', 'count', 'model', 'pending'] as const;
-    if (kept.some((name) => now[name] !== before[name])) choices.keepDraft();
+    if (kept.some((name) => now[name] !== before[name])) choices.keepDraftSoon();
     // Images that were never sent look otherwise once nothing leaves any more.
     if (isSending(now) !== isSending(before)) view.follow();
   });
@@ -48,14 +48,14 @@ export function createDesignerWork(setup: DesignerSetup) {
     ...choices,
     ...createAddMaterials(base, choices),
     ...createSetStart(base, { newer, older, parking, isSubmitting }),
-    startAnalysis: analysis.start,
-    stopWaiting: analysis.stopWaiting,
+    startAnalysis: analysis.startAnalysis,
+    stopForegroundWait: analysis.stopForegroundWait,
     saveChosenSlots: saver.saveChosenSlots,
     saveWholeSet: newerWholeSets.operations.saveSelected,
     followTasks: view.follow,
     takeLateAnswer: recovery.takeLateAnswer,
     sweepParked: recovery.sweepParked,
-    resumeRegenerations: recovery.resumeRegenerations,
+    resumeOlderRouteRegenerations: recovery.resumeOlderRouteRegenerations,
 
     start(): void {
       base.open();
@@ -66,6 +66,7 @@ export function createDesignerWork(setup: DesignerSetup) {
       void recovery.sweepParked();
     },
     stop(): void {
+      choices.keepDraft();
       base.close();
       follower.letGo();
       newer.stop();

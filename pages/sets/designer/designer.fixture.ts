@@ -156,5 +156,5 @@ export function fill(work: DesignerWork, { model = 'image_gpt_2_5', count = 4 } 
   work.updateMaterials(() => [materialOf('cup', 'product')]);
   work.changeSetModel(model);
   work.changeSetCount(count);
-  for (let index = 1; index <= count; index += 1) work.changePrompt(index, `杯子在第 ${index} 屏`);
+  for (let index = 1; index <= count; index += 1) work.updateSetItem(index, `杯子在第 ${index} 屏`);
 }

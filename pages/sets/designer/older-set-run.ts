@@ -1,4 +1,5 @@
 import type { Fields } from '../../core/base/read-first.ts';
+import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
@@ -20,8 +21,8 @@ import type { SetView } from './set-view.ts';
 const unwrittenText = '本地任务记录无法完整保存，本次未提交；请检查本地存储空间';
 
 /** Sets of the older models: one request for each image, four at a time. All of them are written down before the first leaves. */
-export function createOlderSetRun(base: DesignerBase, view: SetView, { saveNewImage }: SetSaver) {
-  async function sendSet(order: SetOrder): Promise<void> {
+export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveSetRecord }: SetSaver) {
+  async function runOlderRouteSet(order: SetOrder): Promise<void> {
     const id = makeClientRequestId('ecommerce-set-generate', base.session());
     const images = write(order, id);
     if (!images) {
@@ -90,8 +91,8 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { saveNewIm
       clientRequestId: `${setId}-${place + 1}`,
     });
     if (model === 'image_gpt' || model === 'image_nanoBanana2') return body;
-    const named_ = { selected_model: model, selected_client_model: model };
-    return { ...body, model, params: { ...(body.params as Fields), ...named_ } };
+    const params = { ...recordOrEmpty(body.params), selected_model: model, selected_client_model: model };
+    return { ...body, model, params };
   }
 
   const wordsAndEnd: Pick<OlderTask, 'words' | 'finish'> = {
@@ -109,14 +110,15 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { saveNewIm
       const images = await imagesOfReply(task, reply);
       if (images.length === 0) throw new TaskQueryRecoveryError(task.taskId ?? '', '结果同步中');
       const { chargedPoints } = pointsOfReply(reply);
-      await saveNewImage({ ...task, ...(chargedPoints && { chargedPoints }) }, images);
+      await autoSaveSetRecord({ ...task, ...(chargedPoints && { chargedPoints }) }, images);
     },
   };
 
   return {
-    sendSet,
+    runOlderRouteSet,
     /** Goes on with an image that an earlier sign-in has left, while nobody else does. */
-    resume: (task: StoredGenerationTask) => resumeOlderTask(base.apiClient, { task, ...wordsAndEnd }, base),
+    resumeOlderRouteRegeneration: (task: StoredGenerationTask) =>
+      resumeOlderTask(base.apiClient, { task, ...wordsAndEnd }, base),
   };
 }
 

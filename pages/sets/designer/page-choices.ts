@@ -13,9 +13,12 @@ import {
   type SetMode,
 } from './set-choices.ts';
 
+const draftPauseMs = 300;
+
 /** What the seller changes on the page. It costs nothing, and belongs to the next set. */
 export function createPageChoices(base: DesignerBase) {
   const { set, state } = base;
+  let isKeepingSoon = false;
 
   /** Rows of an analysis keep their own ratios. */
   function withRatio(ratio: string, isForAll: boolean): { ratio: string; rows?: SetPromptItem[] } {
@@ -60,7 +63,7 @@ export function createPageChoices(base: DesignerBase) {
     changeRatio: (ratio: string) => set(withRatio(ratio, state().model === newerModel || !state().analysisId)),
     changeChoice: (changes: Partial<Pick<SetChoices, 'resolution' | 'format'>>) => set(changes),
 
-    changePrompt(index: number, prompt: string): void {
+    updateSetItem(index: number, prompt: string): void {
       const { rows, prompts, meanwhile } = state();
       const typedRows = meanwhile.typedRows.includes(index) ? meanwhile.typedRows : [...meanwhile.typedRows, index];
       set({
@@ -87,14 +90,25 @@ export function createPageChoices(base: DesignerBase) {
       switchRatio();
     },
 
-    /** While an analysis is under way its record has the last word. */
-    keepDraft(): void {
-      const { mode, count, model, rows, prompts, pending } = state();
-      if (pending) return;
-      const all = rows.reduce((list, { index, prompt }) => withPrompt(list, index, prompt), [...prompts]);
-      writeSetPromptDraft(base.storage, base.account, base.businessMode, { mode, count, model, prompts: all });
+    keepDraft,
+    /** Writing takes longer than all else that a pressed key costs. */
+    keepDraftSoon(): void {
+      if (isKeepingSoon) return;
+      isKeepingSoon = true;
+      void base.clock.pause(draftPauseMs).then(() => {
+        isKeepingSoon = false;
+        if (base.isWanted()) keepDraft();
+      });
     },
   };
+
+  /** While an analysis is under way its record has the last word. */
+  function keepDraft(): void {
+    const { mode, count, model, rows, prompts, pending } = state();
+    if (pending) return;
+    const all = rows.reduce((list, { index, prompt }) => withPrompt(list, index, prompt), [...prompts]);
+    writeSetPromptDraft(base.storage, base.account, base.businessMode, { mode, count, model, prompts: all });
+  }
 
   function switchRatio(): void {
     const { model, ratio: old, capabilities, analysisId, pending } = state();

@@ -13,8 +13,8 @@ export function createParking(base: DesignerBase, { letGo }: SetTaskFollower) {
     return parked;
   }
 
-  /** '' when new work of that kind may start. */
-  function refusalFor(kind: EcommerceSetPendingTask['kind']): string {
+  /** Why new work of that kind can't start; '' when it may. */
+  function parkCurrentRecord(kind: EcommerceSetPendingTask['kind']): string {
     if (!readParked()) return '本地任务记录无法读取，新任务暂未提交';
     const { pending } = base.state();
     if (pending?.status === 'submitting' || isRequestOpen(base.state(), kind)) return openRequestText;
@@ -29,7 +29,7 @@ export function createParking(base: DesignerBase, { letGo }: SetTaskFollower) {
     return '';
   }
 
-  return { readParked, refusalFor };
+  return { readParked, parkCurrentRecord };
 }
 
 export type Parking = ReturnType<typeof createParking>;

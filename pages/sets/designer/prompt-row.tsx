@@ -12,7 +12,7 @@ import s from './prompt-table.module.css';
 import { tokenText } from './token-text.ts';
 import { useDesigner } from './use-designer-work.ts';
 
-type PromptRowProps = {
+type PromptRowViewProps = {
   work: DesignerWork;
   /** From 1. */
   index: number;
@@ -21,7 +21,7 @@ type PromptRowProps = {
 };
 
 /** One picture of the set. It reads its own part of the work, so that a key pressed in one row draws no other. */
-export const PromptRow = memo(function PromptRow({ work, index, images }: PromptRowProps) {
+export const PromptRowView = memo(function PromptRowView({ work, index, images }: PromptRowViewProps) {
   const type = useDesigner(work, ({ rows }) => rows[index - 1]?.image_type);
   const prompt = useDesigner(work, ({ rows }) => rows[index - 1]?.prompt ?? '');
   const slot = useDesigner(work, ({ slots }) => slots[index]);
@@ -40,7 +40,7 @@ export const PromptRow = memo(function PromptRow({ work, index, images }: Prompt
           rules={tokenText}
           history={history}
           editable
-          onChange={(text) => work.changePrompt(index, text)}
+          onChange={(text) => work.updateSetItem(index, text)}
         />
       </div>
       <div className={s.stage}>

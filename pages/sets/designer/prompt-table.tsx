@@ -9,7 +9,7 @@ import { analysisBlocker } from './button-rules.ts';
 import { type DesignerState, isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { citedImages } from './materials.ts';
-import { PromptRow } from './prompt-row.tsx';
+import { PromptRowView } from './prompt-row.tsx';
 import s from './prompt-table.module.css';
 import { tokenText } from './token-text.ts';
 import { useDesigner } from './use-designer-work.ts';
@@ -25,7 +25,7 @@ export function PromptTable({ work }: { work: DesignerWork }) {
       <NotesField work={work} images={images} />
       <ol className={s.rows} aria-label="逐图提示词">
         {Array.from({ length: count }, (_, place) => (
-          <PromptRow key={String(place + 1)} work={work} index={place + 1} images={images} />
+          <PromptRowView key={String(place + 1)} work={work} index={place + 1} images={images} />
         ))}
       </ol>
     </>

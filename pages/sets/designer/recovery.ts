@@ -7,13 +7,12 @@ import type { OlderSetRun } from './older-set-run.ts';
 import type { Parking } from './parking.ts';
 import { readSetPromptDraft } from './prompt-draft.ts';
 import { isImageOf, parseRegenerationPreview } from './regeneration-group.ts';
-
 import { defaultSetRatio, isSetMode } from './set-choices.ts';
 import { isSet, pageStatusOf } from './set-progress.ts';
 import { hasEnded } from './set-slots.ts';
 import { askAbout, isOver, type SetTaskFollower } from './set-task-follower.ts';
 import type { SetView } from './set-view.ts';
-import type { WholeSetTasks } from './whole-set-results.ts';
+import { isPromptItem, type WholeSetTasks } from './whole-set-results.ts';
 
 interface Parts {
   view: SetView;
@@ -47,7 +46,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     else if (taskId) {
       const work = kind === 'analysis' ? '分析任务' : '整套生成任务';
       base.tell(kind === 'analysis' ? 'analyzing' : 'generating', `正在恢复未完成的${work}`);
-      void follower.follow(record);
+      void follower.pollSetTask(record);
     } else {
       base.keepPending({ ...record, status: 'deferred' });
       const text = '服务响应超时，提交结果尚未确认；客户端没有重复创建任务。请到任务记录查看。';
@@ -61,7 +60,8 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     base.set({ pending: record, analysisId });
     if (!isSetMode(mode) || !isEcommerceSetCount(count)) return;
     const prompts = mode === base.state().mode ? base.state().prompts : [];
-    const rows = items.length > 0 ? (items as never) : setPromptItems({ mode, count, ratio }, prompts);
+    const own = items.filter(isPromptItem);
+    const rows = own.length > 0 ? own : setPromptItems({ mode, count, ratio }, prompts);
     base.set({ mode, count, ratio, model, resolution, format, rows });
   }
 
@@ -77,7 +77,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
       if (record.kind === 'analysis') {
         base.parkSetTask({ ...record, status: 'completed_analysis', analysisSnapshot: reply });
       } else {
-        await wholeSets.settleRecord(record, reply);
+        await wholeSets.applyWholeSetReplyToRecord(record, reply);
         if (wholeSets.isSettled(record)) base.unparkSetTask(record);
       }
     }
@@ -86,7 +86,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
   }
 
   /** Images of the older models that were made anew when the program ended. The task engine looks up those without a task. */
-  function resumeRegenerations(): void {
+  function resumeOlderRouteRegenerations(): void {
     const tasks = base.ownTasks();
     for (const set of tasks.filter(parseRegenerationPreview)) {
       const image = tasks.find((task) => isImageOf(set.id, task));
@@ -95,21 +95,22 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
       if (!image || !taskId || isFollowed || hasEnded(image) || regenerateRequest?.submitMethod !== 'generation')
         continue;
       resuming.add(id);
-      void older.resume(image).finally(() => resuming.delete(id));
+      void older.resumeOlderRouteRegeneration(image).finally(() => resuming.delete(id));
     }
   }
 
   return {
     sweepParked,
-    resumeRegenerations,
+    resumeOlderRouteRegenerations,
 
     restore(): void {
       restoreDraft();
       restorePending();
       view.follow();
       const inWork = base.ownTasks().find((task) => isSet(task) && pageStatusOf(task) === 'generating');
-      if (inWork && !base.state().shownId) view.show(inWork.id);
-      resumeRegenerations();
+      const isFree = !base.state().shownId && !base.state().pending;
+      if (inWork && isFree) view.show(inWork.id);
+      resumeOlderRouteRegenerations();
     },
 
     /** An answer has come for an earlier sign-in: the page's own copy of the record is older. */

@@ -64,11 +64,11 @@ export const isImageOf = (set: string, { id, generationBatchId }: StoredGenerati
   generationBatchId === set && id !== set;
 
 /** All that is shown together has the id of its first set. */
-export function groupIdOf(id: string, tasks: readonly StoredGenerationTask[]): string {
+export function regenerationGroupId(id: string, tasks: readonly StoredGenerationTask[]): string {
   const record = tasks.find((task) => task.id === id);
   if (!record) return id;
   const { generationBatchId: setId } = record;
-  if (setId && setId !== id) return groupIdOf(setId, tasks);
+  if (setId && setId !== id) return regenerationGroupId(setId, tasks);
   return parseRegenerationPreview(record)?.groupId ?? id;
 }
 

@@ -64,7 +64,11 @@ export function createSetSaver(base: DesignerBase) {
   }
 
   /** The images have just come. Until their files are there, the record says so: a save that is cut off is repeated. */
-  async function saveNewImage(task: StoredGenerationTask, images: readonly string[], status?: string): Promise<void> {
+  async function autoSaveSetRecord(
+    task: StoredGenerationTask,
+    images: readonly string[],
+    status?: string,
+  ): Promise<void> {
     const { chargedPoints } = task;
     base.tasks.patchGenerationTask(task.id, {
       status: '保存中',
@@ -138,7 +142,7 @@ export function createSetSaver(base: DesignerBase) {
     workspace: '商品套图',
   });
 
-  return { saveNewImage, resaveSetRecord, saveChosenSlots };
+  return { autoSaveSetRecord, resaveSetRecord, saveChosenSlots };
 }
 
 export type SetSaver = ReturnType<typeof createSetSaver>;

@@ -92,7 +92,7 @@ function WorkMessage({ work }: { work: DesignerWork }) {
   const isWaiting = useDesigner(work, ({ pending }) => pending !== undefined && pending.status !== 'deferred');
   if (!message) return null;
   const action = isWaiting ? (
-    <Button size="xs" onClick={work.stopWaiting}>
+    <Button size="xs" onClick={work.stopForegroundWait}>
       取消等待
     </Button>
   ) : (

@@ -40,7 +40,7 @@ const placeOfImage = (task: StoredGenerationTask, isSending: boolean): Place => 
  * What the record of a set says of its images: only what is new, since every change of the list of tasks asks for it. The
  * list has no place for all of them for ever. Images that are gone had ended, as the set knew them last.
  */
-export function rolledUp(
+export function aggregateSetChildren(
   set: StoredGenerationTask,
   images: readonly StoredGenerationTask[],
   isSending: boolean,

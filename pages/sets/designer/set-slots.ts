@@ -1,8 +1,9 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isUnsent, mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
+import { isSavableImage } from '../../core/tasks/saving/savable-images.ts';
 import type { SetResultSpec } from './designer-state.ts';
 import type { SetSlotState, SetSlots } from './image-results.ts';
-import { groupIdOf, isImageOf, type Regeneration, regenerationsOf } from './regeneration-group.ts';
+import { isImageOf, type Regeneration, regenerationGroupId, regenerationsOf } from './regeneration-group.ts';
 
 /** Nothing more happens to these by itself, on whichever route. */
 const endWords = ['已完成', '部分完成', '生成失败', '保存失败', '保存部分失败', '提交失败', '已取消生成'];
@@ -15,14 +16,15 @@ export const placeOf = ({ details }: StoredGenerationTask): number =>
 
 /** The saved file where there is one, and where the service keeps the image. */
 export function imageOf(task: StoredGenerationTask): { url: string; source: string } | undefined {
-  const [saved] = task.resultImages ?? [];
-  const [source = saved] = task.generationOriginalResultImages ?? [];
+  // The store keeps no others: a set that named them would never agree with its own record.
+  const [saved] = (task.resultImages ?? []).filter(isSavableImage);
+  const [source = saved] = (task.generationOriginalResultImages ?? []).filter(isSavableImage);
   const url = saved ?? source;
   return url && source ? { url, source } : undefined;
 }
 
 /** Nothing for an image that was never sent, unless requests are leaving just now: it can be ordered like any other. */
-export function slotOfImage(task: StoredGenerationTask, isSending: boolean): SetSlotState | undefined {
+export function slotStateOfRecord(task: StoredGenerationTask, isSending: boolean): SetSlotState | undefined {
   const { taskId, message } = task;
   const named = taskId ? { taskId } : {};
   const image = imageOf(task);
@@ -45,8 +47,12 @@ export function slotsOfRecord(task: StoredGenerationTask): SetSlots {
 }
 
 /** What is shown of a record: its set, with the images that were made anew in their places. */
-export function shownSlots(id: string, tasks: readonly StoredGenerationTask[], isSending: boolean): SetSlots {
-  const groupId = groupIdOf(id, tasks);
+export function mergeRegenerationGroup(
+  id: string,
+  tasks: readonly StoredGenerationTask[],
+  isSending: boolean,
+): SetSlots {
+  const groupId = regenerationGroupId(id, tasks);
   const regenerations = regenerationsOf(groupId, tasks);
   const first = tasks.find((task) => task.id === groupId);
   const slots: Record<number, SetSlotState> = {
@@ -54,7 +60,7 @@ export function shownSlots(id: string, tasks: readonly StoredGenerationTask[], i
     ...(first && slotsOfRecord(first)),
   };
   for (const image of tasks.filter((task) => isImageOf(groupId, task))) {
-    const slot = slotOfImage(image, isSending);
+    const slot = slotStateOfRecord(image, isSending);
     if (slot) slots[placeOf(image)] = slot;
   }
   for (const regeneration of regenerations) {
@@ -71,7 +77,7 @@ const earlierImage = ({ url, source }: Partial<SetSlotState> = {}) => ({
 });
 
 function slotMadeAnew({ set, image }: Regeneration, isSending: boolean): SetSlotState {
-  const slot = image ? slotOfImage(image, isSending) : slotsOfRecord(set)[1];
+  const slot = image ? slotStateOfRecord(image, isSending) : slotsOfRecord(set)[1];
   return slot ?? { status: 'failed', error: (image ?? set).message || '本次未提交' };
 }
 

@@ -27,7 +27,7 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
   }
 
   /** Asks until the task ends, or the time is up. At least once, however late it is. */
-  async function follow(first: EcommerceSetPendingTask): Promise<void> {
+  async function pollSetTask(first: EcommerceSetPendingTask): Promise<void> {
     const isNewest = beginToFollow();
     const isWanted = () => isNewest() && base.isWanted();
     let record = first;
@@ -45,7 +45,7 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
       if (!isWanted()) return;
       if ('error' in answer) {
         if (isLastWord(answer.error)) {
-          fail(record, answer.error);
+          failPendingSetTask(record, answer.error);
           return;
         }
         note('query_interrupted');
@@ -57,7 +57,7 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
       } else {
         note('polling');
         if (record.kind === 'analysis') say(record, '分析中，任务仍在后台处理中');
-        else wholeSets.showReply(record, answer.reply);
+        else wholeSets.applyWholeSetReply(record, answer.reply);
         wholeSets.note(record, wholeSets.progressOf(answer.reply));
       }
       await base.clock.pause(Math.max(0, Math.min(pauseMs, record.deadlineAt - base.clock.now())));
@@ -72,25 +72,25 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
     say(resting, message);
     wholeSets.note(resting, { status: '等待结果', message: '已停止前台等待，服务端任务仍在处理' });
     void base.clock.pause(restMs).then(() => {
-      if (base.isWanted() && base.state().pending === resting) resume(resting);
+      if (base.isWanted() && base.state().pending === resting) resumeDeferredRecord(resting);
     });
   }
 
-  function resume(record: EcommerceSetPendingTask): void {
-    if (record.taskId) void follow({ ...record, deadlineAt: base.clock.now() + patienceMs });
+  function resumeDeferredRecord(record: EcommerceSetPendingTask): void {
+    if (record.taskId) void pollSetTask({ ...record, deadlineAt: base.clock.now() + patienceMs });
   }
 
   /** The service has done with the task. */
   function settle(record: EcommerceSetPendingTask, reply: unknown): void {
     try {
-      if (record.kind === 'analysis') showAnalysis(record, reply);
+      if (record.kind === 'analysis') applyAnalysisResult(record, reply);
       else {
-        wholeSets.showReply(record, reply);
-        void wholeSets.settleRecord(record, reply);
+        wholeSets.applyWholeSetReply(record, reply);
+        void wholeSets.applyWholeSetReplyToRecord(record, reply);
       }
       forget(record);
     } catch (error) {
-      fail(record, error);
+      failPendingSetTask(record, error);
     }
   }
 
@@ -99,7 +99,7 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
     base.set({ pending: undefined });
   }
 
-  function showAnalysis(record: EcommerceSetPendingTask, reply: unknown): void {
+  function applyAnalysisResult(record: EcommerceSetPendingTask, reply: unknown): void {
     const { analysisId, rows } = analysedSet(reply, record);
     const { mode, rows: written, meanwhile } = base.state();
     const { typedRows, hasOtherInput: isStale } = meanwhile;
@@ -119,7 +119,7 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
     base.tell('analysis_success', isStale ? '分析结果已过期，请重新分析' : '分析成功');
   }
 
-  function fail(record: EcommerceSetPendingTask, error: unknown): void {
+  function failPendingSetTask(record: EcommerceSetPendingTask, error: unknown): void {
     const { kind } = record;
     const message = setDesignerErrorText(error, kind);
     forget(record);
@@ -130,10 +130,10 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
   }
 
   return {
-    follow,
+    pollSetTask,
     rest,
     settle,
-    fail,
+    failPendingSetTask,
     /** Whoever asks just now finds nobody waiting. */
     letGo: () => void beginToFollow(),
   };

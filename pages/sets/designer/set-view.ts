@@ -2,9 +2,9 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import type { DesignerBase } from './designer-base.ts';
 import { isSending } from './designer-state.ts';
 import type { SetSlotState, SetSlots } from './image-results.ts';
-import { groupIdOf, isImageOf, parseRegenerationPreview } from './regeneration-group.ts';
-import { isSet, pageStatusOf, rolledUp } from './set-progress.ts';
-import { hasEnded, shownSlots, specOf } from './set-slots.ts';
+import { isImageOf, parseRegenerationPreview, regenerationGroupId } from './regeneration-group.ts';
+import { aggregateSetChildren, isSet, pageStatusOf } from './set-progress.ts';
+import { hasEnded, mergeRegenerationGroup, specOf } from './set-slots.ts';
 
 /**
  * Keeps sets in step with their images, and the page with the set that it shows. Whoever changes an image, on whichever
@@ -20,7 +20,7 @@ export function createSetView(base: DesignerBase) {
     const isMoving = isSending(base.state());
     const changed = tasks.filter(isSet).flatMap((set) => {
       const images = tasks.filter((task) => isImageOf(set.id, task));
-      const changes = rolledUp(set, images, isMoving);
+      const changes = aggregateSetChildren(set, images, isMoving);
       return Object.keys(changes).length > 0 ? [{ ...set, ...changes }] : [];
     });
     // Once they are stored, the change itself brings us back.
@@ -38,7 +38,7 @@ export function createSetView(base: DesignerBase) {
     const { shownId, isWholeTask, slots } = base.state();
     const shown = tasks.find(({ id }) => id === shownId);
     if (!shown || isWholeTask) return;
-    base.set({ slots: keepSame(slots, shownSlots(shownId, tasks, isMoving)) });
+    base.set({ slots: keepSame(slots, mergeRegenerationGroup(shownId, tasks, isMoving)) });
     const { message = '' } = shown;
     const status = pageStatusOf(shown);
     const outcome = [shownId, status, message].join('\n');
@@ -52,7 +52,7 @@ export function createSetView(base: DesignerBase) {
     const tasks = base.ownTasks();
     const task = tasks.find((one) => one.id === id);
     if (!task) return;
-    const shownGroup = groupIdOf(id, tasks);
+    const shownGroup = regenerationGroupId(id, tasks);
     const isOther = shownGroup !== base.state().shownGroup;
     const spec = parseRegenerationPreview(task)?.spec ?? specOf(task);
     base.set({ shownId: id, shownGroup, isWholeTask: false, spec, ...(isOther && { slots: {}, saved: undefined }) });

@@ -2,15 +2,15 @@ import { canContinue, generationBlocker, regenerationBlocker } from './button-ru
 import type { DesignerBase } from './designer-base.ts';
 import { slotKey } from './designer-state.ts';
 import { preparedRow } from './materials.ts';
-import type { NewerSetRun } from './newer-set-run.ts';
 import type { OlderSetRun } from './older-set-run.ts';
 import type { Parking } from './parking.ts';
+import type { PerImageWorkflow } from './per-image-workflow.ts';
 import { newerModel } from './set-choices.ts';
 import type { SetOrder } from './set-records.ts';
 import { setDraftKey } from './set-request.ts';
 
 interface Roads {
-  newer: NewerSetRun;
+  newer: PerImageWorkflow;
   older: OlderSetRun;
   parking: Parking;
   /** An analysis is leaving just now. */
@@ -31,15 +31,15 @@ export function createSetStart(base: DesignerBase, { newer, older, parking, isSu
     const reason =
       refusal(generationBlocker(state, draftKey)) ||
       (isSubmitting() ? '任务提交中' : '') ||
-      (canContinue(state, draftKey) ? '' : parking.refusalFor('generation'));
+      (canContinue(state, draftKey) ? '' : parking.parkCurrentRecord('generation'));
     if (reason) {
       base.remark(reason);
       return;
     }
     const rows = state.rows.map((row) => preparedRow(row, state));
     const order: SetOrder = { state, rows, draftKey, outputDir: base.outputDir() };
-    if (state.model === newerModel) await newer.sendSet(order);
-    else await older.sendSet(order);
+    if (state.model === newerModel) await newer.beginOmbrix35SetRun(order);
+    else await older.runOlderRouteSet(order);
   }
 
   async function regenerateSetImage(index: number): Promise<void> {
@@ -55,8 +55,8 @@ export function createSetStart(base: DesignerBase, { newer, older, parking, isSu
     const rows = [{ ...preparedRow(row, state), ratio: state.ratio }];
     const order: SetOrder = { state, rows, draftKey: '', outputDir: base.outputDir(), remade: index };
     base.set({ regenerating: [...state.regenerating, slot] });
-    if (state.model === newerModel) await newer.remakeImage(order, `${base.account.generation}:${slot}`);
-    else await older.sendSet(order);
+    if (state.model === newerModel) await newer.beginOmbrix35SetRun(order, `${base.account.generation}:${slot}`);
+    else await older.runOlderRouteSet(order);
     base.set({ regenerating: base.state().regenerating.filter((key) => key !== slot) });
   }
 

@@ -54,7 +54,7 @@ export function useDesignerWork(options: DesignerOptions): DesignerWork {
     work.start();
     const timers = [
       setInterval(work.sweepParked, parkedPauseMs),
-      setInterval(work.resumeRegenerations, regenerationPauseMs),
+      setInterval(work.resumeOlderRouteRegenerations, regenerationPauseMs),
     ];
     return () => {
       window.removeEventListener(tasks.taskStoreChangeEvent, work.followTasks);

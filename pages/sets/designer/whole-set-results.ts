@@ -10,10 +10,12 @@ import type { SetSaver } from './save-set.ts';
 import { endsTask, firstTextInLayers, replyStatus } from './service-replies.ts';
 import { setDesignerErrorText } from './set-errors.ts';
 
-const isPromptItem = (item: unknown): item is SetPromptItem => isRecord(item) && Number.isSafeInteger(item.index);
+/** Items of stored records are read as they come. */
+export const isPromptItem = (item: unknown): item is SetPromptItem =>
+  isRecord(item) && Number.isSafeInteger(item.index);
 
 /** Tasks that make a whole set at once. Nothing starts them any more; those of earlier versions are brought to their end. */
-export function createWholeSetTasks(base: DesignerBase, { saveNewImage }: SetSaver) {
+export function createWholeSetTasks(base: DesignerBase, { autoSaveSetRecord }: SetSaver) {
   const isShown = ({ localTaskId }: EcommerceSetPendingTask) =>
     base.state().shownId === '' || base.state().shownId === localTaskId;
 
@@ -27,7 +29,7 @@ export function createWholeSetTasks(base: DesignerBase, { saveNewImage }: SetSav
   }
 
   /** Shows how far the set is. */
-  function showReply(record: EcommerceSetPendingTask, reply: unknown): void {
+  function applyWholeSetReply(record: EcommerceSetPendingTask, reply: unknown): void {
     if (!isShown(record)) return;
     const { own, count, slots, results, hasFailures } = resultsFor(record, reply);
     const { mode, imageCount, outputRatio: ratio, selectedModel: model, resolution, format, analysisId = '' } = record;
@@ -42,7 +44,7 @@ export function createWholeSetTasks(base: DesignerBase, { saveNewImage }: SetSav
   }
 
   /** Takes the end of a task down in its record, and saves the images once. */
-  async function settleRecord(record: EcommerceSetPendingTask, reply: unknown): Promise<void> {
+  async function applyWholeSetReplyToRecord(record: EcommerceSetPendingTask, reply: unknown): Promise<void> {
     const task = record.localTaskId ? base.storedTask(record.localTaskId) : undefined;
     if (!task) return;
     const { count, results, hasFailures } = resultsFor(record, reply);
@@ -63,13 +65,13 @@ export function createWholeSetTasks(base: DesignerBase, { saveNewImage }: SetSav
       ...(!wasSaved && { status: outcome, resultImages: sources, message: isWhole ? '全部生成成功' : partialText }),
     };
     base.tasks.patchGenerationTask(task.id, changes);
-    if (!wasSaved) await saveNewImage({ ...task, ...changes }, sources, outcome);
+    if (!wasSaved) await autoSaveSetRecord({ ...task, ...changes }, sources, outcome);
   }
 
   return {
     isShown,
-    showReply,
-    settleRecord,
+    applyWholeSetReply,
+    applyWholeSetReplyToRecord,
 
     /** The record in the list of tasks, while the page waits. */
     note({ localTaskId, taskId }: EcommerceSetPendingTask, changes: Partial<StoredGenerationTask>): void {

@@ -15,7 +15,7 @@ import { createPendingTasks } from './pending-task.ts';
 
 const url = (name: string) => `https://media.example/${name}.png`;
 const rows = setPromptItems({ mode: 'main_image_set', count: 3, ratio: '1:1' }, ['一', '二', '三']);
-const page_ = { page: 'ecommerce_set_designer', businessMode: 'domestic', workspace: '商品套图' } as const;
+const ofPage = { page: 'ecommerce_set_designer', businessMode: 'domestic', workspace: '商品套图' } as const;
 
 test('a whole set of the 3.5 model is saved under its numbers, without the image that failed', async () => {
   const page = designerPage();
@@ -38,8 +38,8 @@ test('a whole set of the 3.5 model is saved under its numbers, without the image
   );
   const taskId = `v2_${id}`;
   const accepted = { taskId, generationQueryPath: generationV2QueryPath(taskId), resultIndex: undefined };
-  const request = newPendingRequest(body, { ...page_, ...accepted, id, outputDir: 'D:\\out' });
-  const workflow = { page: page_.page, workspace: 'multi_image' };
+  const request = newPendingRequest(body, { ...ofPage, ...accepted, id, outputDir: 'D:\\out' });
+  const workflow = { page: ofPage.page, workspace: 'multi_image' };
   createImageRecoveryLedger(page.storage).mergeImageRecoveryRecords('domestic', [request], undefined, workflow);
   const outputs = [
     { index: 0, status: 'completed', result_url: url('a') },
@@ -63,7 +63,7 @@ test('a whole set of the 3.5 model is saved under its numbers, without the image
 });
 
 const localTask: StoredGenerationTask = {
-  ...page_,
+  ...ofPage,
   id: 'local',
   outputDir: 'D:\\earlier',
   status: '生成中',

@@ -4,7 +4,7 @@ import {
   buildGenerationV2Body,
   type GenerationV2Body,
 } from '../../core/contracts/generation-v2/request/canonical-body.ts';
-import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
@@ -21,12 +21,10 @@ import type { SetView } from './set-view.ts';
  * Sets of the 3.5 model: one request for each image, through the shared workflow. That may still refuse them after they
  * were built, so the page changes, and the set has its record, only once the images have theirs.
  */
-export function createNewerSetRun(base: DesignerBase, view: SetView) {
+export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   const { account, apiClient, businessMode } = base;
   /** By id: sets whose images aren't written down yet. */
   const prepared = new Map<string, StoredGenerationTask>();
-  /** The next step of a request belongs to the set that was ordered just now. */
-  let isOrdered = false;
 
   const settings = {
     apiClient,
@@ -39,9 +37,9 @@ export function createNewerSetRun(base: DesignerBase, view: SetView) {
     onEvent({ task: { generationBatchId: setId } }: { task: PendingImageRequest }): void {
       const set = prepared.get(setId);
       prepared.delete(setId);
-      if (set) base.tasks.upsertGenerationTask(set);
-      if (set || isOrdered) view.show(setId);
-      isOrdered = false;
+      if (!set) return;
+      base.tasks.upsertGenerationTask(set);
+      view.show(setId);
     },
   };
   const options = () => ({ ...settings, session: base.session() });
@@ -85,19 +83,20 @@ export function createNewerSetRun(base: DesignerBase, view: SetView) {
     return buildGenerationV2Body(body, 'quote');
   }
 
-  return {
-    ...workflow,
-    /** What an earlier press has left of the same set is sent in place of new requests. */
-    async sendSet(order: SetOrder): Promise<void> {
-      const { draftKey } = order;
-      isOrdered = true;
-      await beginQuote(() => build(order, { generationDraftKey: draftKey }), { draftKey });
-      isOrdered = false;
-    },
-    /** Beside all other work. */
-    remakeImage: (order: SetOrder, key: string) =>
-      beginQuote(() => build(order, { ecommerceRegenerationKey: key }), { independentKey: key }),
-  };
+  /** What an earlier press has left of the same set is sent in place of new requests. An image made anew has a key. */
+  async function beginOmbrix35SetRun(order: SetOrder, regenerationKey = ''): Promise<void> {
+    const { draftKey } = order;
+    if (regenerationKey) {
+      const details = { ecommerceRegenerationKey: regenerationKey };
+      await beginQuote(() => build(order, details), { independentKey: regenerationKey });
+      return;
+    }
+    const [unsent] = unsentOfDraft(workflow.view().pending, draftKey);
+    if (unsent) view.show(unsent.generationBatchId);
+    await beginQuote(() => build(order, { generationDraftKey: draftKey }), { draftKey });
+  }
+
+  return { ...workflow, beginOmbrix35SetRun };
 }
 
-export type NewerSetRun = ReturnType<typeof createNewerSetRun>;
+export type PerImageWorkflow = ReturnType<typeof createPerImageWorkflow>;

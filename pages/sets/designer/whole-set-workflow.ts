@@ -29,7 +29,7 @@ const pausedStates: readonly ImageRequestState[] = ['unknown', 'query_paused', '
  * Tasks of the 3.5 model that make a whole set. New sets have a task for each image, but what an earlier version has
  * ordered is paid for and has to arrive. Also says for how many images prompts are written.
  */
-export function createNewerWholeSets(base: DesignerBase) {
+export function createWholeSetWorkflow(base: DesignerBase) {
   const { account, apiClient, businessMode } = base;
   const isShown = (task: Task) => ['', task.id].includes(base.state().shownId) && itemsOf(task) !== undefined;
 
@@ -89,7 +89,7 @@ export function createNewerWholeSets(base: DesignerBase) {
   return { ...workflow, isWholeSet: (task: Task) => itemsOf(task) !== undefined };
 }
 
-export type NewerWholeSets = ReturnType<typeof createNewerWholeSets>;
+export type WholeSetWorkflow = ReturnType<typeof createWholeSetWorkflow>;
 
 function completedIndexes({ generationOutputs = [] }: StoredGenerationTask): number[] {
   return generationOutputs
