@@ -67,19 +67,20 @@ export async function runTurn(work: Work): Promise<void> {
     if (video) await localStep(work, 'video_trim', { source: video, asset_id: video.asset_id, ...span });
   }
   const [garment, ...models] = pictures;
+  const quantity = Number(/(\d+)\s*张/.exec(text)?.[1] ?? 1);
   if (/换装|换上/.test(text)) {
     await say(models.length > 0 ? '我先把服装和模特配好对。' : '请选择一件服装和至少一张模特图。');
     if (garment && models.length > 0) {
       const isPrepared = await localStep(work, 'outfit_prepare', {
         garment_ids: [garment.asset_id],
         model_ids: models.map((model) => model.asset_id),
-        quantities: [Number(/(\d+)\s*张/.exec(text)?.[1] ?? 1)],
+        quantities: [quantity],
         sources: references,
         ...conversation.context.settings,
         requirements: text,
         avoid_duplicate_poses: /姿势/.test(text),
       });
-      if (isPrepared) await draw(work, 'outfit_generate', 1);
+      if (isPrepared) await draw(work, 'outfit_generate', quantity);
     }
   } else if (/图|画|拍/.test(text)) {
     await say('好的，我按这个方向来做，光线和背景保持一致。');
@@ -153,6 +154,10 @@ async function draw(work: Work, tool: string, count: number): Promise<void> {
 
   const made: AgentReference[] = [];
   let done = 0;
+  const result = () => {
+    const counts = { total: count, completed: made.length, failed: done - made.length };
+    return { references: [...made], ...(tool === 'outfit_generate' && counts) };
+  };
   while (done < count) {
     await pause(lookMs);
     const ended = tasks.filter((task) => ['completed', 'failed'].includes(progressOf(context, task)));
@@ -169,17 +174,14 @@ async function draw(work: Work, tool: string, count: number): Promise<void> {
     done = ended.length;
     // What was ordered is drawn and paid for, also when nobody waits for it any more.
     if (isOver(turn)) continue;
-    const counts =
-      tool === 'outfit_generate' ? { total: count, completed: made.length, failed: done - made.length } : {};
     if (done < count) {
-      const result = { references: made, ...counts };
-      addEvent(state, turn, 'tool.progress', { ...call, note: '', percent: (done / count) * 100, result });
+      addEvent(state, turn, 'tool.progress', { ...call, note: '', percent: (done / count) * 100, result: result() });
     }
   }
   if (isOver(turn)) return;
   if (made.length === 0)
     addEvent(state, turn, 'tool.failed', { ...call, error: '内容安全审核未通过，请调整素材或描述后重试' });
-  else addEvent(state, turn, 'tool.completed', { ...call, result: { references: made } });
+  else addEvent(state, turn, 'tool.completed', { ...call, result: result() });
 }
 
 function order({ context, c, conversation, turn, text, references }: Work, number: number): GenerationTask {

@@ -120,8 +120,8 @@ test('an outfit is planned on this computer and drawn by the service', async () 
   await agent.step('准备换装配对').getByText('已准备 3 张换装计划，生成结果会逐项显示。').waitFor();
   // Nobody stands in these photos.
   await agent.step('准备换装配对').getByText('2张模特图未识别出可靠姿势').waitFor();
-  await expect.poll(() => agent.pictures(), patiently).toBeGreaterThan(0);
-  await agent.log().getByText('做好了').waitFor();
+  await agent.step('换装生成').getByText('共 3 张 · 已完成 3 张 · 失败 0 张').waitFor();
+  await expect.poll(() => agent.pictures(), patiently).toBe(3);
   await agent.shell.picture('agent-outfit');
   await program.closeWindow();
 });
