@@ -1,6 +1,6 @@
 import type { PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
 import type { BadgeState } from '../../ui/index.ts';
-import { hasPoseResult, isFailure, isSuccess, isTerminal, poseStatusLabel, resultsOf } from '../results/task-view.ts';
+import { hasPoseResult, isFailure, isSuccess, poseStatusLabel, resultsOf } from '../results/task-view.ts';
 import type { PoseTaskItem } from '../workspace/pose-view.ts';
 
 const itemTexts: Record<PoseTaskItem['status'], string> = {
@@ -39,7 +39,7 @@ const stateOf = (isFailed: boolean, isDone: boolean, isWaiting = false): BadgeSt
 
 /** A picture that is there but can't be fetched yet. */
 export const syncingResult = (task: PoseTaskView | undefined): PoseSubTask | undefined =>
-  task?.subTasks.find((item) => !hasPoseResult(item) && (Boolean(item.imageUrl) || isTerminal(item.status)));
+  task?.subTasks.find((item) => !hasPoseResult(item) && (Boolean(item.imageUrl) || isSuccess(item.status)));
 
 /** What the card of one request says. */
 export function itemWords({ status, task }: PoseTaskItem): CardWords {

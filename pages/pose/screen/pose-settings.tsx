@@ -75,7 +75,7 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
       toolbarActionSlot={
         <>
           <RunNotice {...parts} />
-          <OutputFolderRow folder={outputDir} chooseLabel="选择成品保存位置" onChoose={onOutputDir} />
+          <OutputFolderRow label="输出目录" folder={outputDir} chooseLabel="选择成品保存位置" onChoose={onOutputDir} />
         </>
       }
       onSubmit={() => void work.submitPoseChange()}

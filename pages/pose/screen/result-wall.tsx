@@ -1,5 +1,5 @@
 import { PersonStanding } from 'lucide-react';
-import { type CSSProperties, Fragment, useEffect, useRef } from 'react';
+import { type CSSProperties, Fragment, type RefObject, useEffect, useRef } from 'react';
 import type { PoseTaskSummary } from '../../core/api/pose/history.ts';
 import { Button, Empty, Message, Points, SectionHead, Wall } from '../../ui/index.ts';
 import { poseStatusLabel, resultsOf } from '../results/task-view.ts';
@@ -39,6 +39,7 @@ export function ResultWall({ work, view }: PoseParts) {
                 {item.folderPhotoKey && item.folderPhotoKey !== items[place - 1]?.folderPhotoKey && (
                   <li className={s.photo}>{item.folderPhotoName}</li>
                 )}
+                {!item.folderPhotoKey && items[place - 1]?.folderPhotoKey && <li className={s.rest} aria-hidden />}
                 <PoseTaskItemCard work={work} item={item} />
               </Fragment>
             ))}
@@ -51,9 +52,7 @@ export function ResultWall({ work, view }: PoseParts) {
         </Empty>
       )}
       <History work={work} view={view} onSelect={bringUp} />
-      <div ref={details}>
-        <CurrentTaskDetails work={work} view={view} />
-      </div>
+      <CurrentTaskDetails ref={details} work={work} view={view} />
     </>
   );
 }
@@ -138,13 +137,13 @@ function historyText({ createdAt, count, mode, ...listed }: PoseTaskSummary, sta
   return [time, `${count} 张`, poseStatusLabel(status), label].filter(Boolean).join(' · ');
 }
 
-function CurrentTaskDetails({ work, view }: PoseParts) {
+function CurrentTaskDetails({ work, view, ref }: PoseParts & { ref: RefObject<HTMLDivElement | null> }) {
   const { currentTask: task } = view;
   if (!task) return null;
   const { mainTaskId, mode, status, chargedPoints, refundedPoints, subTasks } = task;
   const unmatched = mode === 'text' && subTasks.find(({ poseMatchStatus }) => poseMatchStatus === 'unmatched');
   return (
-    <div className={s.section}>
+    <div ref={ref} className={s.section}>
       <SectionHead
         title="历史任务详情"
         note={`任务 ${mainTaskId} · ${poseStatusLabel(status)}`}

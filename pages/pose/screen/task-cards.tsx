@@ -1,6 +1,7 @@
 import { ChevronRight, Clock, ImageOff } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
+import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { Badge, Button, Card, CardStage, Icon, Points, Progress } from '../../ui/index.ts';
 import { PoseResultImage } from '../results/result-image.tsx';
 import { hasPoseResult, resultsOf } from '../results/task-view.ts';
@@ -92,7 +93,7 @@ export function PoseTaskItemCard({ work, item }: { work: PoseWorkspace; item: Po
       result={result}
       label="查看该姿势结果"
       isCurrentResult={() => Boolean(task && result && work.isCurrentItemResult(id, task, result))}
-      error={error || undefined}
+      error={error || (task?.message && publicTaskFailureMessage(task)) || undefined}
       outcome={saveMessage || undefined}
       save={
         <Button kind="quiet" size="xs" busy={saving && '保存中…'} onClick={() => void work.saveTaskItemResults(id)}>

@@ -120,7 +120,8 @@ export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: Othe
       if (verifiedTasks.has(taskId)) {
         const reply = recordOrEmpty(await queryTask(taskId, 'v2', verifiedPoseModel));
         const data = recordOrEmpty(reply.data);
-        const task = { ...data, task_id: taskId, charged_points: reply.charged_points ?? data.charged_points };
+        const { charged_points = data.charged_points, message = data.message } = reply;
+        const task = { ...data, task_id: taskId, charged_points, message };
         return { ...poseTaskViewFromReply(taskId, task), queryRoute: 'v2' };
       }
       const reply = await orNull(queryTask(taskId));

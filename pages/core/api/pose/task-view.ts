@@ -45,6 +45,8 @@ export interface PoseTaskView extends PosePoints {
   estimatedGenerationPoints: string;
   subTasks: PoseSubTask[];
   queryRoute?: 'v2';
+  /** What the service says of a task that failed. */
+  message?: string;
 }
 
 const statusWords: readonly (readonly [status: PoseTaskStatus, words: readonly string[]])[] = [
@@ -77,6 +79,7 @@ export function poseTaskViewFromReply(taskId: string, value: unknown): PoseTaskV
   };
   return {
     mainTaskId: taskId,
+    ...(status === 'failed' && typeof reply.message === 'string' && { message: reply.message }),
     mode: 'image',
     status,
     estimatedGenerationPoints: poseReceiptDecimalOrEmpty(reply.estimated_points ?? reply.estimatedPoints),
