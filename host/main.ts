@@ -16,6 +16,7 @@ import type { Host } from './host.ts';
 import { registerImages } from './images/register-images.ts';
 import { createDeepLinks, protocolUrlFromArgv, registerProtocolClient } from './links/deep-links.ts';
 import { registerLocalPreviews } from './links/local-preview.ts';
+import { registerProductFolders } from './package/product-folders.ts';
 import type { Platform } from './platform/platform.ts';
 import { registerPose } from './pose/register-pose.ts';
 import { configureDevUserData } from './start/development-profile.ts';
@@ -35,6 +36,7 @@ const features: ((host: Host) => void | Promise<void>)[] = [
   registerRememberedLogin,
   registerCloud,
   registerImages,
+  registerProductFolders,
   registerAssets,
   registerTemplates,
   registerUpdate,

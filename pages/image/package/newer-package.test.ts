@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { packageOrder, packagePage, taskReply } from './package-work.fixture.ts';
+import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
+
+const tiles = (count: number) => Array.from({ length: count }, (_, index) => `plrn-local://tile/${index}.png`);
+const model = 'image_gpt_2_5';
+
+beforeEach(() => {
+  const sliceGeneratedImage = async ({ displayOutputCount = 1 }) => ({
+    ok: true,
+    previewUrls: tiles(displayOutputCount),
+  });
+  vi.stubGlobal('window', { pelorin: { sliceGeneratedImage } });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+async function openPage() {
+  const page = packagePage();
+  const work = page.open();
+  await page.pass(0);
+  const stored = () => page.tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id));
+  const rows = () => restoredPackageRows(storedPackageTasks(stored(), 'domestic'));
+  return { ...page, work, rows, message: () => work.view.getState().message };
+}
+
+test('a package leaves whole, and its reports say what was made of it', async () => {
+  const page = await openPage();
+  const order = packageOrder(['墨绿保温杯', '红帆布鞋'], {
+    model,
+    steps: ['main_images', 'sku_images'],
+    skuSizes: [1, 2],
+  });
+  await page.work.submit(order);
+  expect(page.sentIds.map((id) => id.slice(37)).sort()).toEqual([
+    '1-main_images',
+    '1-sku_images-1',
+    '1-sku_images-2',
+    '2-main_images',
+    '2-sku_images-1',
+    '2-sku_images-2',
+  ]);
+  await page.pass(5_000);
+  await page.pass(5_000);
+  expect(page.rows()).toMatchObject([
+    { name: '墨绿保温杯', statuses: { main_images: '已完成', white_bg: '未启用', sku_images: '已完成' } },
+    { name: '红帆布鞋', statuses: { main_images: '已完成' } },
+  ]);
+  await page.work.writeReports();
+  expect(page.message()).toBe('已按 2 个商品的实际任务和保存结果更新报告');
+  expect(page.reports().墨绿保温杯).toMatchObject({
+    steps: [{ points_actual: 1.5 }, { points_actual: 3 }],
+    summary: { status: 'success', total_files: 6 },
+  });
+});
+
+test('the same package waits for the first one; another word makes another package', async () => {
+  const page = await openPage();
+  page.answers.query = (id) => taskReply(id, 'running');
+  const order = packageOrder(['杯子'], { model });
+  await page.work.submit(order);
+  await page.work.submit(order);
+  expect([page.sentIds.length, page.message()]).toEqual([1, '这批商品正在处理，结果会自动更新']);
+  await page.work.submit({ ...order, options: { ...order.options, mainSellingPoints: '保温' } });
+  expect(page.sentIds).toHaveLength(2);
+});
+
+test('a change before the confirmation holds all of it back, one after it nothing', async () => {
+  const page = await openPage();
+  const names = Array.from({ length: 10 }, (_, index) => `商品${index}`);
+  page.answers.upload = async () => page.work.formChanged();
+  await page.work.submit(packageOrder(names, { model }));
+  expect([page.sentIds.length, page.message()]).toEqual([0, '账号、页面或参数已变化，尚未提交生成']);
+
+  page.answers.upload = async () => undefined;
+  page.answers.submit = (id) => {
+    page.work.formChanged();
+    return taskReply(id, 'running');
+  };
+  await page.work.submit(packageOrder(names, { model }));
+  expect(page.sentIds).toHaveLength(10);
+});
+
+test.each([
+  ['a ratio that the tier lacks', { ratios: { main_images: '7:3' } }, '主图：当前档位不支持 7:3，请重新选择比例'],
+  ['a tier that is closed', { resolutions: { main_images: '8K' } }, '主图：所选分辨率尚未开放'],
+])('%s is refused before anything is made', async (_, changes, refusal) => {
+  const page = await openPage();
+  await page.work.submit(packageOrder(['杯子'], { model, ...(changes as object) }));
+  expect([page.uploaded, page.message()]).toEqual([[], refusal]);
+});
+
+test('a package for which the list of tasks has no room is refused', async () => {
+  const page = await openPage();
+  const names = Array.from({ length: 121 }, (_, index) => `商品${index}`);
+  await page.work.submit(packageOrder(names, { model }));
+  expect([page.uploaded, page.message()]).toEqual([[], '一次提交的任务过多，请减少商品或步骤']);
+});
+
+test('products that can not be reported yet are passed over, refused requests have ended', async () => {
+  const page = await openPage();
+  page.answers.query = (id) => taskReply(id, id.includes('-3-') ? 'running' : 'completed');
+  page.answers.submit = (id) => {
+    if (id.includes('-2-')) throw new ApiRequestError(402, { detail: '点数不足' }, '点数不足');
+    return taskReply(id, 'running');
+  };
+  page.answers.lookup = (id) => ({
+    lookup_contract_version: 1,
+    client_request_id: id,
+    can_resubmit: false,
+    found: false,
+    recovery_state: 'not_found',
+  });
+  await page.work.submit(packageOrder(['杯子', '鞋子', '台灯'], { model }));
+  await page.pass(5_000);
+  await page.pass(5_000);
+  await page.work.writeReports();
+  expect(Object.keys(page.reports()).sort()).toEqual(['杯子', '鞋子']);
+  expect(page.reports().鞋子?.steps).toMatchObject([{ status: 'failed', error: '点数不足' }]);
+  expect(page.message()).toBe('已按 2 个商品的实际任务和保存结果更新报告；部分子任务仍在处理中，报告稍后更新');
+});
+
+test('what was prepared and not sent can be given up, and the package starts again', async () => {
+  const page = await openPage();
+  const { getGenerationV2Capabilities } = page.api;
+  page.api.getGenerationV2Capabilities = () => Promise.reject(new ApiRequestError(0, {}, '网络连接失败'));
+  const order = packageOrder(['杯子'], { model });
+  await page.work.submit(order);
+  expect(page.message()).toBe('整包费用核算未全部通过，尚未提交生成');
+  page.api.getGenerationV2Capabilities = getGenerationV2Capabilities;
+  await page.work.submit(order);
+  expect(page.message()).toBe('这批商品正在处理，结果会自动更新');
+  await page.work.cancelUnsent('main_images');
+  expect(page.rows()).toMatchObject([{ statuses: { main_images: '已取消生成' } }]);
+  await page.work.writeReports();
+  expect(page.message()).toBe('已取消的请求未提交生成，无需写入素材包报告');
+  await page.work.submit(order);
+  expect(page.sentIds).toHaveLength(1);
+});

@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { packageOrder, packagePage } from './package-work.fixture.ts';
+
+const tiles = (count: number) => Array.from({ length: count }, (_, index) => `plrn-local://tile/${index}.png`);
+
+beforeEach(() => {
+  const sliceGeneratedImage = async ({ displayOutputCount = 1 }) => ({
+    ok: true,
+    previewUrls: tiles(displayOutputCount),
+  });
+  vi.stubGlobal('window', { pelorin: { sliceGeneratedImage } });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test('every product gets its folder, its pictures and its report, and each photo is uploaded once', async () => {
+  const page = packagePage();
+  const work = page.open();
+  const steps = ['main_images', 'white_bg', 'detail_images', 'sku_images'] as const;
+  await work.submit(packageOrder(['墨绿保温杯', '红帆布鞋'], { steps: [...steps], skuSizes: [1, 2] }));
+
+  expect(page.uploaded).toEqual(['IMG_1.jpg', 'IMG_2.jpg']);
+  expect(page.sent).toHaveLength(10);
+  expect(new Set(page.sent.map((body) => body.client_request_id)).size).toBe(10);
+  const folders = page.saved.map(({ outputDir, images }) => [outputDir.replace(/_\d{8}_\d{6}/, ''), images.length]);
+  expect(folders).toEqual(
+    expect.arrayContaining([
+      ['D:\\素材\\墨绿保温杯/主图', 4],
+      ['D:\\素材\\墨绿保温杯/白底图', 1],
+      ['D:\\素材\\红帆布鞋/详情页', 9],
+      ['D:\\素材\\红帆布鞋/SKU图片', 1],
+    ]),
+  );
+  const { 墨绿保温杯: report } = page.reports();
+  expect(report?.summary).toMatchObject({ status: 'success', total_files: 16, success_steps: 4 });
+  expect(report?.steps.at(-1)).toMatchObject({ sku_quantities: [1, 2], points_actual: 4, size_tier: '1K' });
+  expect(work.view.getState()).toMatchObject({ message: '一键商品素材包已完成', isRunning: false });
+  expect(work.view.getState().rows[0]).toMatchObject({ statuses: { main_images: '已完成', sku_images: '已完成' } });
+});
+
+test('one failure stops nothing else, and is told with its reason', async () => {
+  const page = packagePage();
+  page.answers.upload = async (name) => {
+    if (name === 'IMG_2.jpg') throw new ApiRequestError(413, {}, '素材超过服务器直传上限');
+  };
+  page.answers.submitOlder = (body) => {
+    if (body.workspace === 'white') throw new ApiRequestError(402, {}, '点数不足');
+    return { task_id: `old_${body.client_request_id}`, status: 'processing' };
+  };
+  page.answers.prepare = async (folder) => {
+    if (folder.includes('台灯')) throw new Error('EACCES: permission denied');
+    return folder;
+  };
+  const work = page.open();
+  await work.submit(packageOrder(['杯子', '鞋子', '台灯'], { steps: ['main_images', 'white_bg'] }));
+
+  const { 杯子: cup, 鞋子: shoes, 台灯: lamp } = page.reports();
+  expect(cup?.steps).toMatchObject([{ status: 'success' }, { status: 'failed', error: '点数不足' }]);
+  expect(shoes?.steps).toMatchObject([{ error: '素材超过服务器直传上限' }, { error: '素材超过服务器直传上限' }]);
+  expect(lamp).toBeUndefined();
+  const { rows, message, log } = work.view.getState();
+  expect(rows.map(({ statuses }) => [statuses.main_images, statuses.white_bg])).toEqual([
+    ['已完成', '失败'],
+    ['失败', '失败'],
+    ['失败', '失败'],
+  ]);
+  expect(message).toBe('素材包有 5 个任务失败，其余任务已继续执行');
+  expect(log.join('\n')).toContain('商品 2 上传商品图失败：素材超过服务器直传上限');
+});
+
+test('a lost reply is no failure: the package is not called complete', async () => {
+  const page = packagePage();
+  page.answers.submitOlder = () => {
+    throw new ApiRequestError(502, {}, '');
+  };
+  const work = page.open();
+  await work.submit(packageOrder(['杯子']));
+  expect(page.sent).toHaveLength(1);
+  expect(page.tasks.loadGenerationTasks()).toMatchObject([
+    { status: '等待恢复', generationSubmissionState: 'unknown', regenerateRequest: { payload: page.sent[0] } },
+  ]);
+  expect(page.reports().杯子).toMatchObject({ steps: [{ status: 'running' }], summary: { status: 'partial_failed' } });
+  expect(page.reportTexts().at(-1)).toContain('[未完成] 主图生成');
+  expect(work.view.getState().message).toBe('任务处理中，结果会自动更新');
+});
+
+test('pictures that were not all saved, and packs of which one failed, keep what is there', async () => {
+  const page = packagePage();
+  page.answers.save = (image) => (image.endsWith('/3.png') ? '磁盘空间不足' : '');
+  page.answers.submitOlder = (body) => {
+    if (body.sku_quantity === 2) throw new ApiRequestError(402, {}, '点数不足');
+    return { task_id: `old_${body.client_request_id}`, status: 'processing' };
+  };
+  await page.open().submit(packageOrder(['杯子'], { steps: ['main_images', 'sku_images'], skuSizes: [1, 2, 3] }));
+  const [main, packs] = page.reports().杯子?.steps ?? [];
+  expect(main).toMatchObject({ status: 'failed', error: '磁盘空间不足', points_actual: 2 });
+  expect([main?.files.length, main?.task_ids.length]).toEqual([3, 1]);
+  expect(packs).toMatchObject({ status: 'failed', error: '点数不足', points_actual: 4 });
+  expect([packs?.files.length, packs?.task_ids.length]).toEqual([2, 2]);
+});
+
+test('after a change of account nothing leaves, and the run ends', async () => {
+  const page = packagePage();
+  page.answers.upload = async () => {
+    beginAccountScope({ actor_user_id: 8 });
+  };
+  const work = page.open();
+  await work.submit(packageOrder(['杯子', '鞋子']));
+  expect([page.sent, page.tasks.loadGenerationTasks()]).toEqual([[], []]);
+  expect(work.view.getState().isRunning).toBe(false);
+});
+
+test('no more products run at once than the list of tasks has room for', async () => {
+  const page = packagePage();
+  let open = 0;
+  let most = 0;
+  page.answers.submitOlder = (body) => {
+    open += 1;
+    most = Math.max(most, open);
+    return { task_id: `old_${body.client_request_id}`, status: 'processing' };
+  };
+  const { queryOlder } = page.answers;
+  page.answers.queryOlder = (taskId) => {
+    open -= 1;
+    return queryOlder(taskId);
+  };
+  const names = Array.from({ length: 125 }, (_, index) => `商品${index}`);
+  await page.open().submit(packageOrder(names, { steps: ['white_bg'] }));
+  expect(page.sent).toHaveLength(125);
+  expect(most).toBeGreaterThan(80);
+  expect(most).toBeLessThanOrEqual(120);
+  expect(Object.values(page.reports()).filter(({ summary }) => summary.status === 'success')).toHaveLength(125);
+});

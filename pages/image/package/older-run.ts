@@ -1,0 +1,104 @@
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
+import { roomForTasks } from '../../core/tasks/store/task-records.ts';
+import { localIsoTime, packageFolderName } from './folder-names.ts';
+import { createOlderProduct, type OlderProduct } from './older-product.ts';
+import {
+  effectiveSkuSizes,
+  enabledSteps,
+  type PackageOrder,
+  productNameOf,
+  requestsPerProduct,
+} from './package-options.ts';
+import { type PackageWorkBase, pageId } from './package-work-base.ts';
+import { waitingRow } from './product-rows.ts';
+
+/** So many photos are uploaded at once: fifty of them would fill the memory. */
+const uploadsAtOnce = 4;
+const roomPauseMs = 1_000;
+
+/** Packages of the older models: all products and steps at once, each with requests of its own. */
+export function createOlderRun(work: PackageWorkBase) {
+  const { apiClient, businessMode, clock, tasks, view } = work;
+
+  function refusalOf({ options, products }: PackageOrder): string {
+    const steps = enabledSteps(options);
+    if (!work.session()) return '请先登录Pelorin';
+    if (products.length === 0) return '请至少上传一张商品图';
+    if (steps.length === 0) return '请至少勾选一个生成内容';
+    const lacksSize = steps.includes('sku_images') && effectiveSkuSizes(options).length === 0;
+    return lacksSize ? '请至少选择一个 SKU 数量' : '';
+  }
+
+  async function start(order: PackageOrder): Promise<void> {
+    const refusal = refusalOf(order);
+    if (refusal) return work.show(refusal, true);
+    const { options, products, outputRoot } = order;
+    const rows = products.map((product) => waitingRow(product, options));
+    view.setState({ isRunning: true, log: [], message: '', hasFailed: false, lastRoot: outputRoot, rows });
+    work.rememberFolder(pageId, businessMode, outputRoot);
+    try {
+      await run(order);
+    } finally {
+      view.setState({ isRunning: false });
+    }
+  }
+
+  async function run(order: PackageOrder): Promise<void> {
+    const startedAt = clock.now();
+    const ends: Promise<void>[] = [];
+    const made = order.products.map((product, index) =>
+      createOlderProduct(work, order, {
+        product,
+        number: index + 1,
+        workflowId: crypto.randomUUID(),
+        createdAt: localIsoTime(new Date(startedAt)),
+        folderName: packageFolderName(productNameOf(product), new Date(startedAt + index * 1_000)),
+      }),
+    );
+    const references = sharedReferences(order);
+    await settleWithConcurrency(made, uploadsAtOnce, async (product) => {
+      const addresses = await product.prepare(() => uploadProduct(product.file), references);
+      if (!addresses) return;
+      await untilThereIsRoom(requestsPerProduct(order.options));
+      // Each request has its record once this returns, so the next product finds the room that is left.
+      if (work.isWanted()) ends.push(product.makeSteps(addresses));
+    });
+    await Promise.all(ends);
+    if (work.isWanted()) tellEnd(made);
+  }
+
+  async function uploadProduct(file: File): Promise<string> {
+    const [address] = await work.upload(apiClient, [file], 'product');
+    refuseUnless(address !== undefined, '商品图上传失败，请稍后重试');
+    return address;
+  }
+
+  /** All products follow the same pictures. What could not be uploaded is tried again for the next one. */
+  function sharedReferences({ references }: PackageOrder): () => Promise<string[]> {
+    let uploaded: Promise<string[]> | undefined;
+    return () => {
+      uploaded ??= work.upload(apiClient, references, 'reference').catch((error: unknown) => {
+        uploaded = undefined;
+        throw error;
+      });
+      return uploaded;
+    };
+  }
+
+  /** A task that the list has no place for would be lost with the program. */
+  async function untilThereIsRoom(count: number): Promise<void> {
+    const hasRoom = () => roomForTasks(tasks.loadGenerationTasks(), clock.now()) >= count;
+    while (work.isWanted() && !hasRoom()) await clock.pause(roomPauseMs);
+  }
+
+  function tellEnd(made: readonly OlderProduct[]): void {
+    const states = made.flatMap((product) => product.steps().map(({ status }) => status));
+    const failed = states.filter((status) => status === 'failed').length;
+    if (failed > 0) work.log(`素材包有 ${failed} 个任务失败，其余任务已继续执行`, true);
+    else if (states.includes('running')) work.log('任务处理中，结果会自动更新');
+    else work.log('一键商品素材包已完成');
+  }
+
+  return start;
+}

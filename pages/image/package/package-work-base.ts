@@ -1,0 +1,116 @@
+import { createStore } from 'zustand/vanilla';
+import type { DesktopBridge } from '../../../bridge/desktop-bridge.ts';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import {
+  type ImageWorkflowView,
+  initialWorkflowView,
+  type WorkflowParts,
+} from '../../core/tasks/image-requests/workflow-run.ts';
+import type { rememberOutputDir } from '../../core/tasks/output-folders.ts';
+import type { TaskStore } from '../../core/tasks/store/task-store.ts';
+import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { byStep, type PackageStep } from './package-steps.ts';
+
+export const pageId = 'product_package';
+
+/** One product in the table of progress. */
+export interface PackageRow {
+  id: string;
+  name: string;
+  fileName: string;
+  /** '' until it is known. */
+  outputDir: string;
+  statuses: Readonly<Record<PackageStep, string>>;
+  details: Readonly<Partial<Record<PackageStep, string>>>;
+}
+
+/** What the work stands on. Tests hand in their own. */
+export interface PackageWorkParts extends WorkflowParts {
+  tasks: TaskStore;
+  upload: typeof uploadFiles;
+  host: Partial<Pick<DesktopBridge, 'productPackagePrepareDirectory' | 'productPackageWriteFiles'>>;
+  rememberFolder: typeof rememberOutputDir;
+}
+
+export interface PackageWorkSetup {
+  account: AccountScopeSnapshot;
+  apiClient: ApiClient;
+  businessMode: BusinessMode;
+  parts: PackageWorkParts;
+  /** As it is now: the page gives a new one with every rendering. */
+  session: () => LoginSession | null;
+}
+
+/** What the page shows of its work. */
+export interface PackageWorkView {
+  /** A package of the older models is being made. */
+  isRunning: boolean;
+  /** A package of the 3.5 model is being prepared and sent. */
+  isPreparing: boolean;
+  /** The products of the older models' last package. */
+  rows: readonly PackageRow[];
+  /** The newest line first. */
+  log: readonly string[];
+  message: string;
+  /** The message tells of a failure. */
+  hasFailed: boolean;
+  /** Below it lies the last package. */
+  lastRoot: string;
+  /** The requests of the 3.5 model. */
+  workflows: Readonly<Record<PackageStep, ImageWorkflowView>>;
+}
+
+const longestLog = 80;
+/** Hundreds of requests report every three seconds. */
+const progressPauseMs = 10_000;
+
+/** What both roads of a package share: whose work it is, and what the page sees of it. */
+export function createPackageWorkBase({ account, apiClient, businessMode, parts, session }: PackageWorkSetup) {
+  const view = createStore<PackageWorkView>(() => ({
+    isRunning: false,
+    isPreparing: false,
+    rows: [],
+    log: [],
+    message: '',
+    hasFailed: false,
+    lastRoot: '',
+    workflows: byStep(() => initialWorkflowView),
+  }));
+  const show = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
+  let lastProgressAt = 0;
+
+  function log(text: string, hasFailed = false): void {
+    const line = `${new Date(parts.clock.now()).toLocaleTimeString()}  ${text}`;
+    view.setState((before) => ({ log: [line, ...before.log].slice(0, longestLog), message: text, hasFailed }));
+  }
+
+  return {
+    ...parts,
+    account,
+    apiClient,
+    businessMode,
+    session,
+    view,
+    show,
+    isWanted: () => isAccountScopeCurrent(account) && accountScopeOf(session()) === account.accountScope,
+
+    log,
+
+    /** One request speaks for all, or nothing else could be read. */
+    logProgress(text: string): void {
+      const now = parts.clock.now();
+      if (now - lastProgressAt < progressPauseMs) return;
+      lastProgressAt = now;
+      log(text);
+    },
+
+    changeRow(id: string, change: (row: PackageRow) => PackageRow): void {
+      view.setState(({ rows }) => ({ rows: rows.map((row) => (row.id === id ? change(row) : row)) }));
+    },
+  };
+}
+
+export type PackageWorkBase = ReturnType<typeof createPackageWorkBase>;

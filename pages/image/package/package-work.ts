@@ -1,0 +1,63 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { createOlderRun } from './older-run.ts';
+import { packageBatchIntact } from './package-batch.ts';
+import type { PackageOrder } from './package-options.ts';
+import { type PackageStep, packageStepOrder } from './package-steps.ts';
+import { createPackageWorkBase, type PackageWorkSetup, type PackageWorkView } from './package-work-base.ts';
+import { createPackageWorkflows } from './package-workflows.ts';
+import { writePackageReports } from './stored-reports.ts';
+import { createPackageSubmission } from './submit-package.ts';
+
+/** The paid work of the package page, on both roads. It goes on while the page is hidden. */
+export function createPackageWork(setup: PackageWorkSetup) {
+  const work = createPackageWorkBase(setup);
+  const workflows = createPackageWorkflows(work);
+  const submission = createPackageSubmission(work, workflows);
+  const runOlder = createOlderRun(work);
+
+  const workflowOf = ({ details }: StoredGenerationTask) =>
+    workflows.byStep[packageStepOrder.find((step) => step === details?.packageStep) ?? 'main_images'];
+
+  return {
+    view: work.view,
+    start: workflows.start,
+    stop: workflows.stop,
+    formChanged: workflows.formChanged,
+
+    async submit(order: PackageOrder): Promise<void> {
+      if (isBusy(work.view.getState())) return;
+      await (order.options.model === 'legacy' ? runOlder(order) : submission.start(order));
+    },
+
+    writeReports: () => writePackageReports(work, workflows.isAlive),
+
+    cancelUnsent: (step: PackageStep) => workflows.byStep[step].operations.cancelPending(),
+
+    /** Whether what was quoted is all that is left to send of its packages. */
+    isBatchIntact(): boolean {
+      const quoted = packageStepOrder.flatMap((step) => workflows.byStep[step].view().review?.tasks ?? []);
+      return packageBatchIntact(quoted, submission.readLedgers(), work.tasks.loadGenerationTasks());
+    },
+
+    /** What the seller takes up again from its card. */
+    restore(task: StoredGenerationTask, images: readonly string[]): void {
+      workflowOf(task).operations.selectTask(task, images);
+    },
+    saveAgain: (task: StoredGenerationTask) => workflowOf(task).operations.saveSelected(),
+
+    forgetRows(): void {
+      work.view.setState({ rows: [], message: '' });
+    },
+    show: work.show,
+  };
+}
+
+export type PackageWork = ReturnType<typeof createPackageWork>;
+
+/** A press would start a second package beside the first. */
+export const isBusy = ({ isRunning, isPreparing, workflows }: PackageWorkView): boolean =>
+  isRunning || isPreparing || packageStepOrder.some((step) => workflows[step].busy);
+
+/** A package leaves whole: what is typed now would hold parts of it back. */
+export const isLeaving = ({ workflows }: PackageWorkView): boolean =>
+  packageStepOrder.some((step) => workflows[step].isSending);

@@ -1,0 +1,70 @@
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
+import { byStep, type PackageStep, packageStepOrder } from './package-steps.ts';
+import type { PackageRow } from './package-work-base.ts';
+import { pageId } from './package-work-base.ts';
+
+/** The requests of the 3.5 model that belong to packages of this market. */
+export function storedPackageTasks(tasks: readonly StoredGenerationTask[], businessMode: BusinessMode) {
+  return tasks.filter(
+    (task) => task.page === pageId && task.businessMode === businessMode && task.generationRoute === 'v2',
+  );
+}
+
+/** The requests of each product, by its folder. */
+export function byProductFolder(tasks: readonly StoredGenerationTask[]): Map<string, StoredGenerationTask[]> {
+  const folders = new Map<string, StoredGenerationTask[]>();
+  for (const task of tasks) {
+    const folder = task.details?.packageRootDir;
+    if (folder) folders.set(folder, [...(folders.get(folder) ?? []), task]);
+  }
+  return folders;
+}
+
+const hasStatus = ({ status = '' }: StoredGenerationTask, ...statuses: string[]) => statuses.includes(status);
+const isCancelled = (task: StoredGenerationTask) => hasStatus(task, '已取消报价', '已取消生成');
+
+/** Given up before it left. */
+export const isCancelledUnsent = (task: StoredGenerationTask): boolean =>
+  isCancelled(task) && !task.generationTerminalReceipt && isUnsent(task);
+
+/** Nothing more will become of it: the service has finished it, or never took it. */
+export function hasEnded(task: StoredGenerationTask): boolean {
+  const isRefused = !task.taskId && task.generationSubmissionState === 'rejected' && hasStatus(task, '生成失败');
+  return task.generationTerminalReceipt !== undefined || isCancelledUnsent(task) || isRefused;
+}
+
+/** The first that holds. */
+const states: readonly (readonly [state: string, holds: (tasks: readonly StoredGenerationTask[]) => boolean])[] = [
+  ['已取消生成', (tasks) => tasks.every((task) => isCancelled(task) && !task.taskId)],
+  ['已完成', (tasks) => tasks.every((task) => hasStatus(task, '已完成'))],
+  ['保存失败', (tasks) => tasks.some((task) => hasStatus(task, '保存失败'))],
+  ['失败', (tasks) => tasks.some((task) => hasStatus(task, '生成失败') || isCancelled(task))],
+  ['待恢复', (tasks) => tasks.some((task) => !task.taskId && task.generationSubmissionState === 'unknown')],
+  ['准备生成', (tasks) => tasks.some((task) => !task.taskId)],
+  ['失败', (tasks) => tasks.every((task) => hasStatus(task, '已完成', '部分完成'))],
+];
+
+/** The table of progress as the list of tasks knows it, also after a restart. */
+export function restoredPackageRows(tasks: readonly StoredGenerationTask[]): PackageRow[] {
+  return [...byProductFolder(tasks)].map(([outputDir, ofProduct]) => {
+    const tasksOf = (step: PackageStep) => ofProduct.filter(({ details }) => details?.packageStep === step);
+    const made = packageStepOrder.filter((step) => tasksOf(step).length > 0);
+    const stateOf = (step: PackageStep) => states.find(([, holds]) => holds(tasksOf(step)))?.[0] ?? '生成中';
+    return {
+      id: outputDir,
+      name: ofProduct[0]?.details?.packageProductName || '商品',
+      fileName: '原任务记录',
+      outputDir,
+      statuses: byStep((step) => (made.includes(step) ? stateOf(step) : '未启用')),
+      details: Object.fromEntries(made.map((step) => [step, tasksOf(step).map(detailOf).join('；')])),
+    };
+  });
+}
+
+function detailOf(task: StoredGenerationTask): string {
+  if (isCancelled(task) && !task.taskId) return '已取消未提交的请求';
+  return publicQuoteStatus(task.message || task.status || '');
+}
