@@ -16,6 +16,8 @@ type DropTargetProps = {
   onFiles: (files: File[]) => void;
   /** What a press does in place of the system's file dialog. */
   onPress?: () => void;
+  /** Takes pasted files while it has the focus. */
+  onPaste?: (files: File[]) => void;
   className?: string;
   /** Shown in place of icon and texts. The title is still read aloud. */
   children?: ReactNode;
@@ -23,7 +25,18 @@ type DropTargetProps = {
 
 /** Takes files by press, by keyboard and by dropping them on it. `accept` holds for the dialog only: check what was dropped. */
 export function DropTarget(props: DropTargetProps) {
-  const { title, hint, tile, icon = tile ? Plus : Upload, accept, multiple = true, disabled, onFiles, onPress } = props;
+  const {
+    title,
+    hint,
+    tile,
+    icon = tile ? Plus : Upload,
+    accept,
+    multiple = true,
+    disabled,
+    onFiles,
+    onPress,
+    onPaste,
+  } = props;
   const { className, children } = props;
   const [over, setOver] = useState(false);
   return (
@@ -55,6 +68,7 @@ export function DropTarget(props: DropTargetProps) {
           event.preventDefault();
           onPress();
         }}
+        onPaste={({ clipboardData: { files } }) => files.length > 0 && onPaste?.([...files])}
         onChange={({ currentTarget: input }) => {
           const files = Array.from(input.files ?? []);
           input.value = ''; // the same file may come again

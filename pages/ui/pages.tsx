@@ -28,7 +28,12 @@ export function PageHead({ title, note, status, actions }: PageHeadProps) {
   );
 }
 
-type Settings = { fields: ReactNode; dock?: ReactNode };
+type Settings = {
+  fields: ReactNode;
+  dock?: ReactNode;
+  /** Nothing can be changed while it is on its way. */
+  locked?: boolean;
+};
 
 /**
  * Results on the left; settings on the right over the full height. A form that brings fields and dock itself is given as
@@ -42,7 +47,11 @@ export function WorkPage({
     <div className={s.work}>
       <PageHead {...props} />
       {/* First in the order of the keyboard: there may be hundreds of results. */}
-      {'settings' in props ? props.settings : <WorkSettings fields={props.fields} dock={props.dock} />}
+      {'settings' in props ? (
+        props.settings
+      ) : (
+        <WorkSettings fields={props.fields} dock={props.dock} locked={props.locked ?? false} />
+      )}
       <div className={s.results}>{children}</div>
     </div>
   );
@@ -72,10 +81,17 @@ export function PlanPage({
 }
 
 /** Fields that scroll, above a dock for the main button that never does. */
-export function WorkSettings({ fields, dock, ...rest }: Settings & Omit<ComponentProps<'aside'>, 'children'>) {
+export function WorkSettings({
+  fields,
+  dock,
+  locked = false,
+  ...rest
+}: Settings & Omit<ComponentProps<'aside'>, 'children'>) {
   return (
     <aside {...rest} className={s.settings}>
-      <div className={s.fields}>{fields}</div>
+      <fieldset className={s.fields} disabled={locked}>
+        {fields}
+      </fieldset>
       {dock && <div className={s.dock}>{dock}</div>}
     </aside>
   );

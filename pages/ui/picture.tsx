@@ -46,7 +46,7 @@ export function Picture({ src, alt, fill, selected, onOpen, onMenu, className, c
   );
 }
 
-type ThumbProps = Pick<PictureProps, 'src' | 'selected' | 'onOpen'> & {
+type ThumbProps = Pick<PictureProps, 'src' | 'selected' | 'onOpen' | 'children'> & {
   /** Its name, written over its lower edge. */
   label: string;
   /** What a press does, where it doesn't show the picture. */
@@ -57,10 +57,13 @@ type ThumbProps = Pick<PictureProps, 'src' | 'selected' | 'onOpen'> & {
 };
 
 /** A small picture among the settings. */
-export function Thumb({ src, label, action = label, hint = label, selected, onOpen, onRemove }: ThumbProps) {
+export function Thumb(props: ThumbProps) {
+  const { src, label, action = label, hint = label, selected, onOpen, onRemove, children } = props;
   return (
     <span className={s.thumb} title={hint}>
-      <Picture src={src} alt={action} fill selected={selected} onOpen={onOpen} />
+      <Picture src={src} alt={action} fill selected={selected} onOpen={onOpen}>
+        {children}
+      </Picture>
       <span className={s.label}>{label}</span>
       {onRemove && (
         <button type="button" className={s.remove} aria-label={`删除${label}`} onClick={onRemove}>

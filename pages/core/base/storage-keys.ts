@@ -13,6 +13,8 @@ export const accountKeys = {
   /** What is arranged on the two pages; followed by the mode. */
   outfitWorkspace: 'plrn.outfit.workspace.v1',
   poseReferenceWorkspace: 'plrn.pose_generation.workspace.v1',
+  /** Followed by the mode. */
+  pendingFilms: 'plrn.video.pending.v1',
   /** Followed by the id of the canvas. */
   pendingCanvasRuns: 'plrn.canvas.pending.v1',
   savedTemplates: 'plrn.saved.templates.v2',

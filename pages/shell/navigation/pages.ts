@@ -61,6 +61,7 @@ interface PageEntry {
 }
 
 const loadSocialCopy = async () => (await import('../../agent/copy/social-copy-page.tsx')).SocialCopyPage;
+const loadVideoStudio = async () => (await import('../../video/video-studio-page.tsx')).VideoStudioPage;
 const loadUsageLog = async () => (await import('../account/usage-log-page.tsx')).UsageLogPage;
 
 /**
@@ -110,10 +111,11 @@ const pages: Record<PageId, PageEntry> = {
     load: async () => (await import('../../pose/pose-studio-page.tsx')).PoseStudioPage,
   },
   outfit_batch: { title: '批量换装', icon: Shirt },
-  video: { title: '视频生成', crossTitle: '跨境视频', icon: Video },
+  video: { title: '视频生成', crossTitle: '跨境视频', icon: Video, load: loadVideoStudio },
   motion_transfer: {
     title: '动作迁移',
     icon: Footprints,
+    load: loadVideoStudio,
     inputs: { mode: 'motionTransfer', entry: 'motion_transfer' },
   },
   video_upscale: { title: '视频高清', icon: Scaling, hasOwnHeading: true, inputs: { entry: 'upscale' } },

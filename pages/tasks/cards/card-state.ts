@@ -2,7 +2,9 @@ import { publicStatusText } from '../../core/api/error-texts/customer-message.ts
 import { safeUserMessage } from '../../core/api/error-texts/technical-text.ts';
 import { isCancelledGenerationQuote, isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { videoModelLabel } from '../../core/base/video-options.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
+import { pageFacts } from '../../core/tasks/page-facts.ts';
 import { publicImageTaskStatus, publicTaskStatus } from '../../core/tasks/public-texts.ts';
 import type { BadgeState } from '../../ui/index.ts';
 
@@ -51,7 +53,7 @@ export function taskCardState(task: StoredGenerationTask): TaskCardState {
 }
 
 function statusWord({ status = '', page }: StoredGenerationTask, awaitingRecovery: boolean): string {
-  if (page === 'video') return publicTaskStatus(status);
+  if (makesFilms({ page })) return publicTaskStatus(status);
   const isOutfit = page === 'outfit_batch';
   if (isOutfit && status === '待保存结果') return '保存中';
   if (awaitingRecovery || (isOutfit && status === '正在恢复连接')) return '正在恢复连接';
@@ -65,8 +67,12 @@ function badgeOf(state: { cancelled: boolean; failed: boolean; isWaiting: boolea
   return state.completed ? 'done' : 'run';
 }
 
-export function taskModelLabel({ selectedClientModel }: StoredGenerationTask): string {
-  return selectedClientModel ? imageModelDisplayName(selectedClientModel) : '';
+export const makesFilms = ({ page }: Pick<StoredGenerationTask, 'page'>) => pageFacts(page).makesFilms === true;
+
+export function taskModelLabel(task: StoredGenerationTask): string {
+  const { selectedClientModel: model, details } = task;
+  if (makesFilms(task)) return details?.model ?? (model ? videoModelLabel(model) : '');
+  return model ? imageModelDisplayName(model) : '';
 }
 
 /** Sent, and nobody knows whether the service has taken it. With a task id it has, whatever the state says. */

@@ -6,7 +6,8 @@ import { taskPointDisplay } from '../../core/tasks/cost-labels.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { Badge, Button, Card, Points } from '../../ui/index.ts';
 import { previewImagesForMode, type TaskPreviewMode } from './card-images.ts';
-import { mayRegenerate, taskCardState } from './card-state.ts';
+import { makesFilms, mayRegenerate, taskCardState } from './card-state.ts';
+import { Film } from './film.tsx';
 import { type OnResave, resaveResults } from './resave-results.ts';
 import { ResultPreviewDialog } from './result-preview-dialog.tsx';
 import { TaskPreviewGrid, TaskProgressBar } from './task-preview-grid.tsx';
@@ -38,6 +39,8 @@ export function TaskCard(props: TaskCardProps) {
   const state = taskCardState(task);
   const { failed, completed, cancelled, awaitingRecovery, notAccepted, needsSeller, statusText } = state;
   const isWaiting = state.badge === 'wait';
+  const isFilm = makesFilms(task);
+  const [film] = isFilm ? images : [];
   const [openIndex, setOpenIndex] = useState<number>();
   const resave = useResave(props);
 
@@ -73,6 +76,16 @@ export function TaskCard(props: TaskCardProps) {
           waiting={isWaiting}
           progress={completed || failed ? 100 : 0}
           pendingLabel={completed || failed ? undefined : statusText}
+          singleSquareContent={
+            film && (
+              <Film
+                src={film}
+                alt={`${title || '任务'}结果`}
+                onOpen={() => setOpenIndex(0)}
+                onMenu={() => onImageContextMenu?.(task, film)}
+              />
+            )
+          }
           onOpen={setOpenIndex}
           onImageContextMenu={(image) => onImageContextMenu?.(task, image)}
         />
@@ -105,19 +118,29 @@ export function TaskCard(props: TaskCardProps) {
     >
       <p>{publicTaskCode(taskId) || `任务 ${task.id.slice(-6)}`}</p>
       <p className="num">
-        <span>{`${Number(task.outputCount) || images.length || 1} 张`}</span>
+        {isFilm ? (
+          task.details?.seconds && <span>{`${task.details.seconds} 秒`}</span>
+        ) : (
+          <span>{`${Number(task.outputCount) || images.length || 1} 张`}</span>
+        )}
         {model && <span>{model}</span>}
         <Cost task={task} cancelled={cancelled} />
       </p>
       {openIndex !== undefined && (
-        <ResultPreviewDialog title={title} images={images} index={openIndex} onClose={() => setOpenIndex(undefined)} />
+        <ResultPreviewDialog
+          title={title}
+          images={images}
+          areFilms={isFilm}
+          index={openIndex}
+          onClose={() => setOpenIndex(undefined)}
+        />
       )}
     </Card>
   );
 }
 
 function Cost({ task, cancelled }: { task: StoredGenerationTask; cancelled: boolean }) {
-  const isVideo = task.page === 'video';
+  const isVideo = makesFilms(task);
   const estimate = isVideo ? task.estimatedPoints : undefined;
   const text = taskPointDisplay(task.status ?? '', task.chargedPoints, estimate, isVideo, cancelled);
   return Number.isFinite(Number(text)) ? <Points>{text}</Points> : <span>{text}</span>;

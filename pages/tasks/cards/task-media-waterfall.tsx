@@ -1,4 +1,4 @@
-import { Image } from 'lucide-react';
+import { Image, Video } from 'lucide-react';
 import { memo } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
@@ -6,7 +6,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { loadGenerationTasks, writeGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { Empty, Wall } from '../../ui/index.ts';
 import { previewSlotCount, taskCardImages, taskPreviewMode } from './card-images.ts';
-import { mayRemoveTask, taskModelLabel } from './card-state.ts';
+import { makesFilms, mayRemoveTask, taskModelLabel } from './card-state.ts';
 import { TaskCard, type TaskCardHandlers } from './task-card.tsx';
 import { useStoredTasks } from './use-stored-tasks.ts';
 
@@ -31,14 +31,14 @@ export const TaskMediaWaterfall = memo(function TaskMediaWaterfall({
   const tasks = useStoredTasks(page, businessMode).slice(0, limit);
   if (tasks.length === 0) {
     return (
-      <Empty icon={Image} title={emptyTitle}>
+      <Empty icon={makesFilms({ page }) ? Video : Image} title={emptyTitle}>
         {emptyDescription}
       </Empty>
     );
   }
   const previewMode = taskPreviewMode(page);
   return (
-    <Wall>
+    <Wall {...(makesFilms({ page }) && { min: 220 })}>
       {tasks.map((task) => {
         const images = taskCardImages(task);
         return (

@@ -1,12 +1,71 @@
+import { AudioLines } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
-import { Thumb } from '../../ui/index.ts';
+import { Icon, Spinner, Thumb, Viewer } from '../../ui/index.ts';
 import type { Material } from './material.ts';
 
 /** Larger than a thumb on any screen. */
 const thumbSide = 160;
+/** Large enough for any window, small enough to be decoded at once. */
+const previewSide = 2400;
 
-export function MaterialThumb(props: { material: Material; label: string; onRemove?: (() => void) | undefined }) {
-  const { material, ...rest } = props;
-  const picked = useFileAddress(material.file, thumbSide);
-  return <Thumb src={material.file ? picked : material.url} {...rest} />;
+type MaterialThumbProps = { material: Material; label: string; onRemove?: (() => void) | undefined };
+
+/** A material among the settings. A press shows it large. */
+export function MaterialThumb({ material, label, onRemove }: MaterialThumbProps) {
+  const [isOpen, setOpen] = useState(false);
+  const { kind } = material;
+  const picture = useMaterialAddress(material, thumbSide);
+  return (
+    <>
+      <Thumb src={picture} label={label} onOpen={() => setOpen(true)} onRemove={onRemove}>
+        {kind === 'video' && picture && <video src={picture} muted preload="metadata" />}
+        {kind === 'audio' && (
+          <span>
+            <Icon of={AudioLines} size={20} />
+          </span>
+        )}
+      </Thumb>
+      {isOpen && <MaterialViewer material={material} label={label} onClose={() => setOpen(false)} />}
+    </>
+  );
+}
+
+type MaterialViewerProps = { material: Material; label: string; onClose: () => void };
+
+export function MaterialViewer({ material, label, onClose }: MaterialViewerProps) {
+  const address = useMaterialAddress(material, previewSide);
+  return (
+    <Viewer label="素材预览" title={`${label} · ${material.name}`} onClose={onClose}>
+      {!address && <Spinner />}
+      {address && material.kind === 'image' && <img src={address} alt={label} />}
+      {/* biome-ignore lint/a11y/useMediaCaption: the seller's own material */}
+      {address && material.kind === 'video' && <video src={address} controls autoPlay />}
+      {/* biome-ignore lint/a11y/useMediaCaption: the seller's own material */}
+      {address && material.kind === 'audio' && <audio src={address} controls autoPlay />}
+    </Viewer>
+  );
+}
+
+/** Where the page can show it: pictures in a size that is quickly drawn, all others as they are. */
+export function useMaterialAddress({ kind, file, url }: Material, longestSide: number): string | undefined {
+  const isImage = kind === 'image';
+  const reduced = useFileAddress(isImage ? file : undefined, longestSide);
+  const whole = useWholeFile(isImage ? undefined : file);
+  if (!file) return url;
+  return isImage ? reduced : whole;
+}
+
+function useWholeFile(file: File | undefined): string | undefined {
+  const [address, setAddress] = useState<string>();
+  useEffect(() => {
+    if (!file) return undefined;
+    const made = URL.createObjectURL(file);
+    setAddress(made);
+    return () => {
+      setAddress(undefined);
+      URL.revokeObjectURL(made);
+    };
+  }, [file]);
+  return address;
 }

@@ -14,7 +14,10 @@ type Uploaded = Required<Pick<Material, 'url'>> & Pick<Material, 'assetId'>;
 const uploads = new WeakMap<ApiClient, WeakMap<File, Promise<Uploaded>>>();
 
 /** Brings all materials to the service, a few at a time. They come back in the same order, each with its address. */
-export function uploadMaterials(client: ApiClient, materials: readonly Material[]): Promise<UploadedMaterial[]> {
+export function uploadMaterials<Item extends Material>(
+  client: ApiClient,
+  materials: readonly Item[],
+): Promise<(Item & UploadedMaterial)[]> {
   return runWithConcurrency(materials, async (material) => {
     const { file, kind, url = '' } = material;
     return { ...material, url, ...(file && (await uploadOnce(client, file, kind))) };

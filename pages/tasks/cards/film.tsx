@@ -1,0 +1,41 @@
+import { Play } from 'lucide-react';
+import { useState } from 'react';
+import { Icon, Picture } from '../../ui/index.ts';
+import s from './film.module.css';
+
+type FilmProps = {
+  src: string;
+  /** What a press opens, for screen readers. */
+  alt: string;
+  onOpen: () => void;
+  onMenu?: () => void;
+};
+
+/** A film on the wall: its first picture, whole, with its length. It plays in the viewer only. */
+export function Film({ src, alt, onOpen, onMenu }: FilmProps) {
+  const [seconds, setSeconds] = useState(0);
+  return (
+    <span className={s.film}>
+      <Picture alt={alt} onOpen={onOpen} onMenu={onMenu}>
+        <video
+          src={src}
+          muted
+          preload="metadata"
+          onLoadedMetadata={({ currentTarget: film }) => setSeconds(film.duration)}
+        />
+      </Picture>
+      {Number.isFinite(seconds) && seconds > 0 && (
+        <span className={s.length}>
+          <Icon of={Play} size={12} />
+          <span className="num">{filmLength(seconds)}</span>
+        </span>
+      )}
+    </span>
+  );
+}
+
+/** As players write it: 0:05, 12:40. */
+export function filmLength(seconds: number): string {
+  const whole = Math.round(seconds);
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
+}

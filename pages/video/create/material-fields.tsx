@@ -1,0 +1,147 @@
+import { useState } from 'react';
+import type { H3MaterialMode, H3MaterialRole } from '../../core/contracts/video/minimax-h3/materials.ts';
+import { applyVideoModeSwitch, planVideoModeSwitch } from '../../core/contracts/video/minimax-h3/mode-switch.ts';
+import { Field, FieldGrid, LinkButton, Picture, SectionHead, Segmented, Strip, useConfirm } from '../../ui/index.ts';
+import { type MaterialKind, materialsOf } from '../materials/material.ts';
+import { MaterialDrop } from '../materials/material-drop.tsx';
+import { MaterialThumb, MaterialViewer, useMaterialAddress } from '../materials/material-thumb.tsx';
+import type { VideoModel } from '../models/video-model.ts';
+import s from './create.module.css';
+import { type FilmMaterial, materialsFor, referenceRole, type VideoDraft } from './video-draft.ts';
+
+type MaterialFieldsProps = {
+  model: VideoModel;
+  draft: VideoDraft;
+  onChange: (changes: Partial<VideoDraft>) => void;
+};
+
+const modes: { value: H3MaterialMode; label: string }[] = [
+  { value: 'frames', label: '首尾帧' },
+  { value: 'references', label: '多模态参考' },
+];
+const words: Record<MaterialKind, string> = { image: '参考图', video: '参考视频', audio: '参考音频' };
+
+/** The materials that the model takes: the ends of the film, or references of each kind. */
+export function MaterialFields({ model, draft, onChange }: MaterialFieldsProps) {
+  const confirm = useConfirm();
+  const { materialMode, materials } = draft;
+
+  async function switchMode(target: H3MaterialMode) {
+    const plan = planVideoModeSwitch(materialMode, target, materialsOfMode());
+    const question = { title: '切换素材方式？', body: '已添加的素材会被移除。', action: '切换' };
+    const isConfirmed = !plan.needsConfirmation || (await confirm(question));
+    const { mode } = applyVideoModeSwitch(plan, isConfirmed);
+    if (mode !== materialMode) onChange({ materialMode: mode, materials: [] });
+  }
+  const materialsOfMode = () => materialsFor(model, draft).map(({ role }) => ({ role, status: 'local' }) as const);
+
+  const replace = (role: H3MaterialRole, replacement: readonly FilmMaterial[]) =>
+    onChange({ materials: [...materials.filter((material) => material.role !== role), ...replacement] });
+  const isWithFrames = model.takesFrames && materialMode === 'frames';
+  return (
+    <>
+      {model.takesFrames && <Segmented label="素材" value={materialMode} options={modes} onChange={switchMode} />}
+      {isWithFrames ? (
+        <FieldGrid>
+          <FrameField label="首帧" end="first_frame" materials={materials} onChange={replace} />
+          <FrameField label="尾帧" end="last_frame" materials={materials} onChange={replace} />
+        </FieldGrid>
+      ) : (
+        (['image', 'video', 'audio'] as const)
+          .filter((kind) => model.most[kind] > 0)
+          .map((kind) => (
+            <ReferenceStrip
+              key={kind}
+              kind={kind}
+              most={model.most[kind]}
+              materials={materialsFor(model, draft).filter((material) => material.kind === kind)}
+              onChange={(references) => replace(referenceRole(kind), references)}
+            />
+          ))
+      )}
+    </>
+  );
+}
+
+type FrameFieldProps = {
+  label: string;
+  end: 'first_frame' | 'last_frame';
+  materials: readonly FilmMaterial[];
+  onChange: (role: H3MaterialRole, replacement: readonly FilmMaterial[]) => void;
+};
+
+/** The picture that the film begins or ends with. */
+function FrameField({ label, end: role, materials, onChange }: FrameFieldProps) {
+  const frame = materials.find((material) => material.role === role);
+  return (
+    <Field label={label} note={frame && <LinkButton onClick={() => onChange(role, [])}>移除</LinkButton>}>
+      {frame ? (
+        <FramePicture frame={frame} label={label} />
+      ) : (
+        <MaterialDrop
+          kind="image"
+          className={s.frame}
+          multiple={false}
+          title={`上传${label}`}
+          hint="选填"
+          onFiles={(files) =>
+            onChange(
+              role,
+              materialsOf(files, 'image').map((material) => ({ ...material, role })),
+            )
+          }
+        />
+      )}
+    </Field>
+  );
+}
+
+function FramePicture({ frame, label }: { frame: FilmMaterial; label: string }) {
+  const [isOpen, setOpen] = useState(false);
+  const address = useMaterialAddress(frame, 480);
+  return (
+    <>
+      <Picture className={s.frame} src={address} alt={`${label} ${frame.name}`} onOpen={() => setOpen(true)} />
+      {isOpen && <MaterialViewer material={frame} label={label} onClose={() => setOpen(false)} />}
+    </>
+  );
+}
+
+type ReferenceStripProps = {
+  kind: MaterialKind;
+  most: number;
+  materials: readonly FilmMaterial[];
+  onChange: (materials: readonly FilmMaterial[]) => void;
+};
+
+function ReferenceStrip({ kind, most, materials, onChange }: ReferenceStripProps) {
+  const word = words[kind];
+  const role = referenceRole(kind);
+  return (
+    <>
+      <SectionHead title={word} end={`${materials.length}/${most}`} />
+      <Strip>
+        {materials.map((material, index) => (
+          <MaterialThumb
+            key={material.id}
+            material={material}
+            label={`${word.slice(2)}${index + 1}`}
+            onRemove={() => onChange(materials.toSpliced(index, 1))}
+          />
+        ))}
+        {materials.length < most && (
+          <MaterialDrop
+            kind={kind}
+            tile
+            title={`添加${word}`}
+            multiple={most > 1}
+            onFiles={(files) => {
+              const added = materialsOf(files, kind).map((material) => ({ ...material, role }));
+              onChange([...materials, ...added].slice(0, most));
+            }}
+          />
+        )}
+      </Strip>
+    </>
+  );
+}

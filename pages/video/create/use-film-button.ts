@@ -1,0 +1,84 @@
+import { useRef, useState } from 'react';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { newOlderTask } from '../../core/tasks/older-task.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { uploadMaterials } from '../materials/upload-material.ts';
+import type { VideoModel } from '../models/video-model.ts';
+import { orderFilm } from '../order-film.ts';
+import { draftFault, filmRequest, submitFilm, withQuote } from './film-request.ts';
+import { materialsFor, settingsFor, type VideoDraft } from './video-draft.ts';
+
+type FilmButtonInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> & {
+  onTaskSettled: () => void;
+};
+
+interface FilmForm {
+  model: VideoModel | undefined;
+  draft: VideoDraft;
+  outputDir: string;
+  estimatedPoints: string;
+}
+
+/** Nothing leaves before every material has arrived, and one press makes one request. */
+export function useFilmButton({ apiClient, session, businessMode, onTaskSettled }: FilmButtonInputs) {
+  const isSending = useRef(false);
+  /** What the button says while it works. */
+  const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
+  const [failure, setFailure] = useState('');
+  const release = () => {
+    isSending.current = false;
+    setStage('');
+  };
+
+  async function press({ model, draft, outputDir, estimatedPoints }: FilmForm) {
+    if (isSending.current) return;
+    const account = currentAccountScope();
+    isSending.current = true;
+    setFailure('');
+    try {
+      refuseUnless(Boolean(session?.access_token), '请先登录后再生成视频');
+      refuseUnless(model !== undefined, '请先选择视频模型');
+      const fault = draftFault(model, draft);
+      refuseUnless(fault === '', fault);
+      setStage('上传中');
+      const materials = await uploadMaterials(apiClient, materialsFor(model, draft));
+      setStage('提交中');
+      const clientRequestId = makeClientRequestId(`${businessMode}-video`, session);
+      const request = filmRequest({ model, draft, materials, clientRequestId, businessMode });
+      const isNewer = model.family === 'h3';
+      const body = isNewer ? await withQuote(apiClient, request) : request;
+      if (!isAccountScopeCurrent(account)) return;
+
+      const own = { businessMode, page: 'video', outputDir, saveAs: { baseName: `${businessMode}_video` } } as const;
+      const { duration } = settingsFor(model, draft);
+      const task = newOlderTask({
+        ...own,
+        id: clientRequestId,
+        workspace: workspaceLabelForTemplate('video', businessMode),
+        title: '视频生成',
+        status: '提交任务',
+        outputCount: '1',
+        selectedClientModel: model.id,
+        estimatedPoints,
+        details: { model: model.label, seconds: String(duration) },
+      });
+      void orderFilm(apiClient, {
+        task,
+        body,
+        submit: (payload, onBody) => submitFilm(apiClient, model, payload, onBody),
+        ...(isNewer && { route: 'v2' }),
+        onAnswered: release,
+        tell: (message, hasFailed) => hasFailed && setFailure(message),
+      }).then(onTaskSettled);
+    } catch (error) {
+      setFailure(messageForSeller(error, '视频生成失败，请稍后重试'));
+      release();
+    }
+  }
+
+  return { press, stage, failure };
+}

@@ -1,0 +1,31 @@
+import type { Fields } from '../../core/base/read-first.ts';
+import { decimalPointsProduct } from '../../core/contracts/decimal-points.ts';
+import { useFeaturePermissions } from '../../forms/use-feature-permissions.ts';
+import { useServerQuoteEstimate } from '../../forms/use-server-quote-estimate.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import type { VideoModel } from '../models/video-model.ts';
+import { settingsFor, type VideoDraft } from './video-draft.ts';
+
+/** What the film will cost: as the service quotes it where it does, else by the second. */
+export function useFilmPrice(
+  { apiClient, businessMode, active }: Pick<WorkspacePageProps, 'apiClient' | 'businessMode' | 'active'>,
+  model: VideoModel | undefined,
+  draft: VideoDraft,
+): { label: string; points: string } {
+  const permissions = useFeaturePermissions(apiClient, active);
+  const settings = model && settingsFor(model, draft);
+  const request =
+    settings && quoteRequest(model, draft, { business_mode: businessMode, resolution: settings.resolution });
+  const quote = useServerQuoteEstimate(apiClient, permissions, 'video', model?.id ?? '', request ?? []);
+  const points = (settings && decimalPointsProduct(model.pointsPerSecond ?? Number.NaN, settings.duration)) ?? '';
+  if (quote.enabled) return { label: quote.label, points };
+  return { label: points && `预计消耗 ${points} 点`, points };
+}
+
+/** Without materials, which cost nothing and aren't uploaded yet. */
+function quoteRequest(model: VideoModel, draft: VideoDraft, own: Fields): Fields[] {
+  const prompt = draft.prompt.trim();
+  if (!prompt) return [];
+  const { duration, ratio } = settingsFor(model, draft);
+  return [{ ...own, model: model.id, workspace: 'video', output_count: 1, prompt, duration, aspect_ratio: ratio }];
+}

@@ -1,0 +1,128 @@
+import { useState } from 'react';
+import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
+import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
+import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
+import { Badge, Button, Message, Points, Select, Skeleton, TextArea, WorkPage } from '../../ui/index.ts';
+import { firstModel } from '../models/read-models.ts';
+import s from './create.module.css';
+import { MaterialFields } from './material-fields.tsx';
+import { SettingFields } from './setting-fields.tsx';
+import { useFilmButton } from './use-film-button.ts';
+import { useFilmPrice } from './use-film-price.ts';
+import { type ScriptInputs, useScript } from './use-script.ts';
+import { useVideoModels } from './use-video-models.ts';
+import { emptyDraft, type VideoDraft } from './video-draft.ts';
+
+export type VideoCreationProps = Omit<WorkspacePageProps, 'onNavigate'> & ScriptInputs & { onTaskSettled: () => void };
+
+/** A few words, pictures and settings become a film. What is typed outlives a change of model. */
+export function VideoCreation(props: VideoCreationProps) {
+  const { title, businessMode, apiClient, session, active } = props;
+  const [outputDir, chooseOutputDir] = useToolOutputDir('video', businessMode);
+  const [draft, setDraft] = useState(emptyDraft);
+  const { models, failure: modelsFailure, reload } = useVideoModels({ apiClient, session, active });
+  const model = models.find(({ id }) => id === draft.modelId) ?? firstModel(models);
+  const [leftOut, setLeftOut] = useScript(props, model, setDraft);
+  const price = useFilmPrice(
+    { apiClient, businessMode, active: active && Boolean(session?.access_token) },
+    model,
+    draft,
+  );
+  const { press, stage, failure } = useFilmButton(props);
+  const isRunning = useStoredTasks('video', businessMode).some(isTaskRunning);
+
+  function change(changes: Partial<VideoDraft>) {
+    setLeftOut('');
+    setDraft((current) => ({ ...current, ...changes }));
+  }
+
+  return (
+    <WorkPage
+      title={title}
+      status={isRunning && <Badge state="run">生成中</Badge>}
+      locked={stage !== ''}
+      fields={
+        <>
+          {model ? (
+            <Select
+              label="模型"
+              note={model.pointsPerSecond !== null && <Points>{`${model.pointsPerSecond} 点/秒`}</Points>}
+              error={model.disabledReason}
+              value={model.id}
+              options={models.map(({ id, label, disabledReason }) => ({
+                value: id,
+                label,
+                disabled: disabledReason !== '',
+                title: disabledReason,
+              }))}
+              onChange={(modelId) => change({ modelId })}
+            />
+          ) : (
+            <ModelsState failure={session ? modelsFailure : '请先登录后选择视频模型'} onReload={reload} />
+          )}
+          {model && <MaterialFields model={model} draft={draft} onChange={change} />}
+          <TextArea
+            label="提示词"
+            rows={4}
+            placeholder="写清画面、镜头怎样移动和想要的气氛"
+            value={draft.prompt}
+            onChange={(prompt) => change({ prompt })}
+          />
+          {model && <SettingFields model={model} draft={draft} onChange={change} />}
+        </>
+      }
+      dock={
+        <>
+          {leftOut && (
+            <Message bare tone="warning">
+              {leftOut}
+            </Message>
+          )}
+          {failure && (
+            <Message bare tone="danger">
+              {failure}
+            </Message>
+          )}
+          <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
+          {price.label && <Points>{price.label}</Points>}
+          <Button
+            kind="spend"
+            size="l"
+            wide
+            busy={stage}
+            disabled={model?.disabledReason !== ''}
+            onClick={() => press({ model, draft, outputDir, estimatedPoints: price.points })}
+          >
+            立即生成视频
+          </Button>
+        </>
+      }
+    >
+      <TaskMediaWaterfall
+        businessMode={businessMode}
+        page="video"
+        emptyTitle="暂无视频生成任务"
+        emptyDescription="填写提示词后生成，视频会显示在这里。"
+      />
+    </WorkPage>
+  );
+}
+
+function ModelsState({ failure, onReload }: { failure: string; onReload: () => void }) {
+  if (!failure) return <Skeleton className={s.model} />;
+  return (
+    <Message
+      tone="warning"
+      action={
+        <Button size="xs" onClick={onReload}>
+          重新加载
+        </Button>
+      }
+    >
+      {failure}
+    </Message>
+  );
+}

@@ -1,0 +1,82 @@
+import type { H3MaterialMode, H3MaterialRole } from '../../core/contracts/video/minimax-h3/materials.ts';
+import type { DirectorScript } from '../../forms/workspace-page.ts';
+import { type Material, type MaterialKind, materialsOfScript } from '../materials/material.ts';
+import type { VideoModel } from '../models/video-model.ts';
+
+export type FilmMaterial = Material & { role: H3MaterialRole };
+
+/** What the seller has entered. It outlives a change of model: each takes of it what it can. */
+export interface VideoDraft {
+  /** '' until the seller chooses. */
+  modelId: string;
+  prompt: string;
+  /** For models that take frames in place of references. */
+  materialMode: H3MaterialMode;
+  materials: readonly FilmMaterial[];
+  /** Wishes: a model that doesn't offer them has settings of its own. */
+  duration?: number;
+  ratio?: string;
+  resolution?: string;
+}
+
+export const emptyDraft: VideoDraft = { modelId: '', prompt: '', materialMode: 'frames', materials: [] };
+
+export const referenceRole = (kind: MaterialKind): H3MaterialRole => `reference_${kind}`;
+
+const takesFrames = (model: VideoModel, { materialMode }: VideoDraft) => model.takesFrames && materialMode === 'frames';
+
+/** What the model gets of the materials. The form shows the same, and nothing else. */
+export function materialsFor(model: VideoModel, draft: VideoDraft): FilmMaterial[] {
+  const ofRole = (role: H3MaterialRole) => draft.materials.filter((material) => material.role === role);
+  if (takesFrames(model, draft)) return [...ofRole('first_frame'), ...ofRole('last_frame')];
+  const kinds = ['image', 'video', 'audio'] as const;
+  return kinds.flatMap((kind) => ofRole(referenceRole(kind)).slice(0, model.most[kind]));
+}
+
+export interface FilmSettings {
+  duration: number;
+  ratio: string;
+  resolution: string;
+}
+
+export function settingsFor({ durations, ratios, resolutions, defaults }: VideoModel, draft: VideoDraft): FilmSettings {
+  const { duration, ratio, resolution } = draft;
+  return {
+    duration: duration === undefined ? defaults.duration : nearest(durations, duration),
+    ratio: ratios.find((offered) => offered === ratio) ?? defaults.ratio,
+    resolution: resolutions.find((offered) => isSameText(offered, resolution)) ?? defaults.resolution,
+  };
+}
+
+/** A film that is a little shorter is nearer to the wish than the usual one. */
+function nearest(offered: readonly number[], wish: number): number {
+  const distance = (seconds: number) => Math.abs(seconds - wish);
+  return offered.toSorted((one, other) => distance(one) - distance(other))[0] ?? wish;
+}
+
+const isSameText = (one: string, other = '') => one.toLowerCase() === other.toLowerCase();
+
+/** A script becomes prompt, pictures and settings. What was entered before gives way to it. */
+export function draftOfScript(draft: VideoDraft, { scriptText, imageRefs, settings }: DirectorScript): VideoDraft {
+  const { durationSeconds, aspectRatio, resolution } = settings;
+  return {
+    modelId: draft.modelId,
+    prompt: scriptText,
+    materialMode: 'references',
+    materials: materialsOfScript(imageRefs).map((material) => ({ ...material, role: 'reference_image' })),
+    ...{ duration: durationSeconds, ratio: aspectRatio, resolution },
+  };
+}
+
+/** What of a script the model can't take, in the seller's words; '' when it takes all of it. */
+export function leftOutOfScript(model: VideoModel, { imageRefs, settings }: DirectorScript): string {
+  const { durationSeconds, aspectRatio, resolution } = settings;
+  const { most, durations, ratios, resolutions } = model;
+  const left = [
+    imageRefs.length > most.image && (most.image > 0 ? `第 ${most.image} 张之后的参考图` : '参考图'),
+    !durations.includes(durationSeconds) && `${durationSeconds} 秒时长`,
+    !ratios.includes(aspectRatio) && `${aspectRatio} 比例`,
+    !resolutions.some((offered) => isSameText(offered, resolution)) && `${resolution} 分辨率`,
+  ].filter(Boolean);
+  return left.length > 0 ? `${model.label} 不支持脚本的 ${left.join('、')}，已改用该模型的设置` : '';
+}

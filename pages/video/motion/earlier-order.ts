@@ -1,0 +1,27 @@
+import { isTaskFailed } from '../../core/base/status-words.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { publicTaskCode } from '../../core/tasks/public-texts.ts';
+import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
+
+/** What becomes of a press for an order that was placed before. */
+export type Repetition =
+  /** The service has refused it: it goes out again under its own id. */
+  | { kind: 'again'; clientRequestId: string }
+  /** It is under way, or may be: a second one would be paid for too. */
+  | { kind: 'running'; message: string }
+  /** Never placed, or come to its end. */
+  | { kind: 'new' };
+
+export function repetitionOf(tasks: readonly StoredGenerationTask[], signature: string): Repetition {
+  const earlier = tasks.find(({ details }) => details?.signature === signature);
+  if (!earlier) return { kind: 'new' };
+  const { id, taskId, status = '', generationSubmissionState: state } = earlier;
+  if (isTaskRunning(earlier)) {
+    const isOpen = !taskId && state === 'unknown';
+    const message = isOpen
+      ? '上次提交的结果正在核对，不会重复扣点，请稍候'
+      : `${publicTaskCode(taskId ?? '') || '同样的任务'}正在生成，完成后会自动保存`;
+    return { kind: 'running', message };
+  }
+  return isTaskFailed(status) && !taskId ? { kind: 'again', clientRequestId: id } : { kind: 'new' };
+}

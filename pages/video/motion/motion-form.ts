@@ -1,0 +1,81 @@
+import type {
+  MotionNumericField,
+  MotionTransferCapabilityView,
+} from '../../core/contracts/video/motion-transfer/capability.ts';
+import {
+  type MotionTransferForm,
+  validateMotionTransferForm,
+} from '../../core/contracts/video/motion-transfer/form-check.ts';
+import type { Material } from '../materials/material.ts';
+import type { UploadedMaterial } from '../materials/upload-material.ts';
+
+/** A picture, and from which second of the motion video on the film shows what is on it. */
+export interface MotionReference {
+  material: Material;
+  startSeconds: number;
+}
+
+/** What the seller has entered. What is left out is as the service suggests it. */
+export interface MotionDraft {
+  video?: Material;
+  /** Of the motion video; NaN where it can't be read. */
+  seconds: number;
+  references: readonly MotionReference[];
+  settings: Partial<MotionSettings>;
+}
+
+export type MotionSettings = Record<MotionNumericField, number> & { resolution: string; quality_mode: string };
+
+export const emptyMotion: MotionDraft = { seconds: Number.NaN, references: [], settings: {} };
+
+export function motionSettings({ defaults }: MotionTransferCapabilityView, { settings }: MotionDraft): MotionSettings {
+  const { resolution, quality_mode, frame_rate, jitter_strength, pose_strength } = defaults;
+  return {
+    resolution: resolution ?? '',
+    quality_mode: quality_mode ?? '',
+    frame_rate: frame_rate ?? Number.NaN,
+    jitter_strength: jitter_strength ?? Number.NaN,
+    pose_strength: pose_strength ?? Number.NaN,
+    ...settings,
+  };
+}
+
+/** Stands for every file in the check before anything is uploaded. */
+const uploadedLater = 'https://upload.invalid/material';
+
+/** Why the draft can't be sent; '' when it can, once its files are with the service. */
+export function motionFault(capability: unknown, view: MotionTransferCapabilityView, draft: MotionDraft): string {
+  const { video, seconds, references } = draft;
+  const form: MotionTransferForm = {
+    video: video ? { status: 'ready', url: uploadedLater, duration: seconds } : null,
+    reference_images: references.map(({ startSeconds }) => ({
+      status: 'ready',
+      url: uploadedLater,
+      start_time_seconds: startSeconds,
+    })),
+    ...motionSettings(view, draft),
+  };
+  return validateMotionTransferForm(capability, form).messages[0] ?? '';
+}
+
+/** What is asked for, without the id. The same order gives the same text. */
+export function motionOrder(
+  view: MotionTransferCapabilityView,
+  draft: MotionDraft,
+  video: UploadedMaterial,
+  pictures: readonly UploadedMaterial[],
+) {
+  const { resolution, ...params } = motionSettings(view, draft);
+  return {
+    model: view.model,
+    video_url: video.url,
+    image_url: pictures[0]?.url,
+    reference_images: draft.references.map(({ startSeconds }, index) => {
+      const { url, assetId } = pictures[index] ?? {};
+      return { ...(assetId && { asset_id: assetId }), url, start_time_seconds: startSeconds };
+    }),
+    duration: draft.seconds,
+    resolution,
+    params: { ...params, output_resolution: resolution },
+  };
+}

@@ -1,0 +1,84 @@
+import { useState } from 'react';
+import { decimalPointsProduct } from '../../core/contracts/decimal-points.ts';
+import { videoPriceHint } from '../../core/contracts/video/motion-transfer/price-hint.ts';
+import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
+import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { TutorialButton } from '../../forms/tutorial-button.tsx';
+import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
+import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
+import { Badge, Button, Message, Points, WorkPage } from '../../ui/index.ts';
+import { emptyMotion, type MotionDraft } from './motion-form.ts';
+import { MotionReferences } from './motion-references.tsx';
+import { MotionSettingFields } from './motion-setting-fields.tsx';
+import { MotionVideoField } from './motion-video-field.tsx';
+import { useMotionButton } from './use-motion-button.ts';
+import { useMotionCapability } from './use-motion-capability.ts';
+
+export type MotionTransferProps = Omit<WorkspacePageProps, 'onNavigate'> & { onTaskSettled: () => void };
+
+const page = 'motion_transfer';
+
+/** The product of up to seven pictures copies the movement of a film. */
+export function MotionTransfer(props: MotionTransferProps) {
+  const { title, businessMode } = props;
+  const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
+  const [draft, setDraft] = useState(emptyMotion);
+  const { capability, view, failure: closed } = useMotionCapability(props);
+  const { press, stage, failure, notice } = useMotionButton(props);
+  const isRunning = useStoredTasks(page, businessMode).some(isTaskRunning);
+  const change = (changes: Partial<MotionDraft>) => setDraft((current) => ({ ...current, ...changes }));
+  // The service asks one point for each second, and for nothing else.
+  const estimatedPoints = decimalPointsProduct(1, draft.seconds) ?? '';
+
+  return (
+    <WorkPage
+      title={title}
+      status={isRunning && <Badge state="run">生成中</Badge>}
+      actions={<TutorialButton page={page} />}
+      locked={stage !== ''}
+      fields={
+        <>
+          {closed && <Message tone="warning">{closed}</Message>}
+          <MotionVideoField draft={draft} onChange={change} />
+          <MotionReferences
+            most={view?.maxReferenceImages ?? 7}
+            references={draft.references}
+            onChange={(references) => change({ references })}
+          />
+          {view && <MotionSettingFields view={view} draft={draft} onChange={change} />}
+        </>
+      }
+      dock={
+        <>
+          {notice && <Message bare>{notice}</Message>}
+          {failure && (
+            <Message bare tone="danger">
+              {failure}
+            </Message>
+          )}
+          <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
+          <Points>{videoPriceHint(capability, draft.seconds)}</Points>
+          <Button
+            kind="spend"
+            size="l"
+            wide
+            busy={stage}
+            disabled={!view?.selectable}
+            onClick={() => press({ capability, view, draft, outputDir, estimatedPoints })}
+          >
+            立即生成视频
+          </Button>
+        </>
+      }
+    >
+      <TaskMediaWaterfall
+        businessMode={businessMode}
+        page={page}
+        emptyTitle="暂无动作迁移任务"
+        emptyDescription="上传动作视频和参考图后生成，视频会显示在这里。"
+      />
+    </WorkPage>
+  );
+}

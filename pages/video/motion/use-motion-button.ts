@@ -1,0 +1,109 @@
+import { useState } from 'react';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import type { MotionTransferCapabilityView } from '../../core/contracts/video/motion-transfer/capability.ts';
+import {
+  claimRequestSignature,
+  releaseRequestSignature,
+  releaseSubmitLock,
+  requestIdentityForSignature,
+  tryLockSubmit,
+} from '../../core/contracts/video/motion-transfer/submit-guard.ts';
+import { newOlderTask } from '../../core/tasks/older-task.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
+import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { uploadMaterials } from '../materials/upload-material.ts';
+import { orderFilm } from '../order-film.ts';
+import { repetitionOf } from './earlier-order.ts';
+import { type MotionDraft, motionFault, motionOrder } from './motion-form.ts';
+
+type MotionButtonInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> & {
+  onTaskSettled: () => void;
+};
+
+interface MotionForm {
+  capability: unknown;
+  view: MotionTransferCapabilityView | null;
+  draft: MotionDraft;
+  outputDir: string;
+  estimatedPoints: string;
+}
+
+/** Orders on their way, whichever market's page has placed them. */
+const onTheWay = new Set<string>();
+
+/** An unchanged order is placed once: pressed again, it is followed and not repeated. */
+export function useMotionButton({ apiClient, session, businessMode, onTaskSettled }: MotionButtonInputs) {
+  const [lock] = useState({ locked: false });
+  const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
+  const [failure, setFailure] = useState('');
+  const [notice, setNotice] = useState('');
+
+  async function press({ capability, view, draft, outputDir, estimatedPoints }: MotionForm) {
+    if (!tryLockSubmit(lock)) return;
+    const account = currentAccountScope();
+    let signature = '';
+    const release = () => {
+      releaseRequestSignature(onTheWay, signature);
+      releaseSubmitLock(lock);
+      setStage('');
+    };
+    setFailure('');
+    setNotice('');
+    try {
+      refuseUnless(Boolean(session?.access_token), '请先登录后再生成视频');
+      refuseUnless(view !== null, '服务端未提供动作迁移能力');
+      const fault = motionFault(capability, view, draft);
+      refuseUnless(fault === '', fault);
+      setStage('上传中');
+      const materials = [draft.video, ...draft.references.map(({ material }) => material)].filter(
+        (one) => one !== undefined,
+      );
+      const [video, ...pictures] = await uploadMaterials(apiClient, materials);
+      if (!video || !isAccountScopeCurrent(account)) return release();
+      const order = motionOrder(view, draft, video, pictures);
+      const wanted = JSON.stringify(order);
+      refuseUnless(claimRequestSignature(onTheWay, wanted), '同样的任务正在提交，请稍候');
+      signature = wanted;
+
+      const repetition = repetitionOf(pageTasks('motion_transfer', businessMode), signature);
+      if (repetition.kind === 'running') {
+        setNotice(repetition.message);
+        return release();
+      }
+      const refused = repetition.kind === 'again' ? { signature, clientRequestId: repetition.clientRequestId } : null;
+      const newId = () => makeClientRequestId(`${businessMode}-motion`, session);
+      const { clientRequestId: id } = requestIdentityForSignature(refused, signature, newId);
+      setStage('提交中');
+      const task = newOlderTask({
+        ...{ id, businessMode, page: 'motion_transfer', outputDir, saveAs: { baseName: `${businessMode}_motion` } },
+        workspace: workspaceLabelForTemplate('motion_transfer', businessMode),
+        title: '动作迁移',
+        status: '提交任务',
+        outputCount: '1',
+        selectedClientModel: view.model,
+        estimatedPoints,
+        details: { model: '动作迁移', seconds: String(Math.round(draft.seconds)), signature },
+      });
+      // A refused one stands in the list already, with its end.
+      upsertGenerationTask(task);
+      void orderFilm(apiClient, {
+        task,
+        body: { ...order, business_mode: businessMode, client_request_id: id },
+        submit: (body, onBody) => apiClient.submitMotionTransfer(body, capability, onBody),
+        route: 'motion',
+        onAnswered: release,
+        tell: (message, hasFailed) => hasFailed && setFailure(message),
+      }).then(onTaskSettled);
+    } catch (error) {
+      setFailure(messageForSeller(error, '视频生成失败，请稍后重试'));
+      release();
+    }
+  }
+
+  return { press, stage, failure, notice };
+}
