@@ -77,5 +77,16 @@ export const canvasModelRoutes: CanvasModelRoutes = {
       },
     ],
   },
-  derivatives: { actions: {} },
+  derivatives: {
+    actions: {
+      video_keyframe_grid: { available: true },
+      video_shot_clips: { available: true },
+      video_trim: { available: true },
+      video_crop: { available: false, reason: '画面裁剪维护中，请稍后再试' },
+      video_frame_capture: { available: true },
+      video_audio_separate: { available: true },
+      video_script_breakdown: { available: true },
+      video_concat: { available: true },
+    },
+  },
 };

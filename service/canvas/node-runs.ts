@@ -1,9 +1,11 @@
 import type { CanvasNode, CanvasRun } from '../../pages/canvas/document/canvas-records.ts';
 import { isAudioNode, nodeDocumentText } from '../../pages/canvas/document/node-reading.ts';
+import { derivativeSpecOf } from '../../pages/canvas/video-actions/derivative-spec.ts';
 import { type Ctx, refuse, type ServiceContext } from '../app.ts';
 import { progressOf, resultAddresses, startTask } from '../generation-tasks.ts';
 import type { GenerationTask, Hundredths } from '../records.ts';
 import type { CanvasRow, RunRow } from './canvas-rows.ts';
+import { actionResult, isVideoAction, startVideoAction } from './video-actions.ts';
 
 const longestSides: Record<string, number> = { '1K': 1024, '2K': 2048, '4K': 4096 };
 const picturePrice: Hundredths = 100;
@@ -19,16 +21,24 @@ const statuses = {
 
 /** What a card runs with lies in the card. Connected pictures are drawn into the result, connected texts join the prompt. */
 export function startRun(context: ServiceContext, c: Ctx, canvas: CanvasRow, node: CanvasNode): RunRow {
+  const spec = derivativeSpecOf(node);
+  if (node.active_run) refuse(409, '该节点正在生成');
+  const task = spec ? startVideoAction(context, c, canvas, node, spec) : startGeneration(context, c, canvas, node);
+  const run = { taskId: task.id, nodeId: node.id, isShown: false, isOver: false };
+  canvas.runs.push(run);
+  return run;
+}
+
+function startGeneration(context: ServiceContext, c: Ctx, canvas: CanvasRow, node: CanvasNode): GenerationTask {
   const settings = node.editor_state ?? {};
   if (node.type === 'markdown' || isAudioNode(node)) refuse(422, '该节点不支持生成');
-  if (node.active_run) refuse(409, '该节点正在生成');
   if (!settings.logical_model_key) refuse(422, '请先选择模型');
   const sources = canvas.edges
     .filter((edge) => edge.target_node_id === node.id)
     .flatMap((edge) => canvas.nodes.filter(({ id }) => id === edge.source_node_id));
   const isFilm = node.type === 'video';
   const count = Number(settings.generate_count) || 1;
-  const task = startTask(context, c, {
+  return startTask(context, c, {
     route: 'canvas',
     clientRequestId: `${canvas.id}:${node.id}`,
     model: String(settings.logical_model_key),
@@ -43,9 +53,6 @@ export function startRun(context: ServiceContext, c: Ctx, canvas: CanvasRow, nod
     points: isFilm ? Math.round(secondPrice * Number(settings.duration_seconds || 5)) : picturePrice * count,
     wallet: isFilm ? 'video' : 'image',
   });
-  const run = { taskId: task.id, nodeId: node.id, isShown: false, isOver: false };
-  canvas.runs.push(run);
-  return run;
 }
 
 function pictureSize({ resolution, aspect_ratio }: Record<string, unknown>) {
@@ -85,20 +92,25 @@ function finishNode(context: ServiceContext, node: CanvasNode, task: GenerationT
     updated_at: context.state.clock.iso(),
   });
   if (error) return;
+  const payload = resultPayload(context, node, task);
+  node.current_payload = payload;
+  node.last_output_payload = payload;
+  node.current_version += 1;
+}
+
+function resultPayload(context: ServiceContext, { title }: CanvasNode, task: GenerationTask) {
   const type = task.film ? 'video' : 'image';
   const [url] = resultAddresses(context, task);
-  const payload = {
+  return {
     type,
     asset_type: type,
     media_type: type,
     preview_url: url,
     download_url: url,
-    file_name: `${node.title}.${task.film ? 'mp4' : 'png'}`,
+    file_name: `${title}.${task.film ? 'mp4' : 'png'}`,
     mime_type: task.film ? 'video/mp4' : 'image/png',
+    ...actionResult(context, task),
   };
-  node.current_payload = payload;
-  node.last_output_payload = payload;
-  node.current_version += 1;
 }
 
 function runError(context: ServiceContext, task: GenerationTask): string | null {
@@ -108,6 +120,7 @@ function runError(context: ServiceContext, task: GenerationTask): string | null 
 
 export function runRecord(context: ServiceContext, canvas: CanvasRow, run: RunRow): CanvasRun {
   const task = taskOf(context, run);
+  const node = canvas.nodes.find(({ id }) => id === run.nodeId);
   const error = run.isOver ? runError(context, task) : null;
   return {
     run_id: run.taskId,
@@ -115,5 +128,7 @@ export function runRecord(context: ServiceContext, canvas: CanvasRow, run: RunRo
     canvas_id: canvas.id,
     status: error ? 'failed' : statuses[progressOf(context, task)],
     error_message: error,
+    ...(isVideoAction(task) && { run_kind: 'derivative' }),
+    result: node && run.isOver && !error ? resultPayload(context, node, task) : null,
   };
 }

@@ -52,7 +52,7 @@ function sameOr<Item extends CanvasNode | CanvasEdge>(known: Item | undefined, n
 }
 
 /** Decided by content: the order of the fields doesn't matter. */
-function isSame(one: unknown, other: unknown): boolean {
+export function isSame(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
   if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false;
   const names = Object.keys(one);

@@ -40,6 +40,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   let heldIds = new Set<string>();
   /** What became of cards that the page had shown before the service knew them. */
   const heldIdOf = new Map<string, string>();
+  /** Cards that get their content from the run of another one. The service doesn't say that they run. */
+  const awaitingIds = new Set<string>();
 
   const isWanted = () => isAccountScopeCurrent(account);
   const show = (changes: Partial<DocumentState>) => isWanted() && state.setState(changes);
@@ -54,7 +56,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
       const reply = (await apiClient.getCanvas(canvasId)) as CanvasDocument;
       if (!isWanted()) return;
       const shown = state.getState();
-      const merged = mergedDocument(shown, reply, unsavedPlaces);
+      const nodes = reply.nodes.map((node) => (awaitingIds.has(node.id) ? { ...node, status: 'running' } : node));
+      const merged = mergedDocument(shown, { ...reply, nodes }, unsavedPlaces);
       const selectedId =
         isFirst && countBefore === selectionCount ? (reply.workspace.last_selected_node_id ?? null) : shown.selectedId;
       revision = reply.workspace.revision;
@@ -150,6 +153,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     change,
     updateNode,
     unsavedPlaces,
+    awaitingIds,
 
     isOpen: () => isOpen && isWanted(),
     close: () => {

@@ -1,5 +1,6 @@
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isNodeBusy } from '../document/node-reading.ts';
+import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
 
 /** The card that is still being filled with the shots of this video, as the video is now. */
 export const findActiveShotSplit = (
@@ -8,12 +9,12 @@ export const findActiveShotSplit = (
   awaitsRecovery: (nodeId: string) => boolean,
 ): CanvasNode | undefined =>
   nodes.find((node) => {
-    const { canvas_derivative_spec: spec, shot_split_source_version: version } = node.editor_state ?? {};
-    const { action, source_node_id } = (spec ?? {}) as { action?: string; source_node_id?: string };
+    const spec = derivativeSpecOf(node);
+    const version = node.editor_state?.shot_split_source_version;
     const isOfOlderVideo = typeof version === 'number' && version !== source.current_version;
     return (
-      action === 'video_shot_clips' &&
-      source_node_id === source.id &&
+      spec?.action === 'video_shot_clips' &&
+      spec.source_node_id === source.id &&
       !isOfOlderVideo &&
       (isNodeBusy(node) || awaitsRecovery(node.id))
     );

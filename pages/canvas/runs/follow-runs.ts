@@ -2,6 +2,7 @@ import { ApiRequestError } from '../../core/base/request-errors.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
 import type { CanvasRun } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
+import type { DeliverKeyframes } from '../video-actions/keyframe-images.ts';
 import type { OpenRuns } from './open-runs.ts';
 import { isCanvasRun, isRunOver } from './run-records.ts';
 
@@ -14,13 +15,15 @@ const lateAfterMs = 1_200_000;
 export interface FollowParts {
   document: CanvasDocumentBase;
   openRuns: OpenRuns;
+  deliverKeyframes: DeliverKeyframes;
   clock: Clock;
   /** Points were charged or given back. */
   onQuotaChanged: () => void;
 }
 
 /** Follows runs that the service has named, to their end. */
-export function createRunFollower({ document, openRuns, clock, onQuotaChanged }: FollowParts) {
+export function createRunFollower(parts: FollowParts) {
+  const { document, openRuns, deliverKeyframes, clock, onQuotaChanged } = parts;
   const { apiClient, canvasId, state } = document;
   /** One for each card. */
   const loops = new Map<string, symbol>();
@@ -44,6 +47,8 @@ export function createRunFollower({ document, openRuns, clock, onQuotaChanged }:
 
   /** The service has put the result on the card, or its failure. */
   async function finish(nodeId: string): Promise<void> {
+    const entry = openRuns.entryOf(nodeId);
+    if (entry) await deliverKeyframes(entry);
     openRuns.forget(nodeId);
     // Until then the card looks as if nobody followed its run.
     await document.reload();
@@ -72,6 +77,7 @@ export function createRunFollower({ document, openRuns, clock, onQuotaChanged }:
   return {
     showRun,
     follow,
+    finish,
     isFollowed: (nodeId: string) => loops.has(nodeId),
 
     /** Asks at once, and goes on from there. */

@@ -15,6 +15,14 @@ export function createOpenRuns(document: CanvasDocumentBase, local: LocalNodes, 
     document.show({ [list]: ids });
   }
 
+  /** Cards that this run fills beside its own. */
+  function markAwaiting({ snapshot: { otherNodeIds = [] } }: RunEntry, isAwaiting: boolean): void {
+    for (const id of otherNodeIds) {
+      if (isAwaiting) document.awaitingIds.add(id);
+      else document.awaitingIds.delete(id);
+    }
+  }
+
   /** One thing at a time happens to a card. The function that comes back ends it. */
   function hold(nodeId: string): () => void {
     mark('submittingNodeIds', nodeId, true);
@@ -42,7 +50,11 @@ export function createOpenRuns(document: CanvasDocumentBase, local: LocalNodes, 
 
     /** Whatever was left open blocks its card until it is found again. */
     start(): void {
-      if (readJournal()) for (const nodeId of entries.keys()) mark('recoveryNodeIds', nodeId, true);
+      if (!readJournal()) return;
+      for (const entry of entries.values()) {
+        mark('recoveryNodeIds', entry.nodeId, true);
+        markAwaiting(entry, true);
+      }
     },
 
     /** Undefined: no run may begin at this card. The function that comes back ends the submission. */
@@ -68,12 +80,16 @@ export function createOpenRuns(document: CanvasDocumentBase, local: LocalNodes, 
     remember(entry: RunEntry): void {
       journal.put(entry);
       entries.set(entry.nodeId, entry);
+      markAwaiting(entry, true);
     },
 
     /** The run is over, or was never taken on: the card can be used again. */
     forget(nodeId: string): void {
       const entry = entries.get(nodeId);
-      if (entry) journal.settle(nodeId, entry.request.client_op_id);
+      if (entry) {
+        journal.settle(nodeId, entry.request.client_op_id);
+        markAwaiting(entry, false);
+      }
       entries.delete(nodeId);
       mark('recoveryNodeIds', nodeId, false);
     },

@@ -10,7 +10,12 @@ export interface RunEntry {
   /** Exactly what is sent. */
   request: ChangeMark;
   /** What the run was started from. */
-  snapshot: { editor: Fields; references: readonly Fields[] };
+  snapshot: {
+    editor: Fields;
+    references: readonly Fields[];
+    /** Cards that get pictures of this run too. */
+    otherNodeIds?: readonly string[];
+  };
   /** Absent until the service has named the run. */
   runId?: string;
 }
@@ -88,6 +93,8 @@ const contentOf = ({ request, snapshot }: RunEntry) => JSON.stringify([request, 
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
+const isTextList = (value: unknown) => Array.isArray(value) && value.every(isText);
+
 function isOperationId(value: unknown): boolean {
   const isPlain = isText(value) && value.trim() !== '' && value.length <= 120;
   return isPlain && [...value].every((character) => character >= ' ');
@@ -103,6 +110,7 @@ function isEntry(value: unknown): value is RunEntry {
     Object.keys(others).length === 0 &&
     isRecord(value.snapshot.editor) &&
     Array.isArray(value.snapshot.references) &&
+    (value.snapshot.otherNodeIds === undefined || isTextList(value.snapshot.otherNodeIds)) &&
     (value.runId === undefined || isText(value.runId))
   );
 }

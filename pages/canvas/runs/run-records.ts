@@ -1,6 +1,7 @@
 import { isRecord } from '../../core/base/read-first.ts';
 import { type CanvasEdge, type CanvasNode, type CanvasRun, runStatuses } from '../document/canvas-records.ts';
 import { nodeAssetId } from '../document/node-reading.ts';
+import { otherGridNodeIds } from '../video-actions/keyframe-images.ts';
 import type { RunEntry } from './run-journal.ts';
 
 export const isCanvasRun = (value: unknown): value is CanvasRun =>
@@ -44,5 +45,6 @@ export function runSnapshot(
   const editor = Object.fromEntries(
     editorFields.filter((name) => (settings[name] ?? undefined) !== undefined).map((name) => [name, settings[name]]),
   );
-  return JSON.parse(JSON.stringify({ editor, references }));
+  const otherNodeIds = otherGridNodeIds(node, [...nodeById.values()]);
+  return JSON.parse(JSON.stringify({ editor, references, ...(otherNodeIds.length > 0 && { otherNodeIds }) }));
 }

@@ -14,7 +14,8 @@ interface RecoveryParts extends FollowParts {
 }
 
 /** Finds the runs again that nobody follows: after a lost answer, a restart, or a start on another computer. */
-export function createRunRecovery({ document, openRuns, follower, clock, onQuotaChanged }: RecoveryParts) {
+export function createRunRecovery(parts: RecoveryParts) {
+  const { document, openRuns, follower, deliverKeyframes, clock, onQuotaChanged } = parts;
   const pacing = createRecoveryPollThrottle(clock.now);
   /** When the service first showed no run for a request that got no answer, by the id of the request. */
   const missingSince = new Map<string, number>();
@@ -35,12 +36,18 @@ export function createRunRecovery({ document, openRuns, follower, clock, onQuota
     if (node?.active_run) {
       openRuns.remember({ ...entry, runId: node.active_run });
       await follower.takeUp(nodeId, node.active_run);
-    } else if (node && isNodeBusy(node)) {
+      return;
+    }
+    if (node && isNodeBusy(node)) {
       missingSince.delete(request.client_op_id);
-    } else if (!missingSince.has(request.client_op_id)) {
+      return;
+    }
+    // New pictures show that its run has ended.
+    const hasEnded = await deliverKeyframes(entry);
+    if (!hasEnded && !missingSince.has(request.client_op_id)) {
       missingSince.set(request.client_op_id, clock.now());
-    } else if (isGivenUp(entry)) {
-      // It never arrived, or its run has ended by now.
+    } else if (hasEnded || isGivenUp(entry)) {
+      // Otherwise it never arrived, or has ended without a trace.
       openRuns.forget(nodeId);
       onQuotaChanged();
     }
@@ -72,7 +79,7 @@ export function createRunRecovery({ document, openRuns, follower, clock, onQuota
     const { nodes, submittingNodeIds } = document.state.getState();
     for (const node of nodes) {
       const entry = openRuns.entryOf(node.id);
-      const isOpen = entry || (isNodeBusy(node) && !isLocalNode(node.id));
+      const isOpen = entry || (isNodeBusy(node) && !isLocalNode(node.id) && !document.awaitingIds.has(node.id));
       const isLookedAfter = follower.isFollowed(node.id) || submittingNodeIds.has(node.id);
       if (!isOpen || isLookedAfter || !(isGivenUp(entry) || pacing.begin(node.id))) continue;
       // Every try counts as a failed one: so they get rarer.

@@ -1,4 +1,5 @@
 import type { CanvasNode, CanvasRun } from '../document/canvas-records.ts';
+import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
 
 const actionLabels: Record<string, string> = {
   video_script_breakdown: '正在分析视频并生成脚本…',
@@ -9,12 +10,9 @@ const actionLabels: Record<string, string> = {
 };
 
 /** What a card says while it runs. Until the service has named the run, it is being submitted. */
-export function nodeRunningLabel(
-  { type, editor_state, active_run }: CanvasNode,
-  run: Pick<CanvasRun, 'run_kind'> | undefined,
-): string {
-  const spec = editor_state?.canvas_derivative_spec as { action?: string } | undefined;
-  const actionLabel = !run && actionLabels[spec?.action ?? ''];
+export function nodeRunningLabel(node: CanvasNode, run: Pick<CanvasRun, 'run_kind'> | undefined): string {
+  const { type, active_run } = node;
+  const actionLabel = !run && actionLabels[derivativeSpecOf(node)?.action ?? ''];
   if (actionLabel) return actionLabel;
   if (!run && !active_run) return '正在提交…';
   if (run?.run_kind === 'derivative') return '正在处理视频…';

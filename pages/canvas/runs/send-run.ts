@@ -86,13 +86,12 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
     follower.showRun(run);
     document.updateNode(nodeId, (node) => ({ ...node, status: 'running', active_run: run.run_id }));
     try {
-      if (isRunOver(run)) openRuns.forget(nodeId);
-      else openRuns.remember({ ...entry, runId: run.run_id });
+      openRuns.remember({ ...entry, runId: run.run_id });
     } catch (error) {
       // Without its id the run is found through its card.
       document.show({ notice: canvasErrorText(error) });
     }
-    if (isRunOver(run)) void document.reload();
+    if (isRunOver(run)) follower.finish(nodeId).catch(() => document.show({ notice: reconnecting }));
     else void follower.follow(nodeId, run.run_id);
   }
 

@@ -24,6 +24,8 @@ import { createRunRecovery } from '../runs/run-recovery.ts';
 import { nodeRunningLabel } from '../runs/running-label.ts';
 import { createRunSender } from '../runs/send-run.ts';
 import type { CanvasModelRoutes } from '../settings/model-routes.ts';
+import { createDerivativeActions } from '../video-actions/derivative-actions.ts';
+import { createKeyframeImages } from '../video-actions/keyframe-images.ts';
 import { agentHandoff } from './agent-handoff.ts';
 import { createDocumentText } from './document-text.ts';
 import { createDrafts } from './drafts.ts';
@@ -88,9 +90,10 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const onQuotaChanged = () => page().onQuotaChanged();
   const journal = createCanvasRunJournal(canvasId, account, store);
   const openRuns = createOpenRuns(document, local, journal);
-  const follower = createRunFollower({ document, openRuns, clock, onQuotaChanged });
+  const deliverKeyframes = createKeyframeImages(document, changes);
+  const follower = createRunFollower({ document, openRuns, deliverKeyframes, clock, onQuotaChanged });
   const sender = createRunSender({ document, layout, openRuns, follower });
-  const recovery = createRunRecovery({ document, openRuns, follower, clock, onQuotaChanged });
+  const recovery = createRunRecovery({ document, openRuns, follower, deliverKeyframes, clock, onQuotaChanged });
   const preparation = createGenerationPreparation({ document, changes, openRuns, sender, businessMode, upload });
 
   const groups = createCanvasGroups(document, layout);
@@ -136,6 +139,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...drafts,
     ...uploads,
     ...createNodeExports({ document, layout, screen, flights, say, outputDir }),
+    ...createDerivativeActions({ document, local, changes, preparation, say, takeUndoSnapshot, ...selection }),
     ...createDocumentText({ document, changes, screen, flights, say }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await document.reload()),

@@ -8,6 +8,7 @@ import { isNodeRunning } from '../document/node-reading.ts';
 import { type GenerationPreparation, mostReferences } from '../runs/generation-preparation.ts';
 import { canvasGenerationForm, normalizeCanvasSettings } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
+import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
 import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
 
 interface DraftParts {
@@ -61,11 +62,8 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
   function runRefusal(node: CanvasNode): string {
     const { submittingNodeIds, models } = document.state.getState();
     if (isNodeRunning(node) || submittingNodeIds.has(node.id)) return '处理中，请稍候';
-    const action = derivativeAction(node);
-    if (action) {
-      const { available, reason } = models?.derivatives?.actions?.[action] ?? {};
-      return available === true ? '' : reason || '当前处理能力尚未开通';
-    }
+    const spec = derivativeSpecOf(node);
+    if (spec) return actionRefusal(models, spec.action, notOffered);
     try {
       const pending = unlinked(node.id, draftOf(node).images).length;
       validateCanvasGeneration(node, routesOf(node), formOf(node), upstreamReferenceNodes(node.id), pending);
@@ -124,7 +122,7 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
     async runSelectedNode() {
       const node = document.nodeOf(document.state.getState().selectedId ?? '');
       if (!node || runRefusal(node)) return;
-      if (derivativeAction(node)) await preparation.runNode(node.id);
+      if (derivativeSpecOf(node)) await preparation.runNode(node.id);
       else await submitGeneration(node.id, formOf(node), draftOf(node).images);
     },
   } satisfies Partial<CanvasWorkspace>;
@@ -136,12 +134,6 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
       for (const nodeId of Object.keys(store.getState().drafts)) dropImages(nodeId, () => true);
     },
   };
-}
-
-/** What the service does with a video for this card; '' for a card that generates. */
-function derivativeAction({ editor_state }: CanvasNode): string {
-  const spec = editor_state?.canvas_derivative_spec as { action?: string } | undefined;
-  return spec?.action ?? '';
 }
 
 const draftImage = (file: File): CanvasDraftImage => ({

@@ -15,6 +15,7 @@ import type {
   Size,
 } from '../document/canvas-records.ts';
 import type { CanvasGenerationForm, CanvasModelRoute, CanvasModelRoutes } from '../settings/model-routes.ts';
+import type { VideoAction } from '../video-actions/derivative-spec.ts';
 
 type ReadonlyStore<State> = Pick<StoreApi<State>, 'getState' | 'getInitialState' | 'subscribe'>;
 
@@ -222,6 +223,9 @@ export interface CanvasWorkspace {
   refreshRun: (nodeId: string) => Promise<void>;
   /** What its card says while it is busy. */
   nodeRunningLabel: (node: CanvasNode) => string;
+
+  /** Makes new cards of a video. Says in a notice why it couldn't. */
+  runDerivative: (sourceId: string, action: Exclude<VideoAction, 'video_concat'>, params?: Fields) => Promise<void>;
 
   uploadIntoNode: (nodeId: string, files: readonly File[]) => Promise<boolean>;
   /** Opens the system's file chooser, which needs a press within the last seconds. */

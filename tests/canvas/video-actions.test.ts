@@ -1,0 +1,111 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import { type Service, startService } from '../../service/service.ts';
+import { type CanvasComputer, canvasComputer, noticeOf } from './canvas-computer.ts';
+
+let service: Service;
+let computer: CanvasComputer;
+let canvas: CanvasWorkspace;
+let film: string;
+
+beforeAll(async () => {
+  service = await startService();
+});
+afterAll(() => service.stop());
+
+beforeEach(async () => {
+  service.faults.clear();
+  service.state.taskMs = 20_000;
+  service.state.records.charges.length = 0;
+  computer = await canvasComputer(service);
+  canvas = await computer.open();
+  film = (await canvas.addNode('video', { x: 100, y: 40 }))?.id ?? '';
+  await canvas.writeNodePayload(film, { download_url: 'https://cdn.example/film.mp4' });
+});
+
+const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
+const made = (open = canvas) => open.document.getState().nodes.filter(({ id }) => id !== film);
+const journal = () => [...computer.storage.texts].find(([key]) => key.includes('canvas.pending'))?.[1] ?? '[]';
+/** A run is over: its journal is empty, and the canvas has been read once more. */
+async function settle(): Promise<void> {
+  service.clock.advance(30_000);
+  await until(() => journal() === '[]' && made().every(({ status }) => status !== 'running'));
+}
+const grid = { split_strategy: 'core_keyframes', max_grid_images: 4 };
+const numberOf = ({ current_payload: payload }: ReturnType<typeof made>[number]) =>
+  Number(/-(\d)\.png$/.exec(String(payload?.preview_url))?.[1]);
+
+test('a grid of four costs once, and each card gets its own picture', async () => {
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  expect(made().map(({ title, position }) => [title, position])).toEqual(
+    [0, 1, 2, 3].map((row) => ['分镜-关键帧', { x: 540, y: 40 + row * 248 }]),
+  );
+  // A reading of the canvas in between must not show three of them as empty.
+  await canvas.reload();
+  expect(made().map(({ status }) => status)).toEqual(['running', 'running', 'running', 'running']);
+  await settle();
+  expect(made().map(numberOf)).toEqual([0, 1, 2, 3]);
+  expect([computer.charges().length, journal(), noticeOf(canvas)]).toEqual([1, '[]', '']);
+
+  const [, second, third] = made();
+  for (const card of [second, third]) await canvas.removeNode(card?.id ?? '');
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  await settle();
+  expect(made().map(numberOf)).toEqual([0, 3, 0, 1, 2, 3]);
+  expect(new Set(made().map(({ current_payload: payload }) => payload?.preview_url)).size).toBe(6);
+  expect(computer.charges()).toHaveLength(2);
+});
+
+/** Where the program dies while a grid is made. */
+const deaths: Record<string, () => Promise<unknown>> = {
+  'before the reply': async () => {
+    service.faults.order({ path: '/run', kind: 'hold-reply' });
+    void canvas.runDerivative(film, 'video_keyframe_grid', grid);
+    await until(() => computer.charges().length === 1);
+  },
+  'while it runs': () => canvas.runDerivative(film, 'video_keyframe_grid', grid),
+  'before the pictures are on their cards': async () => {
+    await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+    service.faults.order({ path: `canvas/${computer.canvasId}`, method: 'PATCH', kind: 'hold-reply' });
+    service.clock.advance(21_000);
+    await until(() => service.faults.list().length === 0);
+  },
+};
+
+test.each(Object.entries(deaths))('the program dies %s, and the pictures come after the restart', async (_, reach) => {
+  await reach();
+  // Nobody asks while the program is closed.
+  const restarted = computer.restart();
+  service.faults.clear();
+  const later = await restarted;
+  service.clock.advance(60_000);
+  await computer.pass(6);
+  expect(made(later).map(numberOf)).toEqual([0, 1, 2, 3]);
+  expect([computer.charges().length, journal()]).toEqual([1, '[]']);
+});
+
+test("when a line can't be drawn, nothing is ordered and no card stays", async () => {
+  const body = { detail: '连线失败' };
+  service.faults.order({ path: '/edges', kind: 'refuse', status: 500, body, skip: 1 });
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  expect(made()).toEqual([]);
+  expect(noticeOf(canvas)).not.toBe('');
+  expect(computer.charges()).toHaveLength(0);
+});
+
+test('a run that could not leave shows no card as running', async () => {
+  service.faults.order({ path: '/run', kind: 'refuse', status: 402, body: { detail: '点数不足' } });
+  await canvas.runDerivative(film, 'video_trim', { start_seconds: 0, end_seconds: 2 });
+  expect(made().map(({ status }) => status)).toEqual(['idle']);
+});
+
+test('pressed twice, a video is split once; asked again meanwhile, the working card is shown', async () => {
+  await Promise.all([canvas.runDerivative(film, 'video_shot_clips'), canvas.runDerivative(film, 'video_shot_clips')]);
+  await canvas.runDerivative(film, 'video_shot_clips');
+  const [split] = made();
+  expect(canvas.document.getState().selectedId).toBe(split?.id);
+  expect([made().length, computer.charges().length]).toEqual([1, 1]);
+  await canvas.runDerivative(film, 'video_crop');
+  expect(canvas.screen.getState().notice).toBe('画面裁剪维护中，请稍后再试');
+  expect(made()).toHaveLength(1);
+});
