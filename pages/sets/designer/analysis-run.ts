@@ -63,7 +63,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
 
   async function submit(record: EcommerceSetPendingTask, request: ReturnType<typeof analysisRequest>): Promise<void> {
     const meanwhile = { typedRows: [], hasOtherInput: false };
-    base.set({ meanwhile, shownId: '', isWholeTask: false, slots: {}, spec: undefined });
+    base.set({ meanwhile, shownId: '', shownGroup: '', isWholeTask: false, slots: {}, spec: undefined });
     base.tell('submitting', '提交中');
     try {
       await base.refuseFullDisk();

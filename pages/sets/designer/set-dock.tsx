@@ -1,7 +1,6 @@
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
-import { PendingRequests } from '../../forms/pending-requests.tsx';
 import { Button, Message, Points } from '../../ui/index.ts';
 import { canContinue, generationBlocker, generationHints } from './button-rules.ts';
 import { type DesignerState, isBusy, isSending } from './designer-state.ts';
@@ -136,17 +135,33 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const group = useDesigner(work, (state) => state.shownGroup);
   const sending = useDesigner(work, isSending);
   const pending = [...newer.pending, ...wholeSets.pending];
-  const isToldOf = pending.every((request) => request.generationBatchId === group && !isUnsent(request));
+  const unsent = sending ? [] : pending.filter(isUnsent);
+  const others = pending.filter((request) => !isUnsent(request) && request.generationBatchId !== group);
   const messages = [...new Set([workflowMessage(newer), workflowMessage(wholeSets)])].filter(Boolean);
+  const hasFailed = newer.hasFailed || wholeSets.hasFailed;
   return (
     <>
+      {others.length > 0 && (
+        <Message bare busy>
+          任务处理中，结果会自动更新
+        </Message>
+      )}
       {messages.map((message) => (
-        <Message key={message} bare tone={newer.hasFailed || wholeSets.hasFailed ? 'danger' : 'warning'}>
+        <Message key={message} bare tone={hasFailed ? 'danger' : 'warning'}>
           {message}
         </Message>
       ))}
-      {!sending && !isToldOf && (
-        <PendingRequests requests={pending} note="，结果会自动更新" onCancel={work.cancelUnsent} />
+      {unsent.length > 0 && (
+        <Message
+          bare
+          action={
+            <Button kind="quiet" size="xs" danger onClick={work.cancelUnsent}>
+              取消未提交请求
+            </Button>
+          }
+        >
+          {`${unsent.length} 张图片尚未提交`}
+        </Message>
       )}
     </>
   );

@@ -74,7 +74,7 @@ function outcomeOf(set: StoredGenerationTask, places: readonly Place[]): Changes
   if (ended.length < places.length) {
     const waiting = places.filter(({ waits }) => waits).length;
     if (ended.length + waiting === places.length) {
-      return { status: '等待继续生成', message: `${waiting} 张尚未提交` };
+      return { status: '等待继续生成', message: '' };
     }
     const progress = Math.round(words.from + (ended.length / places.length) * words.span);
     return { status: '生成中', progress, message: `生成中，已完成 ${ended.length}/${places.length} 张` };

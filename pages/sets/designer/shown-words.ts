@@ -7,6 +7,7 @@ import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow
 import { formatExactPoints } from '../../core/tasks/points.ts';
 import type { BadgeState, Tone } from '../../ui/index.ts';
 import type { DesignerState, SetPageStatus } from './designer-state.ts';
+import type { SetSlotState } from './image-results.ts';
 import { newerModel } from './set-choices.ts';
 import { pageStatusOf } from './set-progress.ts';
 
@@ -26,8 +27,10 @@ const words: Readonly<Record<SetPageStatus, { label: string; badge: BadgeState; 
 /** The state of the work in a word, with the number of images that are there while some are missing. */
 export function setStatusLabel(state: DesignerState): { badge: BadgeState; label: string } {
   const slots = Object.values(state.slots);
-  const done = slots.filter(({ status }) => status === 'succeeded').length;
-  const isMoving = slots.some(({ status }) => status === 'queued' || status === 'running');
+  const isOpen = ({ status }: SetSlotState) => status === 'queued' || status === 'running';
+  // An image that could not be made anew is still there.
+  const done = slots.filter((slot) => slot.url && !isOpen(slot)).length;
+  const isMoving = slots.some(isOpen);
   const isAboutSet = !['submitting', 'analyzing', 'analysis_failed', 'analysis_success'].includes(state.status);
   const isPartial = isAboutSet && done > 0 && done < slots.length;
   const status = isMoving && isAboutSet ? 'generating' : isPartial ? 'partial_success' : state.status;
