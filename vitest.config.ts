@@ -57,6 +57,7 @@ export default defineConfig({
           globalSetup: 'tests/set-up.ts',
           // Each program brings a browser of its own.
           maxWorkers: 4,
+          maxConcurrency: 3,
         },
       },
     ],

@@ -36,7 +36,9 @@ const crashPoints: Record<string, (shop: Shop, requests: number) => Promise<unkn
     await images.generate();
     await until(() => service.faults.list().length === 0);
   },
-  'after the request was written down and before it leaves': async (shop) => {
+  'after the request was written down and before it leaves': async (shop, requests) => {
+    // An answer would end the state that is waited for.
+    shop.service.faults.order({ path: 'generation/submit', kind: 'hold-reply', times: requests });
     await shop.images.generate();
     await untilStored(shop, '"unknown"');
   },
