@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { isUnsent, type PendingImageRequest } from '../core/tasks/image-requests/pending-request.ts';
 import { Button, Message } from '../ui/index.ts';
 
@@ -6,11 +7,15 @@ type PendingRequestsProps = {
   requests: readonly Pick<PendingImageRequest, 'taskId' | 'generationSubmissionState'>[];
   /** Follows the count. */
   note?: string;
+  /** In place of the usual words for all of them. */
+  text?: string;
+  /** What else can be done about them. */
+  actions?: ReactNode;
   onCancel: () => void;
 };
 
 /** The paid requests that are under way. As long as one of them was never sent, those can be given up. */
-export function PendingRequests({ requests, note = '', onCancel }: PendingRequestsProps) {
+export function PendingRequests({ requests, note = '', text, actions, onCancel }: PendingRequestsProps) {
   if (requests.length === 0) return null;
   const cancel = requests.some(isUnsent) && (
     <Button kind="quiet" size="xs" danger onClick={onCancel}>
@@ -18,8 +23,17 @@ export function PendingRequests({ requests, note = '', onCancel }: PendingReques
     </Button>
   );
   return (
-    <Message bare busy={!requests.every(isUnsent)} action={cancel}>
-      {`${requests.length} 个任务处理中${note}`}
+    <Message
+      bare
+      busy={!requests.every(isUnsent)}
+      action={
+        <>
+          {actions}
+          {cancel}
+        </>
+      }
+    >
+      {text ?? `${requests.length} 个任务处理中${note}`}
     </Message>
   );
 }

@@ -26,12 +26,14 @@ export interface OutfitTaskInput {
   settings: OutfitSettings;
   /** The place of the picture in its batch: neighbours move differently. */
   motionIndex?: number;
+  /** When the batch was made. */
+  batchTime?: number;
   outputDir: string;
 }
 
 /** The request that puts a model into a piece of clothing. */
 export function buildOutfitTaskRecord(input: OutfitTaskInput): StoredGenerationTask {
-  const { id, batchId, pair, garment, model, settings, session, outputDir } = input;
+  const { id, batchId, pair, garment, model, settings, session, outputDir, motionIndex = 0, batchTime } = input;
   const { accountScope } = currentAccountScope();
   const isOwn = accountScope !== '' && accountScopeOf(session) === accountScope;
   refuseUnless(isOwn, '账号已变化，请在当前登录账号重新准备换装任务');
@@ -58,8 +60,10 @@ export function buildOutfitTaskRecord(input: OutfitTaskInput): StoredGenerationT
     outputDir,
     settings: { ...settings, model: imageModel },
     aspectRatio,
-    prompt: outfitPrompt({ batchId, motionIndex: input.motionIndex ?? 0, requirements: settings.requirements }),
+    prompt: outfitPrompt({ batchId, motionIndex, requirements: settings.requirements }),
     urls,
+    place: motionIndex,
+    batchTime,
     details: {
       outfitPairId: pair.id,
       outfitGarmentId: garment.id,

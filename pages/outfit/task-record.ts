@@ -27,13 +27,17 @@ export interface PictureTask {
   /** Where the newer route takes them by another name. */
   imageRefs?: readonly MultiImageReference[];
   details: Readonly<Record<string, string>>;
+  /** The place of the picture within its batch: walls show the newest first, and a batch in its order. */
+  place: number;
+  /** When the batch was made, the same for all of it. */
+  batchTime?: number | undefined;
 }
 
 /** What the records of both pages have in common, whatever the model. */
 export function pictureTaskRecord(task: PictureTask): StoredGenerationTask {
   const { id, batchId, accountScope, businessMode, session, settings, urls, imageRefs, prompt } = task;
   const { model, resolution, ratio } = settings;
-  const now = new Date().toISOString();
+  const now = new Date((task.batchTime ?? Date.now()) - task.place).toISOString();
   return {
     id,
     storageAccountScope: accountScope,

@@ -1,3 +1,4 @@
+export { sniffPoseImageType } from './assets/cloud-preview.ts';
 export {
   downloadFinalPoseSource,
   mostPoseBytes,
@@ -25,3 +26,4 @@ export {
   type OwnPose,
 } from './assets/pose-lists.ts';
 export { poseFamilyLabels, poseTemplateDisplayName, poseViewFilters } from './assets/pose-names.ts';
+export { PoseCard } from './screen/pose-card.tsx';

@@ -5,10 +5,10 @@ export function characterCount(text: string): number {
   return [...text].length;
 }
 
-function clampPromptText(text: string): string {
+export function clampPromptText(text: string, most = promptMaxCharacters): string {
   // No text has more characters than 16-bit units.
-  if (text.length <= promptMaxCharacters) return text;
-  return [...text].slice(0, promptMaxCharacters).join('');
+  if (text.length <= most) return text;
+  return [...text].slice(0, most).join('');
 }
 
 export function normalizePromptText(text: string): string {

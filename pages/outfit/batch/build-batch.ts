@@ -25,15 +25,19 @@ export async function buildBatch(
   const { apiClient, businessMode } = work;
   const ids = new Set(pairs.flatMap(({ garmentId, modelId }) => [garmentId, modelId]));
   const wanted = [...form.garments, ...form.models].filter(({ id }) => ids.has(id));
+  let uploaded = 0;
   const upload = async ({ id, asset }: OutfitMaterial): Promise<[string, string]> => {
     const file = await work.readAsset(asset);
     assertWanted();
     const [url = ''] = await work.upload(apiClient, [file], id.startsWith('garment:') ? 'product' : 'reference');
     refuseUnless(/^https:\/\//i.test(url), '素材上传未返回有效云端地址，此批尚未提交');
+    uploaded += 1;
+    work.tellProgress(`已上传 ${uploaded}/${wanted.length} 张照片`);
     return [id, url];
   };
   const urls = new Map(await runWithConcurrency(wanted, upload, { assertCurrent: assertWanted }));
 
+  const batchTime = Date.now();
   return pairs.map((pair, motionIndex) => {
     const session = work.session();
     const garment = form.garments.find(({ id }) => id === pair.garmentId);
@@ -51,6 +55,7 @@ export async function buildBatch(
       session,
       settings: form.settings,
       motionIndex,
+      batchTime,
       outputDir,
     });
   });

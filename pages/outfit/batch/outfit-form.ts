@@ -6,11 +6,8 @@ import type { Material } from '../workspace/materials.ts';
 
 export type MaterialKind = 'garment' | 'model';
 
-/** The same picture may be a piece of clothing and a model. */
-export interface OutfitMaterial extends Material {
-  /** Its kind, a colon and the id of the asset. */
-  id: string;
-}
+/** Its id is its kind, a colon and the id of the asset: the same picture may be a piece of clothing and a model. */
+export type OutfitMaterial = Material;
 
 /** What the seller has arranged for a batch. */
 export interface OutfitForm {

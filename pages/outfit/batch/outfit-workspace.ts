@@ -4,7 +4,7 @@ import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { allocateOutfitPairs } from '../allocate-pairs.ts';
-import { changedParameters, newerModel } from '../outfit-models.ts';
+import { changedParameters } from '../outfit-models.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
 import type { PairingMode } from '../pairs.ts';
 import { groupOutfitPoses } from '../poses/pose-groups.ts';
@@ -110,6 +110,9 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     const { signal } = detection;
     const { models, poseGroups } = form();
     const unknown = models.filter(({ id }) => poseGroups[id]?.status !== 'manual' && !signatures.has(id));
+    let done = 0;
+    const tell = () => work.tellProgress(`已识别 ${done}/${unknown.length} 张模特图`);
+    tell();
     const recognise = async ({ id, asset }: OutfitMaterial) => {
       const signature = await work
         .readAsset(asset)
@@ -117,6 +120,8 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
         .catch(() => null);
       assertWanted();
       signatures.set(id, signature);
+      done += 1;
+      tell();
     };
     await runWithConcurrency(unknown, recognise, { concurrency: 2, assertCurrent: assertWanted });
   }
@@ -174,17 +179,14 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     buildPairs: (mode: PairingMode) => change((given) => withBuiltPairs(given, mode, newBatchId())),
     removePair: (pairId: string) => change((given) => withoutPair(given, pairId, newBatchId())),
 
-    changeSettings(changes: Partial<OutfitSettings>): void {
+    changeSettings: (changes: Partial<OutfitSettings>) =>
       change((given) => {
-        const { available, resolutionOptions } = work.capabilityOf(newerModel);
-        const isOfService = (changes.model ?? given.settings.model) === newerModel && available;
-        const offered = isOfService ? resolutionOptions : undefined;
+        const offered = work.offeredTiers(changes.model ?? given.settings.model);
         return { ...given, settings: changedParameters(given.settings, changes, offered, '请选择换装流程支持的模型') };
-      });
-    },
+      }),
 
     submit: (pairIds?: readonly string[]) => submit(pairIds),
-    /** The picture of one pair once more, with the settings of the moment. */
+    /** The picture of a pair once more, with the settings of the moment. */
     regenerate: (pairId: string) => submit([pairId], true),
 
     stop(): void {

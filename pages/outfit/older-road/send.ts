@@ -32,7 +32,6 @@ export async function submitOutfitLegacyRequest(
     await followUp.follow(id);
     return;
   }
-  run.note(id, 'submitting', { status: '提交中', message: '正在提交' });
 
   const { payload } = record.regenerateRequest;
   let hasLeft = false;
@@ -55,7 +54,12 @@ export async function submitOutfitLegacyRequest(
     const earlier = latest.details?.[sentBody];
     refuseUnless(earlier === undefined || earlier === text, '原换装请求序列化已变化，不能更换参数重提');
     const details = { ...latest.details, [sentBody]: text };
-    run.note(id, 'submitting', { generationSubmissionState: 'unknown', status: '提交中', details });
+    run.note(id, 'submitting', {
+      generationSubmissionState: 'unknown',
+      status: '提交中',
+      message: '正在提交',
+      details,
+    });
     hasLeft = true;
   };
 

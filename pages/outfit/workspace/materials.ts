@@ -5,6 +5,7 @@ import type { importAssetsToLibrary } from '../../forms/assets/library-bridge.ts
 
 /** A picture that the seller has brought. It lies in the library of this computer until a batch is sent. */
 export interface Material {
+  id: string;
   assetId: string;
   name: string;
   asset: LibraryAsset;

@@ -63,6 +63,8 @@ export interface TwoRoadView<Form> {
   isBlocked: boolean;
   message: string;
   hasFailed: boolean;
+  /** How far that is. */
+  progress: string;
   tasks: readonly StoredGenerationTask[];
   newer: ImageWorkflowView;
   older: OutfitLegacyView;
@@ -89,6 +91,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     isBlocked: false,
     message: '',
     hasFailed: false,
+    progress: '',
     tasks: [],
     newer: initialWorkflowView,
     older: initialOutfitLegacyView,
@@ -195,7 +198,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
       return;
     }
     const isWanted = watch();
-    view.setState({ activity });
+    view.setState({ activity, progress: '' });
     show(message);
     try {
       const outcome = await work(() => stopUnless(isWanted()));
@@ -204,7 +207,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
       if (isWanted()) showError(error);
     }
     if (!isWanted()) return;
-    view.setState({ activity: undefined });
+    view.setState({ activity: undefined, progress: '' });
     readTasks();
   }
 
@@ -228,6 +231,12 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
   /** What the road of the model offers. */
   const capabilityOf = (model: string): ImageWorkflowCapability =>
     model === newerModel ? newer.view().capability : older.capability(model);
+
+  /** The tiers that the service names for a model; nothing where the model's own list holds. */
+  function offeredTiers(model: string) {
+    const { available, resolutionOptions } = newer.view().capability;
+    return model === newerModel && available ? resolutionOptions : undefined;
+  }
 
   /** Whether the service takes pictures with these settings at the moment. */
   function assertOffered({ model, resolution, ratio }: OutfitParameters): void {
@@ -290,11 +299,13 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     session: () => state().session,
     outputDir: () => state().outputDir,
     show,
+    tellProgress: (progress: string) => view.setState({ progress }),
     readTasks,
     change,
     keep,
     during,
     capabilityOf,
+    offeredTiers,
     assertOffered,
     readPending,
     send,
@@ -326,14 +337,14 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
       }
     },
 
-    /** Saves the picture of a task again, into the folder that the task names now. */
-    saveTask: (task: StoredGenerationTask) =>
+    /** Saves the picture of a task again, into another folder where its own is no longer the right one. */
+    saveTask: (task: StoredGenerationTask, outputDir = task.outputDir) =>
       aboutTasks(async () => {
         const { storageAccountScope: owner } = task;
         const isOwn = task.page === page && task.businessMode === businessMode && owner === account.accountScope;
         refuseUnless(isOwn, words.foreignTask);
         const { operations } = roadOf(task.selectedClientModel);
-        operations.selectTask(task, task.resultImages);
+        operations.selectTask({ ...task, ...(outputDir && { outputDir }) }, task.resultImages);
         await operations.saveSelected();
       }),
 

@@ -96,7 +96,11 @@ const pages: Record<PageId, PageEntry> = {
     icon: ImagePlus,
     load: async () => (await import('../../image/generate/image-generation-page.tsx')).ImageGenerationPage,
   },
-  pose_generation: { title: '姿势参考生图', icon: Accessibility },
+  pose_generation: {
+    title: '姿势参考生图',
+    icon: Accessibility,
+    load: async () => (await import('../../outfit/pose-reference/pose-generation-page.tsx')).PoseGenerationPage,
+  },
   ecommerce_set_designer: {
     title: '商品套图',
     icon: GalleryVerticalEnd,
@@ -110,7 +114,11 @@ const pages: Record<PageId, PageEntry> = {
     icon: PersonStanding,
     load: async () => (await import('../../pose/pose-studio-page.tsx')).PoseStudioPage,
   },
-  outfit_batch: { title: '批量换装', icon: Shirt },
+  outfit_batch: {
+    title: '批量换装',
+    icon: Shirt,
+    load: async () => (await import('../../outfit/batch/outfit-batch-page.tsx')).OutfitBatchPage,
+  },
   video: { title: '视频生成', crossTitle: '跨境视频', icon: Video, load: loadVideoStudio },
   motion_transfer: {
     title: '动作迁移',

@@ -1,4 +1,4 @@
-import { Image, Video } from 'lucide-react';
+import { Image, type LucideIcon, Video } from 'lucide-react';
 import { memo } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
@@ -15,6 +15,7 @@ type TaskMediaWaterfallProps = TaskCardHandlers & {
   page: string;
   /** The most cards that are shown. */
   limit?: number;
+  emptyIcon?: LucideIcon;
   emptyTitle?: string;
   emptyDescription?: string;
 };
@@ -24,6 +25,7 @@ export const TaskMediaWaterfall = memo(function TaskMediaWaterfall({
   businessMode,
   page,
   limit = 30,
+  emptyIcon = makesFilms({ page }) ? Video : Image,
   emptyTitle = '暂无任务',
   emptyDescription = '提交任务后，会在这里显示生成进度、结果缩略图和失败原因。',
   ...handlers
@@ -31,7 +33,7 @@ export const TaskMediaWaterfall = memo(function TaskMediaWaterfall({
   const tasks = useStoredTasks(page, businessMode).slice(0, limit);
   if (tasks.length === 0) {
     return (
-      <Empty icon={makesFilms({ page }) ? Video : Image} title={emptyTitle}>
+      <Empty icon={emptyIcon} title={emptyTitle}>
         {emptyDescription}
       </Empty>
     );

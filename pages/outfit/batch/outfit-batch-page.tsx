@@ -1,0 +1,108 @@
+import { Shirt } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
+import { Button, WorkPage } from '../../ui/index.ts';
+import { BatchDock } from '../workspace/batch-dock.tsx';
+import { ResultsHead } from '../workspace/results-head.tsx';
+import { sharedValues } from '../workspace/view-values.ts';
+import { OutfitFields } from './outfit-fields.tsx';
+import { totalOf } from './outfit-form.ts';
+import type { OutfitWorkspace } from './outfit-workspace.ts';
+import { pairStates } from './pair-states.ts';
+import { submitLabel } from './submit-label.ts';
+import { useOutfitWorkspace } from './use-outfit-workspace.ts';
+
+type OutfitBatchPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'>;
+
+const busyWords = {
+  poses: '正在识别姿势…',
+  materials: '正在准备素材…',
+  loading: '正在加载工作区…',
+  batch: '正在提交…',
+};
+
+/** Photos of clothes and of models become each model in each piece, as many pictures as the seller wants. */
+export function OutfitBatchPage({ title, businessMode, apiClient, session }: OutfitBatchPageProps) {
+  const { work, view, outputDir } = useOutfitWorkspace({ apiClient, session, businessMode });
+  const { form, activity, isBlocked, tasks, progress } = view;
+  const { pending, isLocked, message, hasFailed } = sharedValues(view);
+  const { available, message: reason } = work.capabilityOf(form.settings.model);
+  const isReady = form.garments.length > 0 && form.models.length > 0;
+  const { newPairs, processingPairs } = useMemo(() => pairStates(form, tasks, pending), [form, tasks, pending]);
+  const count = form.allocationDirty ? totalOf(form) : newPairs.length;
+
+  return (
+    <WorkPage
+      title={title}
+      note={`${imageModelDisplayName(form.settings.model)} · 每组 1 张`}
+      fields={<OutfitFields work={work} form={form} isLocked={isLocked} isBlocked={isBlocked} message={message} />}
+      dock={
+        <BatchDock
+          pending={pending}
+          pendingText={`后台任务 ${pending.length} 个`}
+          onCancel={work.cancelUnsubmitted}
+          folder={outputDir}
+          owner={form}
+          onFolder={work.chooseOutputDir}
+          message={isBlocked ? '' : message}
+          hasFailed={hasFailed}
+          busy={isLocked && busyWords[activity ?? 'batch']}
+          disabled={isBlocked || !isReady || !available || count < 1 || count > 100}
+          onSubmit={() => work.submit()}
+          note={progress || (available ? '实际扣点以最终结果为准' : reason || '正在检查可用能力…')}
+        >
+          {submitLabel(form, { count, processing: processingPairs.length, isReady })}
+        </BatchDock>
+      }
+    >
+      <Results work={work} tasks={tasks} businessMode={businessMode} isLocked={isLocked} />
+    </WorkPage>
+  );
+}
+
+type ResultsProps = Pick<WorkspacePageProps, 'businessMode'> & {
+  work: OutfitWorkspace;
+  tasks: readonly StoredGenerationTask[];
+  isLocked: boolean;
+};
+
+function Results({ work, tasks, businessMode, isLocked }: ResultsProps) {
+  const [pickedId, pickId] = useState('');
+  const picked = tasks.find(({ id }) => id === pickedId);
+  const handlers = useMemo(
+    () => ({
+      onRestore: ({ id }: StoredGenerationTask) => pickId(id),
+      onRegenerate: ({ details }: StoredGenerationTask) => void work.regenerate(details?.outfitPairId ?? ''),
+    }),
+    [work],
+  );
+  const hasResults = Boolean(picked?.resultImages?.length || picked?.generationOriginalResultImages?.length);
+  return (
+    <>
+      <ResultsHead count={tasks.length} note="按组合记录">
+        {picked && (
+          <>
+            {picked.title}{' '}
+            <Button size="xs" disabled={isLocked || !hasResults} onClick={() => work.saveTask(picked)}>
+              保存结果
+            </Button>
+          </>
+        )}
+      </ResultsHead>
+      <TaskMediaWaterfall
+        businessMode={businessMode}
+        page="outfit_batch"
+        limit={100}
+        emptyIcon={Shirt}
+        emptyTitle="添加衣服和模特后开始生成"
+        emptyDescription="每件衣服按填写的数量生成，结果会保存在这里。"
+        onRestore={handlers.onRestore}
+        onResave={work.saveTask}
+        onRegenerate={isLocked ? undefined : handlers.onRegenerate}
+      />
+    </>
+  );
+}

@@ -1,0 +1,47 @@
+import type { ReactNode } from 'react';
+import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { PendingRequests } from '../../forms/pending-requests.tsx';
+import { Button, Message } from '../../ui/index.ts';
+import type { PendingOfBoth } from './view-values.ts';
+
+type BatchDockProps = {
+  pending: PendingOfBoth;
+  pendingText: string;
+  pendingActions?: ReactNode;
+  onCancel: () => void;
+  folder: string;
+  /** An answer about the folder that comes after this has changed is dropped. */
+  owner: unknown;
+  onFolder: (folder: string) => void;
+  message: string;
+  hasFailed: boolean;
+  /** What the main button says while it works. */
+  busy: string | false;
+  disabled: boolean;
+  onSubmit: () => void;
+  /** The words of the main button. */
+  children: ReactNode;
+  note: string;
+};
+
+/** What stands below the fields and always shows. */
+export function BatchDock(props: BatchDockProps) {
+  const { pending, pendingText, pendingActions, onCancel, folder, owner, onFolder } = props;
+  const { message, hasFailed, busy, disabled, onSubmit, children, note } = props;
+  return (
+    <>
+      <PendingRequests requests={pending} text={pendingText} actions={pendingActions} onCancel={onCancel} />
+      <OutputFolderRow folder={folder} chooseLabel="选择目录" owner={owner} onChoose={onFolder} />
+      {message && (
+        <Message bare tone={hasFailed ? 'danger' : undefined}>
+          {publicStatusText(message)}
+        </Message>
+      )}
+      <Button kind="spend" size="l" wide busy={busy} disabled={disabled} onClick={onSubmit}>
+        {children}
+      </Button>
+      {note && <p className="hint">{note}</p>}
+    </>
+  );
+}

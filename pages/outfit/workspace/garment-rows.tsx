@@ -1,0 +1,53 @@
+import { X } from 'lucide-react';
+import { memo } from 'react';
+import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
+import { isWholeNumber } from '../../core/contracts/whole-number.ts';
+import { IconButton, NumberField, Picture } from '../../ui/index.ts';
+import s from './garment-rows.module.css';
+import type { Material } from './materials.ts';
+
+type GarmentRowsProps = {
+  garments: readonly Material[];
+  quantities: Readonly<Record<string, number>>;
+  disabled: boolean;
+  onQuantity: (id: string, count: number) => void;
+  onRemove: (id: string) => void;
+};
+
+/** The pieces of clothing, and how many pictures each gets. What is typed elsewhere leaves the rows alone. */
+export const GarmentRows = memo(function GarmentRows({
+  garments,
+  quantities,
+  disabled,
+  onQuantity,
+  onRemove,
+}: GarmentRowsProps) {
+  return (
+    <ol className={s.rows} aria-label="服装图片与生成数量">
+      {garments.map(({ id, name, asset }, place) => (
+        <li key={id}>
+          <Picture
+            className={s.picture}
+            fill
+            src={smallPreviewAddress(asset.thumbnailUrl)}
+            alt={`衣服 ${place + 1}：${name}`}
+          />
+          <span className="cut" title={name}>
+            <span className="num muted">{String(place + 1).padStart(2, '0')}</span> {name}
+          </span>
+          <NumberField
+            optional
+            aria-label={`${name} 的生成数量`}
+            unit="张"
+            min={0}
+            max={100}
+            disabled={disabled}
+            value={quantities[id] ?? 0}
+            onChange={(count) => isWholeNumber(count ?? 0, 0, 100) && onQuantity(id, count ?? 0)}
+          />
+          <IconButton size="xs" icon={X} label={`移除衣服 ${name}`} disabled={disabled} onClick={() => onRemove(id)} />
+        </li>
+      ))}
+    </ol>
+  );
+});

@@ -1,0 +1,20 @@
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import type { OutfitLegacyPendingRequest } from '../older-road/pending-outfit.ts';
+import { newerModel, type OutfitParameters } from '../outfit-models.ts';
+import type { TwoRoadView } from './two-road-work.ts';
+
+export type PendingOfBoth = readonly (PendingImageRequest | OutfitLegacyPendingRequest)[];
+
+/** What both pages show of their work. */
+export function sharedValues<Form extends { settings: OutfitParameters }>(view: TwoRoadView<Form>) {
+  const { form, activity, newer, older, message, hasFailed } = view;
+  const road = form.settings.model === newerModel ? newer : older;
+  const pending: PendingOfBoth = [...newer.pending, ...older.pending];
+  return {
+    pending,
+    /** Nothing can be changed now. */
+    isLocked: activity !== undefined || newer.busy || older.busy,
+    message: message || road.message,
+    hasFailed: message ? hasFailed : road.hasFailed,
+  };
+}
