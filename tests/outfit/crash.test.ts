@@ -35,7 +35,7 @@ const crashPoints: Record<string, (shop: Shop) => Promise<unknown>> = {
   'while the photos are uploaded': async ({ service, outfit }) => {
     service.faults.order({ path: 'upload/', kind: 'late', ms: 60_000 });
     await outfit.submit().click();
-    await until(() => !service.faults.list().some(({ kind }) => kind === 'late'));
+    await until(() => !service.faults.list().some(({ fault }) => fault.kind === 'late'));
   },
   'after the requests were written down and before any leaves': async (shop) => {
     await shop.outfit.submit().click();
