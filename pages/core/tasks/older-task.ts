@@ -45,7 +45,7 @@ export type OlderTaskOutcome = OlderRequestOutcome & {
 
 /** What the work stands on. Tests hand in their own. */
 export interface OlderTaskParts {
-  tasks: Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'upsertGenerationTask' | 'patchGenerationTask'>;
+  tasks: Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'upsertGenerationTasks' | 'patchGenerationTask'>;
   clock: Clock;
   save: typeof saveResultsForPreview;
   keepPreviews: typeof cacheResultImages;
@@ -53,7 +53,7 @@ export interface OlderTaskParts {
   announceQuotaChange: () => void;
 }
 
-const pageParts: OlderTaskParts = {
+export const pageParts: OlderTaskParts = {
   tasks: taskStore,
   clock: pageClock,
   save: saveResultsForPreview,
@@ -87,7 +87,7 @@ export async function runOlderTask(
     note(changes);
     tell?.(changes.message ?? '', hasFailed);
   };
-  if (!stored()) tasks.upsertGenerationTask(task);
+  if (!stored()) tasks.upsertGenerationTasks([task]);
 
   let payload: Fields = {};
   const ended: Pick<OlderTaskOutcome, 'reply' | 'saved'> = {};

@@ -1,4 +1,5 @@
 import { Image } from 'lucide-react';
+import { useState } from 'react';
 import { Button, classes, Icon } from '../../ui/index.ts';
 import { FilePreviewImage } from '../file-preview-image.tsx';
 import s from './image-file-picker-card.module.css';
@@ -19,6 +20,7 @@ type ImageFilePickerCardProps = {
 /** Picks the pictures of one kind. What is chosen replaces what was there. */
 export function ImageFilePickerCard(props: ImageFilePickerCardProps) {
   const { title, note, required, wide, compact, files = [], onFilesSelected } = props;
+  const [notice, setNotice] = useState('');
   const [first] = files;
   return (
     <div className={s.card} data-wide={wide || undefined} data-compact={compact || undefined}>
@@ -27,6 +29,7 @@ export function ImageFilePickerCard(props: ImageFilePickerCardProps) {
         title={title}
         multiple={wide || title.includes('参考')}
         onFiles={onFilesSelected}
+        onNotice={setNotice}
       >
         <span className={s.picture}>
           {first ? <FilePreviewImage file={first} alt={first.name} fill /> : <Icon of={Image} size={20} />}
@@ -42,6 +45,11 @@ export function ImageFilePickerCard(props: ImageFilePickerCardProps) {
             </>
           ) : (
             <span className={classes('hint', required ? s.required : undefined)}>{note}</span>
+          )}
+          {notice && (
+            <span role="alert" className={classes('hint', s.notice)}>
+              {notice}
+            </span>
           )}
         </span>
       </PictureDropTarget>

@@ -1,6 +1,7 @@
 import { Upload } from 'lucide-react';
 import { useState } from 'react';
-import { Button, classes, Icon } from '../../ui/index.ts';
+import { Button, classes, Icon, Message, Strip } from '../../ui/index.ts';
+import { PickedThumbs } from '../images/picked-thumbs.tsx';
 import { PictureDropTarget } from '../images/picture-drop-target.tsx';
 import s from './upload-box.module.css';
 
@@ -8,36 +9,42 @@ type UploadBoxProps = {
   label: string;
   multiple?: boolean;
   note?: string;
+  files: readonly File[];
   onFilesSelected: (files: File[]) => void;
 };
 
-/** Picks pictures and remembers their names by itself, also when the page lets go of the files. */
+/** Picks the pictures of a batch. What is chosen replaces what was there; single ones can be taken out again. */
 export function UploadBox({
   label,
   multiple = false,
   note = '支持 JPG / PNG / WEBP',
+  files,
   onFilesSelected,
 }: UploadBoxProps) {
-  const [names, setNames] = useState<string[]>([]);
-  const [first] = names;
-
-  function select(files: File[]) {
-    setNames(files.map(({ name }) => name));
-    onFilesSelected(files);
-  }
-
+  const [notice, setNotice] = useState('');
+  const [first] = files;
   return (
     <div className={s.box}>
-      <PictureDropTarget title={label} multiple={multiple} onFiles={select}>
+      <PictureDropTarget title={label} multiple={multiple} onFiles={onFilesSelected} onNotice={setNotice}>
         <Icon of={Upload} />
         <b>{label}</b>
-        <span className="hint">{first === undefined ? note : `已选择 ${names.length} 个文件`}</span>
-        {first !== undefined && <span className={classes(s.name, 'hint cut')}>{first}</span>}
+        <span className="hint">{first ? `已选择 ${files.length} 个文件` : note}</span>
+        {first && <span className={classes(s.name, 'hint cut')}>{first.name}</span>}
       </PictureDropTarget>
-      {first !== undefined && (
-        <Button className={s.remove} kind="quiet" size="xs" danger onClick={() => select([])}>
+      {first && (
+        <Button className={s.remove} kind="quiet" size="xs" danger onClick={() => onFilesSelected([])}>
           删除
         </Button>
+      )}
+      {notice && (
+        <Message bare tone="danger">
+          {notice}
+        </Message>
+      )}
+      {first && (
+        <Strip>
+          <PickedThumbs files={files} label="图片" onChange={onFilesSelected} />
+        </Strip>
       )}
     </div>
   );

@@ -1,4 +1,3 @@
-import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import {
   imageModelOptions,
   ombrix21ImageModelOption,
@@ -18,6 +17,6 @@ export function whiteBackgroundPrompt(requirements: string): string {
   return `将参考商品制作成纯白背景商品图，主体完整居中，保留商品外形、材质、颜色和细节，不添加其他物品。${wishes && `补充要求：${wishes}`}`;
 }
 
-export function whiteErrorText(error: unknown): string {
-  return messageForSeller(error);
-}
+/** These models draw white backgrounds in one size only. */
+export const hasFixedTier = (model: string): boolean =>
+  model === ombrix21ImageModelOption.id || model === ombrix25ImageModelOption.id;

@@ -106,7 +106,11 @@ const pages: Record<PageId, PageEntry> = {
     icon: GalleryVerticalEnd,
     load: async () => (await import('../../sets/designer/ecommerce-set-designer-page.tsx')).EcommerceSetDesignerPage,
   },
-  white: { title: '白底图', icon: SquareDashed },
+  white: {
+    title: '白底图',
+    icon: SquareDashed,
+    load: async () => (await import('../../image/white/white-background-page.tsx')).WhiteBackgroundPage,
+  },
   sku_image: { title: 'SKU 图片生成', icon: Boxes },
   buyer_show: { title: '买家秀生成', icon: Camera },
   pose_studio: {

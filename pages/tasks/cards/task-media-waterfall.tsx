@@ -13,6 +13,8 @@ import { useStoredTasks } from './use-stored-tasks.ts';
 type TaskMediaWaterfallProps = TaskCardHandlers & {
   businessMode: BusinessMode;
   page: string;
+  /** Leaves out the others. Give the same function with every rendering. */
+  shows?: (task: StoredGenerationTask) => boolean;
   /** The most cards that are shown. */
   limit?: number;
   emptyIcon?: LucideIcon;
@@ -24,13 +26,14 @@ type TaskMediaWaterfallProps = TaskCardHandlers & {
 export const TaskMediaWaterfall = memo(function TaskMediaWaterfall({
   businessMode,
   page,
+  shows = () => true,
   limit = 30,
   emptyIcon = makesFilms({ page }) ? Video : Image,
   emptyTitle = '暂无任务',
   emptyDescription = '提交任务后，会在这里显示生成进度、结果缩略图和失败原因。',
   ...handlers
 }: TaskMediaWaterfallProps) {
-  const tasks = useStoredTasks(page, businessMode).slice(0, limit);
+  const tasks = useStoredTasks(page, businessMode).filter(shows).slice(0, limit);
   if (tasks.length === 0) {
     return (
       <Empty icon={emptyIcon} title={emptyTitle}>

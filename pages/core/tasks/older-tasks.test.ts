@@ -1,0 +1,74 @@
+import { beforeEach, expect, test } from 'vitest';
+import { beginAccountScope } from '../base/account-scope.ts';
+import type { Fields } from '../base/read-first.ts';
+import { ApiRequestError } from '../base/request-errors.ts';
+import { movedClock, settled } from './moved-clock.fixture.ts';
+import { newOlderTask } from './older-task.ts';
+import { endsOf, runOlderTasks } from './older-tasks.ts';
+import { savingHost } from './saving/saving-host.fixture.ts';
+import { memoryStorage } from './store/memory-storage.fixture.ts';
+import { createTaskStore } from './store/task-store.ts';
+
+beforeEach(() => {
+  beginAccountScope({ actor_user_id: 7 });
+});
+
+/** Orders so many pictures. The test answers the requests that have left, one after another. */
+function order(count: number) {
+  const { clock, pass } = movedClock();
+  const tasks = createTaskStore({ storage: memoryStorage(), now: clock.now, announce: () => undefined });
+  const waiting: { id: string; answer: (reply: unknown) => void; refuse: (error: unknown) => void }[] = [];
+  const api = {
+    submitGeneration: (body: Fields, onBody?: (body: Fields) => void) =>
+      new Promise<unknown>((answer, refuse) => {
+        onBody?.(body);
+        waiting.push({ id: String(body.id), answer, refuse });
+      }),
+    queryTask: async (id: string) => ({ status: 'completed', result_urls: [`https://img.example/${id}.png`] }),
+  };
+  const ids = Array.from({ length: count }, (_, index) => `white-${index + 1}-1766635506007-000000ff`);
+  const own = { businessMode: 'domestic', page: 'white', workspace: '白底图', outputDir: 'D:\\out' } as const;
+  const requests = ids.map((id) => ({ task: newOlderTask({ ...own, id }), body: { id } }));
+  let isAnswered = false;
+  const parts = { tasks, clock, ...savingHost(), keepPreviews: () => undefined, announceQuotaChange: () => undefined };
+  const onAllAnswered = () => {
+    isAnswered = true;
+  };
+  const run = runOlderTasks(api, requests, { atOnce: 3, onAllAnswered }, parts);
+  return { run, waiting, pass, tasks: tasks.loadGenerationTasks, isAnswered: () => isAnswered };
+}
+
+test('seven requests leave three at a time, are followed together, and stand each for itself', async () => {
+  const { run, waiting, pass, tasks, isAnswered } = order(7);
+  expect(tasks()).toHaveLength(7);
+  const sent: string[] = [];
+  while (sent.length < 7) {
+    await settled();
+    expect(waiting.length).toBeLessThanOrEqual(3);
+    const { id, answer, refuse } = waiting.shift() ?? {};
+    sent.push(id ?? '');
+    if (sent.length === 2) refuse?.(new ApiRequestError(402, {}, '点数不足'));
+    else if (sent.length === 3) refuse?.(new ApiRequestError(502, {}, ''));
+    else answer?.({ task_id: `t${sent.length}` });
+  }
+  await settled();
+  expect([new Set(sent).size, isAnswered()]).toEqual([7, true]);
+  expect(tasks().filter(({ status }) => status === '已完成')).toHaveLength(0);
+
+  await pass(1_000);
+  expect(endsOf(await run)).toEqual({ saved: 5, open: 1, failed: 1, reason: '点数不足' });
+});
+
+test('what waits for its turn stays here once another account has signed in', async () => {
+  const { run, waiting } = order(5);
+  await settled();
+  beginAccountScope({ actor_user_id: 8 });
+  for (const { answer } of waiting) answer({ task_id: 't' });
+  expect([endsOf(await run), waiting.length]).toEqual([undefined, 3]);
+});
+
+test('more requests than the list of tasks can hold are refused before anything leaves', async () => {
+  const { run, waiting, tasks } = order(121);
+  await expect(run).rejects.toThrow('进行中的任务过多');
+  expect([waiting, tasks()]).toEqual([[], []]);
+});

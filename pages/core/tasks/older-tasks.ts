@@ -1,0 +1,70 @@
+import type { ApiClient } from '../api/client/create-client.ts';
+import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
+import { refuseUnless } from '../contracts/refuse-unless.ts';
+import { settleWithConcurrency } from './concurrency.ts';
+import { type OlderTask, type OlderTaskOutcome, type OlderTaskParts, pageParts, runOlderTask } from './older-task.ts';
+import { roomForTasks } from './store/task-records.ts';
+
+interface Together {
+  /** So many are uploaded and sent at once: all of them, unless given. Those that were sent are followed together. */
+  atOnce?: number;
+  /** The service has said something to every request, so the next press may come. */
+  onAllAnswered?: () => void;
+}
+
+/**
+ * The paid requests of one press on the older route. Each stands for itself: one that fails or gets lost takes nothing from
+ * the others. All records are written before the first request leaves. Refuses more than the list of tasks can hold, for
+ * what it loses can't be followed.
+ */
+export async function runOlderTasks(
+  apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
+  requests: readonly OlderTask[],
+  { atOnce = Math.max(requests.length, 1), onAllAnswered }: Together = {},
+  parts: OlderTaskParts = pageParts,
+): Promise<OlderTaskOutcome[]> {
+  const { tasks, clock } = parts;
+  const account = currentAccountScope();
+  const hasRoom = requests.length <= roomForTasks(tasks.loadGenerationTasks(), clock.now());
+  refuseUnless(hasRoom, '进行中的任务过多，请减少图片，或等部分任务完成后再提交');
+  tasks.upsertGenerationTasks(requests.map(({ task }) => task));
+
+  const runs: Promise<OlderTaskOutcome>[] = [];
+  const send = (request: OlderTask) =>
+    new Promise<void>((onAnswered) => {
+      const run = isAccountScopeCurrent(account)
+        ? runOlderTask(apiClient, { ...request, onAnswered }, parts)
+        : Promise.resolve({ state: 'abandoned' } as const);
+      runs.push(run);
+      void run.then(() => onAnswered());
+    });
+  await settleWithConcurrency(requests, atOnce, send);
+  onAllAnswered?.();
+  return Promise.all(runs);
+}
+
+/** How the requests of one press have ended. */
+export interface Ends {
+  saved: number;
+  /** Still with the service, or perhaps. */
+  open: number;
+  failed: number;
+  /** Why the first of those has failed. */
+  reason: string;
+}
+
+/** Nothing once another account has signed in. */
+export function endsOf(outcomes: readonly OlderTaskOutcome[]): Ends | undefined {
+  if (outcomes.some(({ state }) => state === 'abandoned')) return undefined;
+  const reasons = outcomes.map(reasonOf);
+  const open = outcomes.filter(({ state }) => state === 'recover').length;
+  const failed = reasons.filter(Boolean).length;
+  return { saved: outcomes.length - open - failed, open, failed, reason: reasons.find(Boolean) ?? '' };
+}
+
+function reasonOf(outcome: OlderTaskOutcome): string {
+  if (outcome.state === 'failed') return messageForSeller(outcome.error);
+  const isUnsaved = outcome.state === 'done' && outcome.saved?.complete === false;
+  return isUnsaved ? outcome.saved?.failureMessage || '本地保存失败' : '';
+}

@@ -1,0 +1,36 @@
+import { publicText } from '../core/api/error-texts/customer-message.ts';
+import { OutputFolderRow } from '../forms/fields/output-folder-row.tsx';
+import { PendingRequests } from '../forms/pending-requests.tsx';
+import { Button, Message } from '../ui/index.ts';
+import type { ImageOrders } from './use-image-orders.ts';
+
+type OrderDockProps = {
+  orders: ImageOrders;
+  /** Why the form can't be sent once more, while nothing else is to be said. */
+  note?: string | false;
+  /** What the button is called that saves the pictures of the chosen card again. */
+  saveLabel?: string;
+};
+
+/** What stands above the main button, which so keeps its place. */
+export function OrderDock({ orders, note, saveLabel = '重新保存所选结果' }: OrderDockProps) {
+  const { workflow, outputDir, message, hasFailed } = orders;
+  const text = message || note;
+  return (
+    <>
+      <PendingRequests requests={workflow.pending} onCancel={() => void workflow.cancelPending()} />
+      {text && (
+        <Message bare tone={hasFailed ? 'danger' : undefined}>
+          {publicText(text)}
+        </Message>
+      )}
+      <OutputFolderRow folder={outputDir} chooseLabel="选择保存位置" onChoose={orders.changing(orders.chooseOutputDir)}>
+        {orders.canSaveAgain && (
+          <Button size="xs" disabled={workflow.busy} onClick={() => void workflow.saveSelected()}>
+            {saveLabel}
+          </Button>
+        )}
+      </OutputFolderRow>
+    </>
+  );
+}

@@ -1,0 +1,123 @@
+import { useRef, useState } from 'react';
+import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
+import type { PageId } from '../core/base/page-id.ts';
+import { draftHasSentTask } from '../core/tasks/draft-keys.ts';
+import { type PendingImageRequest, unsentOfDraft } from '../core/tasks/image-requests/pending-request.ts';
+import type { OlderTask } from '../core/tasks/older-task.ts';
+import { type Ends, endsOf, runOlderTasks } from '../core/tasks/older-tasks.ts';
+import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
+import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
+import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
+import type { WorkspacePageProps } from '../forms/workspace-page.ts';
+
+type OrderPage = {
+  page: PageId;
+  /** On the wire. */
+  workspace: string;
+  capabilityWorkflowId: string;
+};
+
+type OlderOrder = {
+  requests: readonly OlderTask[];
+  atOnce?: number;
+  /** Once every picture is saved. */
+  done: string;
+};
+
+const nothingToSay = { message: '', hasFailed: false };
+
+/** What the pages share whose press orders several pictures, on either road: folder, messages, and what is under way. */
+export function useImageOrders(
+  { apiClient, session, businessMode }: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'>,
+  { page, workspace, capabilityWorkflowId }: OrderPage,
+) {
+  const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
+  const [notice, setNotice] = useState(nothingToSay);
+  const [isSubmitting, setSubmitting] = useState(false);
+  /** Of the 3.5 model, with pictures that can be saved once more. */
+  const [canSaveAgain, setCanSaveAgain] = useState(false);
+  const draftRevisionRef = useRef(0);
+  const lastPress = useRef(0);
+  const workflow = useImageGenerationWorkflow({
+    ...{ apiClient, session, businessMode, draftRevisionRef, capabilityWorkflowId },
+    pendingWorkflow: { page, workspace },
+    onEvent({ state, message = '' }) {
+      if (state === 'rejected' || state === 'terminal_failed') setNotice({ message, hasFailed: true });
+    },
+    onPreview: ({ generationRoute }, images) => setCanSaveAgain(generationRoute === 'v2' && images.length > 0),
+  });
+
+  /** The page speaks of its last press alone; the cards of the others speak for themselves. */
+  function beginPress() {
+    const press = ++lastPress.current;
+    setNotice(nothingToSay);
+    return (message: string, hasFailed = false) => {
+      if (press === lastPress.current) setNotice({ message, hasFailed });
+    };
+  }
+
+  async function sendOlder({ requests, atOnce, done }: OlderOrder): Promise<void> {
+    const tell = beginPress();
+    const onAllAnswered = () => {
+      setSubmitting(false);
+      tell('任务已提交，可继续创建下一组图片');
+    };
+    setCanSaveAgain(false);
+    setSubmitting(true);
+    tell('正在上传并提交');
+    try {
+      const ends = endsOf(await runOlderTasks(apiClient, requests, { ...(atOnce && { atOnce }), onAllAnswered }));
+      if (ends) tell(endText(ends, done), ends.failed > 0);
+    } catch (error) {
+      setSubmitting(false);
+      tell(messageForSeller(error), true);
+    }
+  }
+
+  async function sendNewer(build: () => Promise<PendingImageRequest[]>, draftKey: string): Promise<void> {
+    beginPress();
+    await workflow.beginQuote(build, { draftKey });
+  }
+
+  return {
+    workflow,
+    outputDir,
+    chooseOutputDir,
+    isBusy: isSubmitting || workflow.busy,
+    canSaveAgain,
+    ...(notice.message ? notice : { message: workflow.message, hasFailed: workflow.hasFailed }),
+    refuse: (reason: string) => beginPress()(reason, true),
+    sendOlder,
+    sendNewer,
+
+    /** What was refused for the form as it was may be right by now. */
+    changing:
+      <Value>(change: (value: Value) => void) =>
+      (value: Value) => {
+        workflow.invalidateQuote();
+        setNotice((known) => (known.hasFailed ? nothingToSay : known));
+        change(value);
+      },
+
+    /** What the main button does with a form of the 3.5 model. */
+    newerButton(draftKey: string, tier: string) {
+      const { pending, busy, capability } = workflow;
+      const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
+      const isSent = draftHasSentTask(pending, draftKey);
+      return { isUnfinished, isSent, isOpen: !isSent && (isUnfinished || isTierOpen(capability, tier)) };
+    },
+  };
+}
+
+export type ImageOrders = ReturnType<typeof useImageOrders>;
+
+function endText({ saved, open, failed, reason }: Ends, done: string): string {
+  if (saved + open === 0) return reason;
+  if (open + failed === 0) return done;
+  const parts = [
+    `已自动保存 ${saved} 张`,
+    open > 0 && `${open} 张处理中，结果会自动更新`,
+    failed > 0 && `失败 ${failed} 张：${reason}`,
+  ];
+  return parts.filter(Boolean).join('，');
+}
