@@ -67,6 +67,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     base.tell('submitting', '提交中');
     try {
       await base.refuseFullDisk();
+      if (!base.isWanted()) return;
       base.keepPending(record);
       answered(record, await base.apiClient.analyzeEcommerceSet(request));
     } catch (error) {

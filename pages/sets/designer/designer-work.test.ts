@@ -135,6 +135,21 @@ test('a set stays done when the list of tasks has no place for its images any lo
   expect(page.set().set).toMatchObject({ status: '已完成', resultImages: set?.resultImages });
 });
 
+test('no row stays locked by images whose records have gone', async () => {
+  const { page, work } = await order('image_gpt', 3);
+  void work.startSetGeneration();
+  await page.pass(30);
+  page.answers.queryOlder = () => ({ status: 'processing' });
+  void work.regenerateSetImage(1);
+  await page.pass(5);
+  void work.regenerateSetImage(2);
+  await page.pass(5);
+  expect(slotsOf(work)).toEqual(['running', 'running', 'succeeded']);
+  const { set, images } = page.set();
+  page.tasks.writeGenerationTasks([set, ...images].flatMap((task) => task ?? []));
+  expect(slotsOf(work)).toEqual(['succeeded', 'running', 'succeeded']);
+});
+
 test('images that could not be saved are saved again, and only those', async () => {
   const { page, work } = await order('image_gpt_2_5');
   page.answers.save = (image) => (image.includes('-2.png') ? '目录没有写入权限，请重新选择目录' : '');

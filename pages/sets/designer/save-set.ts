@@ -3,6 +3,7 @@ import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
 import { ecommerceSetSaveLayout } from '../../core/tasks/saving/save-layouts.ts';
 import type { SaveOutcome } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import { isImageOf } from './regeneration-group.ts';
 import { hasEnded, imageOf } from './set-slots.ts';
@@ -85,7 +86,7 @@ export function createSetSaver(base: DesignerBase) {
   async function resaveSetRecord(set: StoredGenerationTask): Promise<StoredGenerationTask[]> {
     const images = base.ownTasks().filter((task) => isImageOf(set.id, task) && hasEnded(task) && imageOf(task));
     const own = images.length > 0 ? images : [set];
-    const unsaved = own.filter(({ status = '', details }) => status.includes('保存') || details?.自动保存 === '失败');
+    const unsaved = own.filter(isUnsaved);
     const wanted = unsaved.length > 0 ? unsaved : own;
     for (const { id, taskId = '' } of wanted) {
       const save = async () => {

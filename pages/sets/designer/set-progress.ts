@@ -1,6 +1,7 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { sumDecimalPoints } from '../../core/tasks/image-requests/request-points.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { SetPageStatus } from './designer-state.ts';
 import { hasEnded, imageOf, placeOf, slotsOfRecord } from './set-slots.ts';
 
@@ -22,9 +23,6 @@ interface Place {
   message: string;
   points: string | number | undefined;
 }
-
-const isUnsaved = ({ status = '', details }: StoredGenerationTask) =>
-  /保存.*失败/.test(status) || details?.自动保存 === '失败';
 
 const placeOfImage = (task: StoredGenerationTask, isSending: boolean): Place => ({
   image: imageOf(task),

@@ -56,7 +56,7 @@ export function mergeRegenerationGroup(
   const regenerations = regenerationsOf(groupId, tasks);
   const first = tasks.find((task) => task.id === groupId);
   const slots: Record<number, SetSlotState> = {
-    ...regenerations.at(-1)?.preview.results,
+    ...settled(regenerations.at(-1)?.preview.results ?? {}),
     ...(first && slotsOfRecord(first)),
   };
   for (const image of tasks.filter((task) => isImageOf(groupId, task))) {
@@ -68,6 +68,15 @@ export function mergeRegenerationGroup(
     slots[index] = { ...earlierImage(slots[index]), ...slotMadeAnew(regeneration, isSending) };
   }
   return slots;
+}
+
+/** What was under way at the time has a record of its own, or has ended since. */
+function settled(slots: SetSlots): SetSlots {
+  const entries = Object.entries(slots).flatMap(([index, slot]) => {
+    if (slot.url) return [[index, { ...slot, status: 'succeeded' }] as const];
+    return slot.status === 'failed' ? [[index, slot] as const] : [];
+  });
+  return Object.fromEntries(entries);
 }
 
 /** An image stays until there is a new one. */
