@@ -39,7 +39,10 @@ export const readyFaults: ReadyFault[] = [
   { label: 'Reply after 20 seconds', faults: [{ paid, kind: 'late', ms: 20_000 }] },
   { label: '502 though accepted', faults: [{ paid, kind: 'error-after', status: 502 }] },
   { label: '402 not enough points', faults: refusal(402, { detail: '点数不足，请充值后再试' }) },
-  { label: 'Price changed', faults: refusal(409, { detail: '报价已变化', error_code: 'QUOTE_CHANGED' }) },
+  {
+    label: 'Price changed',
+    faults: refusal(409, { detail: '报价已变化', error_code: 'QUOTE_CHANGED', code: 'QUOTE_CHANGED' }),
+  },
   outcome('Fails, points come back', 'failed'),
   outcome('Last picture missing', 'partial'),
   outcome('Done without pictures', 'no-results'),
@@ -47,6 +50,10 @@ export const readyFaults: ReadyFault[] = [
   outcome('Results after 5 minutes', 'complete', { delayMs: 5 * minute }),
   outcome('Reviewed for 5 minutes', 'review', { delayMs: 5 * minute }),
   outcome('Never ends', 'stuck'),
+  {
+    label: 'Own pose takes 20 minutes',
+    faults: [{ path: 'mannequin/prepare', kind: 'outcome', outcome: 'complete', delayMs: 20 * minute }],
+  },
   { label: 'Set analysis: no task id', faults: [{ path: '/analyze', kind: 'analysis', answer: 'no-task' }] },
   { label: 'Set analysis: wrong numbers', faults: [{ path: '/analyze', kind: 'analysis', answer: 'misnumbered' }] },
   { label: 'Set analysis: no real prompts', faults: [{ path: '/analyze', kind: 'analysis', answer: 'template' }] },

@@ -22,20 +22,25 @@ const patiently = { timeout: 60_000 };
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
 const hour = 3_600_000;
 
-test('a photo and two poses of the library become two pictures', async () => {
-  const { program, poses } = await open();
-  await poses.start().waitFor();
-  await poses.shell.picture('pose-page-empty');
-  await poses.bringPhoto();
-  await poses.choosePoses('双手叉腰', '侧身坐姿');
-  await poses.start().click();
-  await expect.poll(poses.pictures, patiently).toBe(2);
-  await expect.poll(() => poses.files().length, patiently).toBe(2);
-  expect(charges()).toHaveLength(2);
-  await poses.shell.picture('pose-page-done');
-  expect(poses.shell.errors).toEqual([]);
-  await program.closeWindow();
-});
+// One model has a fixed price, the other is asked for it.
+test.each(['Ombrix3.5', 'Ombrix2.1'])(
+  'a photo and two poses of the library become two pictures of %s',
+  async (model) => {
+    const { program, poses } = await open();
+    await poses.start().waitFor();
+    await poses.shell.picture('pose-page-empty');
+    await poses.bringPhoto();
+    await poses.choosePoses('双手叉腰', '侧身坐姿');
+    await poses.page.getByLabel('现有图片模型').selectOption({ label: model });
+    await poses.start().click();
+    await expect.poll(poses.pictures, patiently).toBe(2);
+    await expect.poll(() => poses.files().length, patiently).toBe(2);
+    expect(charges()).toHaveLength(2);
+    await poses.shell.picture('pose-page-done');
+    expect(poses.shell.errors).toEqual([]);
+    await program.closeWindow();
+  },
+);
 
 test('what was sent before the program was killed comes back, and is paid once', async () => {
   service.state.taskMs = hour;

@@ -83,27 +83,29 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
   );
 }
 
-/** What became of the last action, or what keeps the next run from starting. */
+/** What keeps the next run from starting, and what became of the last action. */
 function RunNotice({ work, view, isSignedIn }: PoseParts & { isSignedIn: boolean }) {
   const { notice, busy, capabilities, capabilitiesLoading, capabilitiesFailed } = view;
+  const isIdle = isSignedIn && !busy && !capabilitiesLoading;
+  const blocked = isIdle ? work.blockingMessage() : '';
   const lacksModels = capabilitiesFailed || (capabilities !== undefined && usableModels(view).length === 0);
-  const reload = isSignedIn && !capabilitiesLoading && lacksModels && (
+  const reload = isIdle && lacksModels && (
     <Button size="xs" onClick={work.loadMode}>
       重新加载模型
     </Button>
   );
-  const blocked = isSignedIn && !busy && !capabilitiesLoading ? work.blockingMessage() : '';
-  if (notice) {
-    const { text, tone } = notice;
-    return (
-      <Message bare busy={tone === 'busy'} tone={tone === 'danger' ? tone : undefined} action={reload}>
-        {text}
-      </Message>
-    );
-  }
-  return blocked || reload ? (
-    <Message bare action={reload}>
-      {blocked}
-    </Message>
-  ) : null;
+  return (
+    <>
+      {(blocked || reload) && (
+        <Message bare action={reload}>
+          {blocked}
+        </Message>
+      )}
+      {notice && (
+        <Message bare busy={notice.tone === 'busy'} tone={notice.tone === 'danger' ? 'danger' : undefined}>
+          {notice.text}
+        </Message>
+      )}
+    </>
+  );
 }

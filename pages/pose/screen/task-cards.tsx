@@ -1,5 +1,5 @@
 import { ChevronRight, Clock, ImageOff } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { memo, type ReactNode } from 'react';
 import type { PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { Badge, Button, Card, CardStage, Icon, Points, Progress } from '../../ui/index.ts';
@@ -77,8 +77,10 @@ function ResultCard({ work, words, task, result, label, isCurrentResult, save, .
   );
 }
 
-/** One request and its picture. */
-export function PoseTaskItemCard({ work, item }: { work: PoseWorkspace; item: PoseTaskItem }) {
+type PoseTaskItemCardProps = { work: PoseWorkspace; item: PoseTaskItem };
+
+/** One request and its picture. A folder has hundreds, and typing changes none of them. */
+export const PoseTaskItemCard = memo(function PoseTaskItemCard({ work, item }: PoseTaskItemCardProps) {
   const { clientRequestId: id, task, error, saving, saveMessage } = item;
   const [result] = resultsOf(task);
   const isChecking = task?.status === 'quality_pending';
@@ -107,7 +109,7 @@ export function PoseTaskItemCard({ work, item }: { work: PoseWorkspace; item: Po
       <TaskDetails item={item} />
     </ResultCard>
   );
-}
+});
 
 function TaskDetails({ item: { mainTaskId, receiptId, task } }: { item: PoseTaskItem }) {
   const { chargedPoints, refundedPoints } = task ?? {};

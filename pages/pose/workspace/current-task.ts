@@ -1,5 +1,5 @@
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
-import { newPollPacing, type PollPacing } from '../requests/poll-pacing.ts';
+import type { PollPacing } from '../requests/poll-pacing.ts';
 import { hasNewAttempt, isStaleTaskUpdate, mergePoseTaskView } from '../results/task-view.ts';
 import type { PoseBase } from './pose-base.ts';
 import type { TaskItems } from './task-items.ts';
@@ -9,14 +9,15 @@ export function createCurrentTask(base: PoseBase, items: TaskItems) {
   const { apiClient, view, isWanted } = base;
   /** Rises with each task that is shown or asked for: answers about an earlier one are dropped. */
   let turn = 0;
-  let pacing: { taskId: string; at: PollPacing } | undefined;
+  /** By task: when it is asked about next. */
+  const pacing = new Map<string, PollPacing>();
 
   function take(task: PoseTaskView): void {
     if (!isWanted()) return;
     const { currentTask, taskItems } = view.getState();
     const known = currentTask?.mainTaskId === task.mainTaskId ? currentTask : undefined;
     if (isStaleTaskUpdate(known, task)) return;
-    if (hasNewAttempt(known, task)) pacing = undefined;
+    if (hasNewAttempt(known, task)) pacing.delete(task.mainTaskId);
     view.setState({ currentTask: mergePoseTaskView(known, task) });
     const followed = taskItems.find(({ isSingle, mainTaskId }) => isSingle && mainTaskId === task.mainTaskId);
     if (followed) items.patchTaskItem(followed.clientRequestId, { task });
@@ -41,10 +42,7 @@ export function createCurrentTask(base: PoseBase, items: TaskItems) {
       if (own === turn) take(task);
     },
     turn: () => turn,
-    pacingOf: (taskId: string): PollPacing => (pacing?.taskId === taskId ? pacing.at : newPollPacing()),
-    setPacing(taskId: string, at: PollPacing): void {
-      pacing = { taskId, at };
-    },
+    pacing,
   };
 }
 

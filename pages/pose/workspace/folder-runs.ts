@@ -122,7 +122,7 @@ export function createFolderRuns(base: PoseBase, items: TaskItems) {
       readPlan();
       if (!isCurrent()) return;
       if (jobs.some(({ status }) => status === 'submit_unknown')) base.show('部分任务正在恢复连接', 'busy');
-      else if (jobs.some(({ status }) => status === 'failed')) base.show('部分任务未提交', 'danger');
+      else if (jobs.some(({ status }) => status !== 'accepted')) base.show('部分任务未提交', 'danger');
       else base.show('文件夹任务已提交。');
     },
 

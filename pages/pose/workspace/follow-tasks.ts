@@ -94,6 +94,7 @@ export function createTaskFollower(base: PoseBase, items: TaskItems, current: Cu
   async function queryItem({ clientRequestId: id, mainTaskId = '' }: PoseTaskItem): Promise<void> {
     const pacing = items.pacing.get(id) ?? newPollPacing();
     if (Date.now() < pacing.nextAt) return;
+    items.pacing.set(id, pacing);
     await once(id, async () => {
       let hasFailed = false;
       try {
@@ -103,7 +104,8 @@ export function createTaskFollower(base: PoseBase, items: TaskItems, current: Cu
         hasFailed = true;
         if (isWanted()) items.patchTaskItem(id, { error: recovering });
       }
-      items.pacing.set(id, afterQuery(pacing, hasFailed, Date.now()));
+      // A new attempt has begun the pacing anew.
+      if (items.pacing.has(id)) items.pacing.set(id, afterQuery(pacing, hasFailed, Date.now()));
     });
   }
 
@@ -180,14 +182,15 @@ export function createTaskFollower(base: PoseBase, items: TaskItems, current: Cu
       const { currentTask } = view.getState();
       if (!isWanted() || !currentTask?.mainTaskId || isFinished(currentTask)) return;
       const { mainTaskId } = currentTask;
-      const pacing = current.pacingOf(mainTaskId);
+      const pacing = current.pacing.get(mainTaskId) ?? newPollPacing();
       if (Date.now() < pacing.nextAt) return;
       await once(mainTaskId, async () => {
+        current.pacing.set(mainTaskId, pacing);
         const hasFailed = await current.refresh(mainTaskId).then(
           () => false,
           () => true,
         );
-        current.setPacing(mainTaskId, afterQuery(pacing, hasFailed, Date.now()));
+        if (current.pacing.has(mainTaskId)) current.pacing.set(mainTaskId, afterQuery(pacing, hasFailed, Date.now()));
       });
     },
 

@@ -81,12 +81,7 @@ export function createModelChoices(base: PoseBase) {
       const answersMode = () => isCurrent() && isSameMode() && isNewestLoad();
       view.setState({
         modeAvailability: { smart: 'checking', text: 'checking' },
-        ...(mode !== 'image' && {
-          capabilities: undefined,
-          modelId: '',
-          capabilitiesLoading: true,
-          capabilitiesFailed: false,
-        }),
+        ...(mode !== 'image' && { capabilitiesLoading: true, capabilitiesFailed: false }),
       });
       const check = async (probed: 'smart' | 'text') => {
         const found = (availability: PoseView['modeAvailability']['smart']) =>
@@ -99,7 +94,7 @@ export function createModelChoices(base: PoseBase) {
           if (mode === probed && answersMode()) apply(capabilities, null);
         } catch {
           if (isCurrent()) found('error');
-          if (mode === probed && answersMode()) view.setState({ capabilitiesFailed: true, capabilitiesLoading: false });
+          if (mode === probed && answersMode()) view.setState(loadFailed);
         }
       };
       await Promise.all([check('smart'), check('text')]);
@@ -109,9 +104,10 @@ export function createModelChoices(base: PoseBase) {
       const isNewest = beginLoad();
       const { isSameMode } = base.remember();
       const isCurrent = () => isNewest() && isShown() && isSameMode();
-      const { mode } = view.getState();
+      const { mode, capabilities: known } = view.getState();
       view.setState({
-        capabilities: undefined,
+        // What is shown stays until the answer: the fields would jump at each visit.
+        capabilities: known?.mode === mode ? known : undefined,
         capabilitiesLoading: true,
         capabilitiesFailed: false,
         notice: undefined,
@@ -121,7 +117,7 @@ export function createModelChoices(base: PoseBase) {
         if (isCurrent()) apply(capabilities, mode === 'image' ? folders.read() : null);
       } catch {
         if (!isCurrent()) return;
-        view.setState({ capabilitiesFailed: true, capabilitiesLoading: false });
+        view.setState(loadFailed);
         base.show('暂时无法获取可用模型，请重新加载', 'danger');
       }
     },
@@ -140,6 +136,8 @@ export function createModelChoices(base: PoseBase) {
     changeRatio: (aspectRatio: string): void => change('画面比例', () => ({ aspectRatio })),
   };
 }
+
+const loadFailed = { capabilities: undefined, capabilitiesFailed: true, capabilitiesLoading: false };
 
 const firstOf = (option: PoseModelOption | undefined) => ({
   count: option?.countValues[0] ?? 1,

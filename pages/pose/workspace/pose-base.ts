@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
 import type { useConfirm } from '../../ui/index.ts';
 import { createPoseFolderBatchStore } from '../folder/folder-batch.ts';
@@ -49,7 +50,13 @@ export function createPoseBase(setup: PoseSetup) {
       findPreparation: apiClient.findPoseMannequinPreparationByRequest,
       findConfirmation: apiClient.findPoseMannequinConfirmationByRequest,
     }),
-    references: createPoseReferenceConfirmStore({ ...records, confirmDepth: apiClient.confirmPoseDepth }),
+    references: createPoseReferenceConfirmStore({
+      ...records,
+      async confirmDepth(record) {
+        refuseUnless(isWanted(), '账号已切换，原参考图确认已停止');
+        return apiClient.confirmPoseDepth(record);
+      },
+    }),
 
     setOpen(opened: boolean): void {
       isOpen = opened;

@@ -92,6 +92,21 @@ describe('a run', () => {
     expect(await savedNames(again)).toHaveLength(2);
   });
 
+  it('of poses that the program draws sends a different one with each picture', async () => {
+    const work = await open();
+    work.selectMode('smart');
+    work.loadMode();
+    await settled();
+    work.changeCustomerImages([photo()]);
+    work.changeCount(3);
+    await work.submitPoseChange();
+    const drawn = cards(work).map(({ receiptId }) => receiptId);
+    expect(drawn.toSorted()).toEqual(['template:t1', 'template:t2', 'template:t3']);
+    work.changeCount(4);
+    await work.submitPoseChange();
+    expect(work.shown().notice?.text).toMatch('系统姿势可用素材只有 3 张，不足 4 张');
+  });
+
   it.each([
     [402, '服务拒绝了请求', 'failed'],
     [422, '服务拒绝了请求', 'failed'],
