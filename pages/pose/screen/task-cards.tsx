@@ -77,6 +77,9 @@ function ResultCard({ work, words, task, result, label, isCurrentResult, save, .
   );
 }
 
+/** What is said of a request while the service can't be asked about it. */
+const recovering = '正在恢复连接';
+
 type PoseTaskItemCardProps = { work: PoseWorkspace; item: PoseTaskItem };
 
 /** One request and its picture. A folder has hundreds, and typing changes none of them. */
@@ -85,17 +88,20 @@ export const PoseTaskItemCard = memo(function PoseTaskItemCard({ work, item }: P
   const [result] = resultsOf(task);
   const isChecking = task?.status === 'quality_pending';
   const errorCode = task?.subTasks.find((one) => one.errorCode)?.errorCode;
+  const words = itemWords(item);
+  const isRecovering = error === recovering;
+  const reason = isRecovering ? '' : error || (task?.message && publicTaskFailureMessage(task));
   const saveLabel = isChecking ? '保存待验图' : '保存这张';
   return (
     <ResultCard
       work={work}
       title={`姿势 ${item.batchIndex + 1}`}
-      words={itemWords(item)}
+      words={words}
       task={task}
       result={result}
       label="查看该姿势结果"
       isCurrentResult={() => Boolean(task && result && work.isCurrentItemResult(id, task, result))}
-      error={error || (task?.message && publicTaskFailureMessage(task)) || undefined}
+      error={reason || undefined}
       outcome={saveMessage || undefined}
       save={
         <Button kind="quiet" size="xs" busy={saving && '保存中…'} onClick={() => void work.saveTaskItemResults(id)}>
@@ -105,6 +111,7 @@ export const PoseTaskItemCard = memo(function PoseTaskItemCard({ work, item }: P
     >
       {isChecking && result && <p title="图片已返回，仍在验姿；可以预览或保存待验图。">待验图可预览、保存</p>}
       {errorCode && <p className="code">{errorCode}</p>}
+      {isRecovering && words.badge !== recovering && <p>{recovering}</p>}
       {syncingResult(task) && !result && <p>图片正在同步</p>}
       <TaskDetails item={item} />
     </ResultCard>

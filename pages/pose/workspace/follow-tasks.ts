@@ -44,14 +44,16 @@ export function createTaskFollower(base: PoseBase, items: TaskItems, current: Cu
     error: '',
   });
 
+  /** While a folder runs it looks after its jobs itself: it alone writes down how they end. */
+  const isLeftToRun = ({ folderPhotoKey, mainTaskId }: Pick<PoseTaskItem, 'folderPhotoKey' | 'mainTaskId'>) =>
+    view.getState().busy && Boolean(folderPhotoKey) && !mainTaskId;
+
   /** A job whose request was proved never to have begun can be sent again. */
   function failRefusedFolderJob({ batchId, body }: PosePendingRecord, error: unknown): boolean {
+    if (!wasNeverAccepted(error) || !isWanted() || pending.find(body.clientRequestId)) return false;
     const plan = folders.read();
     const job = plan?.jobs.find(({ clientRequestId }) => clientRequestId === body.clientRequestId);
-    const isRefused = wasNeverAccepted(error) && isWanted() && !pending.find(body.clientRequestId);
-    if (!isRefused || !plan || plan.batchId !== batchId || job?.status !== 'submit_unknown' || job.mainTaskId) {
-      return false;
-    }
+    if (!plan || plan.batchId !== batchId || job?.status !== 'submit_unknown' || job.mainTaskId) return false;
     const failed = { ...job, status: 'failed' as const, error: messageForSeller(error) };
     const folderPlan = { ...plan, jobs: plan.jobs.map((one) => (one === job ? failed : one)) };
     folders.save(folderPlan);
@@ -91,14 +93,14 @@ export function createTaskFollower(base: PoseBase, items: TaskItems, current: Cu
     throttle.finish(id, true);
   }
 
-  async function queryItem({ clientRequestId: id, mainTaskId = '' }: PoseTaskItem): Promise<void> {
+  async function queryItem({ clientRequestId: id, mainTaskId = '', queryRoute }: PoseTaskItem): Promise<void> {
     const pacing = items.pacing.get(id) ?? newPollPacing();
     if (Date.now() < pacing.nextAt) return;
     items.pacing.set(id, pacing);
     await once(id, async () => {
       let hasFailed = false;
       try {
-        const task = await apiClient.queryPoseTask(mainTaskId);
+        const task = await apiClient.queryPoseTask(mainTaskId, queryRoute);
         if (isWanted()) items.patchTaskItem(id, { status: 'accepted', task, error: '' });
       } catch {
         hasFailed = true;
@@ -122,13 +124,13 @@ export function createTaskFollower(base: PoseBase, items: TaskItems, current: Cu
     const isLive = () => isNewest() && isWanted();
     const records = pending.readAll();
     view.setState({ taskItems: [...storedTaskItems(records, folders.read(), items.find), ...openSingles()] });
-    const isAsked = ({ status, body }: PosePendingRecord) => {
-      const task = items.find(body.clientRequestId)?.task;
-      return status !== 'quote_changed' && !(task && isFinished(task));
+    const isAsked = (record: PosePendingRecord) => {
+      const task = items.find(record.body.clientRequestId)?.task;
+      return hasCard(record) && record.status !== 'quote_changed' && !(task && isFinished(task));
     };
     const restoreCard = async (record: PosePendingRecord) => {
       const id = record.body.clientRequestId;
-      if (!isLive()) return;
+      if (!isLive() || isLeftToRun(record)) return;
       try {
         const task = await lookUp(record);
         if (task && isLive()) items.patchTaskItem(id, accepted(task));
@@ -143,7 +145,9 @@ export function createTaskFollower(base: PoseBase, items: TaskItems, current: Cu
     const last = view.getState().currentTask ? undefined : records.findLast((record) => !hasCard(record));
     await Promise.all([
       last && restoreLastSingle(last, isLive),
-      runWithConcurrency(records.filter(hasCard).filter(isAsked), restoreCard),
+      runWithConcurrency(records.filter(isAsked), (record) =>
+        once(record.body.clientRequestId, () => restoreCard(record)),
+      ),
     ]);
   }
 
@@ -171,7 +175,7 @@ export function createTaskFollower(base: PoseBase, items: TaskItems, current: Cu
         const isElsewhere = ({ isSingle, mainTaskId }: PoseTaskItem) =>
           isSingle === true && (!mainTaskId || mainTaskId === currentTask?.mainTaskId);
         await runWithConcurrency(taskItems, async (item) => {
-          if (!isWanted() || isElsewhere(item)) return;
+          if (!isWanted() || isElsewhere(item) || isLeftToRun(item)) return;
           if (!item.mainTaskId) {
             if (item.status === 'submit_unknown') await recoverPaced(item.clientRequestId);
           } else if (!item.task || !isFinished(item.task)) await queryItem(item);

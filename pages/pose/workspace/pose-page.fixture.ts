@@ -46,11 +46,17 @@ export function posePage() {
     const points = { chargedPoints: '1.50', refundedPoints: '' };
     const result = status === 'completed' ? { genericResultUrl: `https://media.example/${mainTaskId}.png` } : {};
     const subTasks = [{ subTaskId: mainTaskId, status, ...points, ...result }];
-    return { mainTaskId, mode: 'image', status, estimatedGenerationPoints: '', ...points, subTasks };
+    return { mainTaskId, queryRoute: 'v2', mode: 'image', status, estimatedGenerationPoints: '', ...points, subTasks };
   };
   const known = <Value>(found: Value | undefined): Value => {
     if (found === undefined) throw refusal(404);
     return found;
+  };
+  /** What the client of one start has learned: other tasks it asks for on the wrong route. */
+  const routes = new Set<string>();
+  const onRoute = (taskId: string) => {
+    routes.add(taskId);
+    return taskId;
   };
   const preparation = ({ clientRequestId, referenceAssetId }: Fields) => ({
     ...mannequinCondition,
@@ -81,10 +87,13 @@ export function posePage() {
       answers.refuse(id);
       tasks.set(id, `v2_${tasks.size + 1}`);
       await answers.reply();
-      return { mainTaskId: tasks.get(id), chargedPoints: '1.50', queryRoute: 'v2' };
+      return { mainTaskId: onRoute(known(tasks.get(id))), chargedPoints: '1.50', queryRoute: 'v2' };
     },
-    findPoseTaskByRequest: async (id: string) => view(known(tasks.get(id))),
-    queryPoseTask: async (taskId: string) => view(taskId),
+    findPoseTaskByRequest: async (id: string) => view(onRoute(known(tasks.get(id)))),
+    queryPoseTask: async (taskId: string, route?: string) => {
+      if (route === 'v2') onRoute(taskId);
+      return view(known([...routes].find((id) => id === taskId)));
+    },
     preparePoseMannequin: async (body: Fields) => {
       preparations.set(body.clientRequestId, preparation(body));
       return preparations.get(body.clientRequestId);
@@ -110,6 +119,7 @@ export function posePage() {
 
   /** The page as it is after a start of the program. */
   async function open() {
+    routes.clear();
     const work = createPoseWorkspace({
       account: beginAccountScope({ actor_user_id: 7 }),
       apiClient: api as unknown as ApiClient,

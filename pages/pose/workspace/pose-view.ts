@@ -36,6 +36,8 @@ export interface PoseTaskItem {
   /** A run of one picture shows as the current task, and has no card. */
   isSingle?: boolean;
   mainTaskId?: string | undefined;
+  /** The route that knows the task. */
+  queryRoute?: 'v2' | undefined;
   task?: PoseTaskView | undefined;
   error?: string | undefined;
   folderPhotoKey?: string | undefined;

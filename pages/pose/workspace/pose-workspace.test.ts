@@ -84,12 +84,12 @@ describe('a run', () => {
     }
     expect(work.shown().currentTask?.mainTaskId).toBe('v2_2');
     expect(cards(work)).toEqual([]);
+    work.hide();
     page.answers.status = 'completed';
-    await later();
-    expect(await savedNames(work)).toEqual(['pose_studio_v2_2', 'pose_studio_v2_1']);
-
     const again = await open();
-    expect(await savedNames(again)).toHaveLength(2);
+    await later();
+    expect(await savedNames(again)).toEqual(['pose_studio_v2_2', 'pose_studio_v2_1']);
+    expect(await savedNames(await open())).toHaveLength(2);
   });
 
   it('of poses that the program draws sends a different one with each picture', async () => {

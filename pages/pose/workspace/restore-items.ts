@@ -31,6 +31,7 @@ export function storedTaskItems(
       batchIndex: record.batchIndex ?? place,
       status: record.status,
       mainTaskId: record.mainTaskId,
+      queryRoute: record.queryRoute,
       folderPhotoKey: job?.photoKey ?? record.folderPhotoKey,
       folderPhotoName: (job && photos.get(job.photoKey)) ?? record.folderPhotoName,
       ...keptOf(known(clientRequestId)),
@@ -65,7 +66,7 @@ export function folderTaskItem(
 }
 
 /** A run of one picture, for as long as that isn't saved. */
-export const singleTaskItem = ({ body, status, mainTaskId }: PosePendingRecord): PoseTaskItem => ({
+export const singleTaskItem = ({ body, status, mainTaskId, queryRoute }: PosePendingRecord): PoseTaskItem => ({
   clientRequestId: body.clientRequestId,
   receiptId: '',
   batchId: body.clientRequestId,
@@ -73,4 +74,5 @@ export const singleTaskItem = ({ body, status, mainTaskId }: PosePendingRecord):
   status,
   isSingle: true,
   mainTaskId,
+  queryRoute,
 });

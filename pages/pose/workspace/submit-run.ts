@@ -65,7 +65,10 @@ export function createSubmission(base: PoseBase, { items, current, follower, fol
       if (!isCurrent()) return;
       const isRunCurrent = () => isShown() && isSameInput();
       const ordered = { ...input, count: poseSources?.length ?? input.count, ...(poseSources && { poseSources }) };
-      await runPoseBatch({ ...sending, isCurrent: isRunCurrent, onProgress: showProgress }, ordered, capabilities);
+      const parts = { ...sending, isCurrent: isRunCurrent, onProgress: showProgress };
+      const failed = (await runPoseBatch(parts, ordered, capabilities)).find(({ error }) => error !== undefined);
+      // Otherwise its card says why.
+      if (failed && !isSameInput() && isWanted()) base.showFailure(failed.error);
     }
     void history.refresh();
   }
