@@ -24,6 +24,7 @@ import { evaluateIsolatedQaStartup, runOptionalHostIntegrations } from './start/
 import { readSettings } from './start/settings.ts';
 import { registerTemplates } from './templates/template-file.ts';
 import { registerUpdate } from './update/download-update.ts';
+import { registerVideo } from './video/register-video.ts';
 import { createMainClient } from './window/main-client.ts';
 import { createWindow, registerWindowControls } from './window/main-window.ts';
 
@@ -41,6 +42,7 @@ const features: ((host: Host) => void | Promise<void>)[] = [
   registerTemplates,
   registerUpdate,
   registerAgent,
+  registerVideo,
 ];
 
 /** Starts the host and resolves once the main window shows its page. A later launch only hands its link over and quits. */

@@ -15,6 +15,7 @@ const idPrefixes: Record<GenerationTask['route'], string> = {
   legacy: 'task_',
   motion: 'motion_',
   'video-script': 'script_',
+  'video-tool': 'tool_',
   canvas: 'run_',
   'presenter-script': 'dhs_',
   'presenter-audio': 'dhtts_',

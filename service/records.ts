@@ -64,6 +64,7 @@ export interface GenerationTask {
     | 'legacy'
     | 'motion'
     | 'video-script'
+    | 'video-tool'
     | 'canvas'
     | 'presenter-script'
     | 'presenter-audio'

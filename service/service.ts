@@ -28,6 +28,7 @@ import { rechargeRoutes } from './routes/recharge.ts';
 import { templateRoutes } from './routes/templates.ts';
 import { uploadRoutes } from './routes/uploads.ts';
 import { videoScriptRoutes } from './routes/video-scripts.ts';
+import { videoToolRoutes } from './routes/video-tools.ts';
 import { videoRoutes } from './routes/videos.ts';
 import { ServiceState } from './state.ts';
 
@@ -85,6 +86,7 @@ export async function startService(
   ecommerceSetRoutes(app, context);
   const samples = options.samples ?? path.join(fileURLToPath(new URL('.', import.meta.url)), 'samples');
   digitalHumanRoutes(app, context, samples);
+  videoToolRoutes(app, context, samples);
   const byHost = new Map([
     [mediaHost, mediaRoutes(context, samples)],
     [storageHost, poseStorage(context, samples)],

@@ -1,4 +1,5 @@
 import { lstat } from 'node:fs/promises';
+import { withoutCredentials } from './credentials.ts';
 import { deadlineIn, pauseBeforeRetry, remainingDeadlineMs, throwIfCancelled } from './deadline.ts';
 import { downloadTimeout, redirectStatuses, requestPinnedHttpAsset } from './pinned-request.ts';
 import { PublicHttpPolicyError } from './policy-error.ts';
@@ -13,6 +14,7 @@ export interface DownloadToFileOptions {
   httpsOnly?: boolean;
   signal?: AbortSignal;
   lookup?: Lookup;
+  headers?: Record<string, string>;
 }
 
 interface DownloadedFile {
@@ -64,19 +66,22 @@ async function downloadOnce(
   address: string,
   outputPath: string,
   deadline: number,
-  { maxBytes = 512 * 1024 * 1024, maxRedirects = 5, httpsOnly, signal, lookup }: DownloadToFileOptions,
+  { maxBytes = 512 * 1024 * 1024, maxRedirects = 5, httpsOnly, signal, lookup, ...options }: DownloadToFileOptions,
 ): Promise<DownloadedFile> {
   const resolve = resolverWithin(deadline, { httpsOnly, lookup, signal });
 
+  let headers = options.headers ?? {};
   let target = await resolve(address);
   for (let redirects = 0; ; redirects++) {
     const timeoutMs = remainingDeadlineMs(deadline);
     if (timeoutMs === 0) throw downloadTimeout();
-    const request = { maxBytes: Math.max(1, maxBytes), timeoutMs, outputPath, signal };
+    const request = { maxBytes: Math.max(1, maxBytes), timeoutMs, outputPath, signal, headers };
     const { status, location, contentType, bytes } = await requestPinnedHttpAsset(target, request);
     if (!redirectStatuses.includes(status)) return { bytes, contentType };
     if (redirects >= maxRedirects || !location) throw new PublicHttpPolicyError('资源下载重定向次数过多或地址缺失');
-    target = await resolve(location, target.url);
+    const next = await resolve(location, target.url);
+    if (next.url.origin !== target.url.origin) headers = withoutCredentials(headers);
+    target = next;
   }
 }
 

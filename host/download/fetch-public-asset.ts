@@ -1,3 +1,4 @@
+import { withoutCredentials } from './credentials.ts';
 import {
   deadlineIn,
   pauseBeforeRetry,
@@ -88,10 +89,6 @@ async function fetchOnce(address: string, deadline: number, options: FetchAssetO
     target = next;
   }
 }
-
-/** Another origin must not learn who is signed in here. */
-const withoutCredentials = (headers: Record<string, string>) =>
-  Object.fromEntries(Object.entries(headers).filter(([name]) => !/^(?:authorization|cookie)$/i.test(name)));
 
 async function readFetchResponse(
   fetcher: AssetFetcher,

@@ -65,6 +65,21 @@ function extensionFromAddress(asset: string): string {
   return path.extname(asset).slice(1).toLowerCase() || 'bin';
 }
 
+/** The extension of a film by its signature; empty for anything else. The type of Matroska files stands a little later. */
+export function detectVideoExtension(bytes: Uint8Array): string {
+  if (ascii(bytes, 4, 8) === 'ftyp') {
+    if (detectImageExtension(bytes)) return '';
+    return ascii(bytes, 8, 10) === 'qt' ? 'mov' : 'mp4';
+  }
+  if (ascii(bytes, 0, 4) === 'RIFF' && ascii(bytes, 8, 11) === 'AVI') return 'avi';
+  if (!beginsWith(bytes, 0x1a, 0x45, 0xdf, 0xa3)) return '';
+  return ascii(bytes, 0, 64).includes('webm') ? 'webm' : 'mkv';
+}
+
+/** With or without a heading of its own. */
+export const isMp3 = (bytes: Uint8Array): boolean =>
+  ascii(bytes, 0, 3) === 'ID3' || (bytes[0] === 0xff && ((bytes[1] ?? 0) & 0xe0) === 0xe0);
+
 /** Whether the bytes begin like an MP4 or QuickTime file, or like a Matroska or WebM file. */
 export const hasSupportedVideoSignature = (bytes: Uint8Array): boolean =>
   ascii(bytes, 4, 8) === 'ftyp' || beginsWith(bytes, 0x1a, 0x45, 0xdf, 0xa3);

@@ -27,19 +27,32 @@ export async function publishTemporary(
 ): Promise<string> {
   for (let suffix = 0; suffix < mostCandidates; suffix++) {
     const candidate = path.join(folder, `${name}${suffix ? `_${suffix}` : ''}.${extension}`);
-    try {
-      await files.link(temporary, candidate).catch((error) => {
-        if (codeOf(error) === 'EEXIST') throw error;
-        // Sticks and network drives without hard links refuse in many ways. A real fault meets the copy as well.
-        return files.copyFile(temporary, candidate, constants.COPYFILE_EXCL);
-      });
-      return candidate;
-    } catch (error) {
-      if (codeOf(error) !== 'EEXIST') throw error;
-      if (onlyOnce && (await haveSameContent(temporary, candidate).catch(() => false))) return candidate;
-    }
+    if (await takeName(temporary, candidate, onlyOnce, files)) return candidate;
   }
   throw Object.assign(new Error('无法分配保存文件名'), { code: 'EEXIST' });
+}
+
+/**
+ * Gives a finished temporary file exactly this name, and says whether it could: what has the name already stays. `onlyOnce`:
+ * a file of the same content counts as the one that was to be made.
+ */
+export async function takeName(
+  temporary: string,
+  file: string,
+  onlyOnce: boolean,
+  files: Pick<typeof fs, 'link' | 'copyFile'> = fs,
+): Promise<boolean> {
+  try {
+    await files.link(temporary, file).catch((error) => {
+      if (codeOf(error) === 'EEXIST') throw error;
+      // Sticks and network drives without hard links refuse in many ways. A real fault meets the copy as well.
+      return files.copyFile(temporary, file, constants.COPYFILE_EXCL);
+    });
+    return true;
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') throw error;
+    return onlyOnce && (await haveSameContent(temporary, file).catch(() => false));
+  }
 }
 
 async function haveSameContent(one: string, other: string): Promise<boolean> {

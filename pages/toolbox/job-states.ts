@@ -39,12 +39,6 @@ export function videoToolStatusText(job: VideoToolJob): string {
   return statusTexts.get(job.status) ?? '处理中';
 }
 
-/** Milliseconds; 0 for a text that is no time. The service's own times carry no zone and are those of China. */
-export function serverTimeMs(time: string): number {
-  const text = time.trim();
-  return Date.parse(/(?:z|[+-]\d{2}:\d{2})$/i.test(text) ? text : `${text}+08:00`) || 0;
-}
-
 const finalStatuses = [400, 401, 402, 403, 404, 413, 415, 422, 429];
 
 /** Asking again would change nothing. */

@@ -1,15 +1,18 @@
 import { expect, test } from 'vitest';
-import { isFinalToolHttpError, serverTimeMs, videoToolQuote, videoToolStatusText } from './job-states.ts';
+import { isFinalToolHttpError, videoToolQuote, videoToolStatusText } from './job-states.ts';
+import { serverTimeMs } from './server-time.ts';
 import { parseVideoToolHistory, parseVideoToolJob } from './tool-jobs.ts';
 
-const job = { status: 'queued' };
+const job = { job_id: 'j1', status: 'queued' };
 
 test.each([
   [{ code: 500, data: { items: [] } }, 'invalid_tool_envelope'],
   [{ items: {} }, 'invalid_history'],
   [{ items: [job], next_cursor: 0 }, 'invalid_history_cursor'],
   [{ items: [job], next_cursor: '5' }, 'invalid_history_cursor'],
-  [{ items: [{}] }, 'invalid_tool_job'],
+  [{ items: [{ status: 'queued' }] }, 'invalid_tool_job'],
+  [{ items: [{ ...job, metadata: 'film' }] }, 'invalid_tool_job'],
+  [{ items: [{ ...job, created_at: 'soon' }] }, 'invalid_tool_job'],
 ])('the job list %j is refused as %s', (reply, reason) => {
   expect(() => parseVideoToolHistory(reply)).toThrow(reason);
 });
@@ -32,12 +35,13 @@ test.each([
   [{ status: 'failed' }, '处理失败'],
   [{ status: 'rendering' }, '处理中'],
 ])('the job %j reads "%s"', (record, text) => {
-  expect(videoToolStatusText(parseVideoToolJob(record))).toBe(text);
+  expect(videoToolStatusText(parseVideoToolJob({ ...job, ...record }))).toBe(text);
 });
 
 test('only a video that was read has a price', () => {
   const quotes = [{ tool: 'enhance_fast', resolution: '2k', points: 3 }];
-  const priceOf = (status: string) => videoToolQuote(parseVideoToolJob({ status, quotes }), 'enhance_fast', '2k');
+  const priceOf = (status: string) =>
+    videoToolQuote(parseVideoToolJob({ ...job, status, quotes }), 'enhance_fast', '2k');
   expect([priceOf('ready')?.points, priceOf('reading')]).toEqual([3, undefined]);
 });
 

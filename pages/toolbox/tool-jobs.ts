@@ -1,5 +1,6 @@
 import { type Fields, isRecord } from '../core/base/read-first.ts';
-import { recordOrEmpty, scalarText } from '../core/base/reply-readers.ts';
+import { finiteNumberOr, recordOrEmpty, recordText, scalarText } from '../core/base/reply-readers.ts';
+import { serverTimeMs } from './server-time.ts';
 
 export interface VideoToolQuote extends Fields {
   tool: string;
@@ -13,10 +14,27 @@ export interface VideoToolOutput {
   url: string;
 }
 
+/** What the service has read of a video; 0 and '' for what it doesn't say. */
+export interface VideoToolMetadata {
+  fileName: string;
+  seconds: number;
+  width: number;
+  height: number;
+  bytes: number;
+}
+
 /** Work of the service on a video: reading it first ("preparation"), then a tool. Other fields stay as they came. */
 export interface VideoToolJob extends Fields {
+  /** Of the job, else of the preparation. */
+  id: string;
+  /** By which a request is found again whose reply was lost. */
+  requestId: string;
   tool: string;
+  resolution: string;
   status: string;
+  /** As the service writes it; see `serverTimeMs`. */
+  createdAt: string;
+  metadata: VideoToolMetadata;
   quotes: readonly VideoToolQuote[];
   outputs: readonly VideoToolOutput[];
   /** The result in the form of older jobs. */
@@ -31,8 +49,14 @@ export function videoToolEnvelope(reply: unknown): Fields {
   return recordOrEmpty(data);
 }
 
+/** The one reader of such records: the names of the service's fields stand nowhere else. */
 export function parseVideoToolJob(record: unknown): VideoToolJob {
-  if (!isRecord(record) || !scalarText(record.status)) throw new Error('invalid_tool_job');
+  const id = recordText(record, ['job_id', 'preparation_id', 'id']);
+  const createdAt = recordText(record, ['created_at', 'submitted_at']);
+  const { metadata } = recordOrEmpty(record);
+  const isWhole =
+    id !== '' && (metadata === undefined || isRecord(metadata)) && (!createdAt || serverTimeMs(createdAt));
+  if (!isRecord(record) || !isWhole || !scalarText(record.status)) throw new Error('invalid_tool_job');
   const list = (value: unknown): Fields[] => {
     if (value === undefined || value === null) return [];
     if (!Array.isArray(value) || !value.every(isRecord)) throw new Error('invalid_tool_job');
@@ -40,7 +64,12 @@ export function parseVideoToolJob(record: unknown): VideoToolJob {
   };
   return {
     ...record,
+    id,
+    requestId: scalarText(record.client_request_id),
     tool: scalarText(record.tool),
+    resolution: scalarText(record.resolution),
+    createdAt,
+    metadata: metadataOf(recordOrEmpty(metadata)),
     status: scalarText(record.status),
     quotes: list(record.quotes).map((quote) => ({
       ...quote,
@@ -55,6 +84,14 @@ export function parseVideoToolJob(record: unknown): VideoToolJob {
     video_url: scalarText(record.video_url),
   };
 }
+
+const metadataOf = (fields: Fields): VideoToolMetadata => ({
+  fileName: recordText(fields, ['file_name', 'name']),
+  seconds: finiteNumberOr(fields.duration_seconds, 0),
+  width: finiteNumberOr(fields.width, 0),
+  height: finiteNumberOr(fields.height, 0),
+  bytes: finiteNumberOr(fields.size, 0),
+});
 
 /** One page of the job list; a cursor that leads nowhere is none. */
 export function parseVideoToolHistory(reply: unknown): { items: VideoToolJob[]; next_cursor?: number } {

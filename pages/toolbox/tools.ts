@@ -12,6 +12,8 @@ export const videoToolPreparationMaxAgeMs = 1_200 * 60_000;
 export interface VideoToolsState {
   capabilities: unknown;
   preparation: VideoToolJob | null;
+  /** Shown beside its name. */
+  file: File | null;
   fileName: string;
   uploading: boolean;
   reading: boolean;
@@ -26,6 +28,7 @@ export interface VideoToolsState {
 export const initialVideoToolsState: VideoToolsState = {
   capabilities: null,
   preparation: null,
+  file: null,
   fileName: '',
   uploading: false,
   reading: false,

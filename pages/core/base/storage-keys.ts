@@ -53,5 +53,8 @@ export const installationKeys = {
 /** Followed by the id of the account, which it so names itself. */
 export const presenterJournalKey = 'plrn.digitalHuman.pending.account-';
 
+/** Followed by the account, the account that pays, and the mode. */
+export const videoToolsJournalKey = 'plrn-video-tools-v1';
+
 export const defaultOutputRootChangeEvent = 'plrn.default.output.root.change';
 export const formDraftFieldUpdateEvent = 'plrn.form.draft.field.update';

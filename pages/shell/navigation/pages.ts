@@ -62,6 +62,7 @@ interface PageEntry {
 
 const loadSocialCopy = async () => (await import('../../agent/copy/social-copy-page.tsx')).SocialCopyPage;
 const loadVideoStudio = async () => (await import('../../video/video-studio-page.tsx')).VideoStudioPage;
+const loadVideoTools = async () => (await import('../../toolbox/video-tools-page.tsx')).VideoToolsPage;
 const loadUsageLog = async () => (await import('../account/usage-log-page.tsx')).UsageLogPage;
 
 /**
@@ -131,8 +132,8 @@ const pages: Record<PageId, PageEntry> = {
     inputs: { mode: 'motionTransfer', entry: 'motion_transfer' },
   },
   video_upscale: { title: '视频高清', icon: Scaling, hasOwnHeading: true, inputs: { entry: 'upscale' } },
-  video_subtitle_erase: { title: '字幕擦除', icon: CaptionsOff, hasOwnHeading: true },
-  video_tools: { title: '视频处理', icon: Scissors, hasOwnHeading: true },
+  video_subtitle_erase: { title: '字幕擦除', icon: CaptionsOff, hasOwnHeading: true, load: loadVideoTools },
+  video_tools: { title: '视频处理', icon: Scissors, hasOwnHeading: true, load: loadVideoTools },
   video_replace_person: { title: '视频换人', icon: Replace, inputs: { entry: 'replace_person' } },
   digital_human: {
     title: '数字人口播',

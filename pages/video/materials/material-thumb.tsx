@@ -1,6 +1,7 @@
 import { AudioLines } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
+import { useWholeFile } from '../../forms/use-whole-file.ts';
 import { Icon, Spinner, Thumb, Viewer } from '../../ui/index.ts';
 import type { Material } from './material.ts';
 
@@ -14,20 +15,25 @@ type MaterialThumbProps = { material: Material; label: string; onRemove?: (() =>
 /** A material among the settings. A press shows it large. */
 export function MaterialThumb({ material, label, onRemove }: MaterialThumbProps) {
   const [isOpen, setOpen] = useState(false);
-  const { kind } = material;
-  const picture = useMaterialAddress(material, thumbSide);
+  const address = useMaterialAddress(material, thumbSide);
   return (
     <>
-      <Thumb src={picture} label={label} onOpen={() => setOpen(true)} onRemove={onRemove}>
-        {kind === 'video' && picture && <video src={picture} muted preload="metadata" />}
-        {kind === 'audio' && (
-          <span>
-            <Icon of={AudioLines} size={20} />
-          </span>
-        )}
+      <Thumb src={address} label={label} onOpen={() => setOpen(true)} onRemove={onRemove}>
+        {standIn(material, address)}
       </Thumb>
       {isOpen && <MaterialViewer material={material} label={label} onClose={() => setOpen(false)} />}
     </>
+  );
+}
+
+/** What is shown of a material that is no picture. */
+function standIn({ kind }: Material, address: string | undefined): ReactNode {
+  if (kind === 'video' && address) return <video src={address} muted preload="metadata" />;
+  if (kind !== 'audio') return undefined;
+  return (
+    <span>
+      <Icon of={AudioLines} size={20} />
+    </span>
   );
 }
 
@@ -54,18 +60,4 @@ export function useMaterialAddress({ kind, file, url }: Material, longestSide: n
   const whole = useWholeFile(isImage ? undefined : file);
   if (!file) return url;
   return isImage ? reduced : whole;
-}
-
-function useWholeFile(file: File | undefined): string | undefined {
-  const [address, setAddress] = useState<string>();
-  useEffect(() => {
-    if (!file) return undefined;
-    const made = URL.createObjectURL(file);
-    setAddress(made);
-    return () => {
-      setAddress(undefined);
-      URL.revokeObjectURL(made);
-    };
-  }, [file]);
-  return address;
 }

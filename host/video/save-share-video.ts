@@ -1,0 +1,71 @@
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import type { LocalWatermarkReply } from '../../bridge/video-tools.ts';
+import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
+import { defaultOutputRoot } from '../desktop/folders-and-links.ts';
+import type { Lookup } from '../download/resolve-public-url.ts';
+import { detectVideoExtension } from '../files/media-type.ts';
+import { publishTemporary } from '../files/publish-file.ts';
+import { safeFilePart } from '../files/safe-name.ts';
+import type { Platform } from '../platform/platform.ts';
+import { maskedSellerMessage } from '../text/error-text.ts';
+import { uniqueStamp } from '../text/file-stamp.ts';
+import { type Download, minute, unlessStalled, withDownloadedMedia } from './download-media.ts';
+import { findPageVideo, shareLinkUserAgent } from './find-page-video.ts';
+
+const maxBytes = 800 * 1024 ** 2;
+
+const failure = (error: string): LocalWatermarkReply => ({
+  ok: false,
+  status: 'failed',
+  ...{ fileName: '', filePath: '', outputDir: '', title: '' },
+  sourcePlatform: 'unknown',
+  error,
+});
+
+interface ShareTools {
+  platform: Pick<Platform, 'folder' | 'openHiddenPage'>;
+  download?: Download;
+  lookup?: Lookup;
+}
+
+/** Saves the film behind a share link. The film is taken as it is: no picture of it is changed. */
+export async function saveShareVideo(request: unknown, tools: ShareTools): Promise<LocalWatermarkReply> {
+  const { platform, download, lookup } = tools;
+  const { sourceUrl, outputDir: chosen } = fieldsOf(request);
+  // Apps copy a sentence around the link.
+  const [link] = /https?:\/\/[^\s"'<>，。！]+/i.exec(trimmedText(sourceUrl)) ?? [];
+  if (!link) return failure('请粘贴以 http 或 https 开头的分享链接');
+  try {
+    const outputDir = path.resolve(trimmedText(chosen) || path.join(defaultOutputRoot(platform), 'watermark'));
+    const video = await findPageVideo(link, platform, lookup);
+    if (!video) return failure('没有在该页面找到可以保存的视频，请确认链接公开且可以播放');
+    const title = video.title || '视频';
+    const headers = { 'User-Agent': shareLinkUserAgent, Referer: link };
+    const limits = {
+      maxBytes,
+      headers,
+      timeoutMs: 30 * minute,
+      download: unlessStalled(download),
+      ...(lookup && { lookup }),
+    };
+    const filePath = await withDownloadedMedia(video.address, outputDir, limits, async (temporary, bytes) => {
+      const extension = detectVideoExtension(bytes);
+      if (!extension) throw new Error('该页面的视频不是可以保存的文件');
+      const name = `${safeFilePart(title)}_${uniqueStamp()}`;
+      return publishTemporary(temporary, { folder: outputDir, name, extension }, fs);
+    });
+    const sourcePlatform = new URL(link).hostname;
+    return {
+      ok: true,
+      status: 'completed',
+      fileName: path.basename(filePath),
+      filePath,
+      outputDir,
+      title,
+      sourcePlatform,
+    };
+  } catch (error) {
+    return failure(maskedSellerMessage(error, '保存失败，请稍后重试。'));
+  }
+}

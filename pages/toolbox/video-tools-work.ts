@@ -1,0 +1,189 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../core/api/client/create-client.ts';
+import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
+import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../core/base/account-scope.ts';
+import { refuseFullDisk } from '../core/base/full-disk.ts';
+import { Refusal } from '../core/base/refusal.ts';
+import { refuseUnless } from '../core/contracts/refuse-unless.ts';
+import type { Clock } from '../core/tasks/clock.ts';
+import { isLostReply } from '../core/tasks/older-request-run.ts';
+import { makeClientRequestId } from '../core/tasks/request-ids.ts';
+import { readPublicMediaAsFile } from '../forms/assets/library-bridge.ts';
+import { isFinalToolHttpError, videoToolJobPending, videoToolQuote } from './job-states.ts';
+import { readToolVideo, uploadToolVideo } from './read-video.ts';
+import { serverTimeMs } from './server-time.ts';
+import { cardOfRequest, hasBillingChanged, withJobs } from './tool-cards.ts';
+import { parseVideoToolHistory, parseVideoToolJob, type VideoToolJob, videoToolEnvelope } from './tool-jobs.ts';
+import type { ToolJournal, ToolRequest } from './tool-journal.ts';
+import { initialVideoToolsState, type VideoToolsState, videoToolPreparationMaxAgeMs } from './tools.ts';
+
+interface VideoToolsSetup {
+  account: AccountScopeSnapshot;
+  apiClient: ApiClient;
+  journal: ToolJournal;
+  clock: Clock;
+  /** What a job costs has changed. */
+  onTaskSettled: () => void;
+}
+
+/** Work on the seller's videos. It goes on while the page is hidden, until the account changes. */
+export function createVideoToolsWork({ account, apiClient, journal, clock, onTaskSettled }: VideoToolsSetup) {
+  const view = createStore<VideoToolsState>(() => initialVideoToolsState);
+  const state = view.getState;
+  /** What was chosen last. A choice that comes meanwhile ends the work on it. */
+  let choice = new AbortController();
+  let assetId = '';
+
+  const isWanted = () => isAccountScopeCurrent(account);
+  const show = (changes: Partial<VideoToolsState>) => {
+    if (isWanted()) view.setState(changes);
+  };
+  const fail = (error: unknown, fallback: string) => show({ notice: messageForSeller(error, fallback) });
+
+  function noteJobs(jobs: readonly VideoToolJob[]): void {
+    if (!isWanted()) return;
+    const { cards } = state();
+    view.setState({ cards: withJobs(cards, jobs) });
+    journal.remove(jobs.map(({ requestId }) => requestId));
+    if (hasBillingChanged(cards, jobs)) onTaskSettled();
+  }
+
+  async function choose(fileName: string, fileOf: () => Promise<File>): Promise<void> {
+    choice.abort();
+    choice = new AbortController();
+    const { signal } = choice;
+    assetId = '';
+    show({ preparation: null, file: null, fileName, uploading: true, reading: false, canRead: false, notice: '' });
+    try {
+      const file = await fileOf();
+      if (signal.aborted) return;
+      show({ file });
+      const uploaded = await uploadToolVideo(apiClient, file, signal);
+      if (signal.aborted) return;
+      assetId = uploaded;
+      show({ uploading: false, canRead: true });
+      await read();
+    } catch (error) {
+      if (signal.aborted) return;
+      show({ uploading: false });
+      fail(error, '视频上传失败，请稍后重试');
+    }
+  }
+
+  /** Reads the uploaded video, also once more when the service no longer holds what it has read. */
+  async function read(): Promise<void> {
+    const { signal } = choice;
+    if (!assetId || state().reading) return;
+    show({ reading: true, preparation: null, notice: '' });
+    const assertWanted = () => {
+      if (signal.aborted || !isWanted()) throw new Refusal('');
+    };
+    try {
+      const id = makeClientRequestId('video-tool-read');
+      const preparation = await readToolVideo(apiClient, assetId, id, { clock, assertWanted });
+      assertWanted();
+      show({ reading: false, preparation });
+    } catch (error) {
+      if (signal.aborted) return;
+      show({ reading: false });
+      fail(error, '读取视频失败，请重新读取');
+    }
+  }
+
+  const isExpired = ({ createdAt }: VideoToolJob) =>
+    createdAt !== '' && clock.now() - serverTimeMs(createdAt) > videoToolPreparationMaxAgeMs;
+
+  /** One press, one request: its record lies in the journal before it leaves, and what may have arrived is only looked up. */
+  async function submit(tool: string, resolution: string): Promise<void> {
+    const { preparation, submitting, fileName } = state();
+    if (submitting || !preparation) return;
+    show({ submitting: true, notice: '' });
+    const id = makeClientRequestId(`video-tool-${tool}`);
+    const order = { preparationId: preparation.id, tool, resolution };
+    const request = { ...order, id, fileName, createdAt: clock.now() };
+    let hasLeft = false;
+    try {
+      refuseUnless(!isExpired(preparation), '请重新读取视频');
+      refuseUnless(videoToolQuote(preparation, tool, resolution) !== undefined, '暂无报价，无法开始处理');
+      const isOpen = journal
+        .read()
+        .some(
+          (open) => open.preparationId === order.preparationId && open.tool === tool && open.resolution === resolution,
+        );
+      refuseUnless(!isOpen, '上次提交的结果正在核对，不会重复扣点，请稍候');
+      await refuseFullDisk();
+      refuseUnless(isWanted(), '账号已切换，本次未提交');
+      journal.add(request);
+      hasLeft = true;
+      const { preparationId: preparation_id } = order;
+      const reply = await apiClient.submitVideoTool({ preparation_id, tool, resolution, client_request_id: id });
+      noteJobs([parseVideoToolJob(videoToolEnvelope(reply))]);
+      if (isWanted()) onTaskSettled();
+    } catch (error) {
+      const isRefused = isFinalToolHttpError(error) && !isLostReply(error);
+      if (hasLeft && isRefused) journal.remove([id]);
+      // Anything else says nothing about the request: the list of jobs will.
+      if (hasLeft && !isRefused) show({ cards: withJobs(state().cards, [cardOfRequest(request)]) });
+      else fail(error, '提交失败，请稍后重试');
+    } finally {
+      show({ submitting: false });
+    }
+  }
+
+  async function list(before?: number): Promise<void> {
+    if (state().loadingHistory) return;
+    show({ loadingHistory: true });
+    try {
+      const { items, next_cursor: nextCursor } = parseVideoToolHistory(await apiClient.listVideoToolJobs(before));
+      noteJobs(items);
+      if (before !== undefined || state().nextCursor === undefined) show({ nextCursor });
+    } catch (error) {
+      fail(error, '处理任务读取失败，请稍后刷新');
+    } finally {
+      show({ loadingHistory: false });
+    }
+  }
+
+  return {
+    view,
+    isExpired,
+    chooseFile: (file: File) => choose(file.name, async () => file),
+    /** A video of another page, which the host fetches. */
+    chooseRemote: ({ url, name }: { url: string; name: string }) =>
+      choose(name, () => readPublicMediaAsFile({ url, name, kind: 'video' })),
+    read,
+    submit,
+    loadMore: () => list(state().nextCursor),
+
+    /** The newest jobs, and whatever has left without an answer. */
+    async refresh(): Promise<void> {
+      try {
+        // The service takes nothing for a video any more that it no longer holds.
+        const isOver = ({ createdAt }: ToolRequest) => clock.now() - createdAt > videoToolPreparationMaxAgeMs;
+        journal.remove(journal.read().flatMap((request) => (isOver(request) ? request.id : [])));
+        show({ cards: withJobs(state().cards, journal.read().map(cardOfRequest)) });
+      } catch (error) {
+        fail(error, '');
+      }
+      await list();
+    },
+
+    /** Asks for each job that isn't done. Those without a job of their own are found in the list. */
+    async follow(): Promise<void> {
+      const pending = state().cards.filter(videoToolJobPending);
+      if (pending.some(({ id, requestId }) => id === requestId)) await list();
+      await Promise.all(
+        pending
+          .filter(({ id, requestId }) => id !== requestId)
+          .map(({ id }) =>
+            apiClient.getVideoToolJob(id).then(
+              (reply) => noteJobs([parseVideoToolJob(videoToolEnvelope(reply))]),
+              () => undefined, // asked again by the next round
+            ),
+          ),
+      );
+    },
+  };
+}
+
+export type VideoToolsWork = ReturnType<typeof createVideoToolsWork>;
