@@ -171,9 +171,9 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
       isAlive = false;
     },
 
-    /** While the journal can't be written, nothing may leave. */
-    assertStorage(message = '本地任务记录无法保存，已停止后续提交；请检查磁盘空间'): void {
-      refuseUnless(!isBlocked, message);
+    /** Stops a batch whose journal can't be written. The next one tries it anew: only that tells whether there is room. */
+    assertStorage(): void {
+      refuseUnless(!isBlocked, '原请求存储异常，已停止后续提交');
     },
 
     add(records: readonly OutfitLegacyPendingRequest[], replaced: readonly string[] = []): void {

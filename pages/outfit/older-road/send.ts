@@ -24,7 +24,6 @@ export async function submitOutfitLegacyRequest(
 ): Promise<void> {
   const { id } = given;
   run.assertCurrent();
-  run.assertStorage();
   assertWanted();
   const record = run.recordOf(id);
   refuseUnless(record !== undefined && sameText(record.regenerateRequest, given.regenerateRequest), '原换装请求已变化');

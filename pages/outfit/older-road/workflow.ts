@@ -81,7 +81,6 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   /** Writes a batch down and sends it. Gives the ids of its requests. */
   async function submitTasks(build: BuildRecords): Promise<string[] | null> {
     return operate(async () => {
-      run.assertStorage();
       const revision = draftRevision();
       const records = checked(await build());
       assertDraft(revision);
@@ -124,7 +123,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       run.assertCurrent();
       if (revision !== undefined) assertDraft(revision);
       refuseUnless(!isHeldBack, '已停止后续提交，未提交的请求没有发出');
-      run.assertStorage('原请求存储异常，已停止后续提交');
+      run.assertStorage();
     };
     const submit = (record: OutfitLegacyPendingRequest) =>
       submitOutfitLegacyRequest(run, followUp, record, assertWanted);
@@ -134,7 +133,6 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   /** Writes the requests down without sending them; `confirmQuote` goes on. Unsent ones of the journal come first. */
   async function beginQuote(build: BuildRecords): Promise<OutfitLegacyReview | null> {
     return operate(async () => {
-      run.assertStorage();
       const unsent = run.readRecords().filter((record) => !mayHaveLeft(record));
       const revision = draftRevision();
       const records = unsent.length > 0 ? unsent : checked(await build());

@@ -1,0 +1,216 @@
+import { expect, test } from 'vitest';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { outfitComputer, taskIdOf } from '../outfit-page.fixture.ts';
+import { buildOutfitTaskRecord } from '../outfit-task.ts';
+import { outfitPair } from '../pairs.ts';
+import { createOutfitLegacyWorkflow } from './workflow.ts';
+
+type Computer = ReturnType<typeof outfitComputer>;
+
+let batches = 0;
+
+/** New pictures of the 3.0 model, each of another piece. */
+function pictures(computer: Computer, count: number, requirements = '') {
+  batches += 1;
+  const batchId = `batch-${batches}`;
+  return Array.from({ length: count }, (_, place) =>
+    buildOutfitTaskRecord({
+      id: `${batchId}-${place}`,
+      batchId,
+      pair: outfitPair(`衣服${place}`, '模特'),
+      garment: { id: `衣服${place}`, name: '衣服' },
+      model: { id: '模特', name: '模特' },
+      garmentUrl: 'https://up.example/g.png',
+      modelUrl: 'https://up.example/m.png',
+      businessMode: 'domestic',
+      session: computer.page.session,
+      settings: { model: 'image_gpt', resolution: '1K', ratio: 'auto', requirements },
+      outputDir: 'D:\\out',
+    }),
+  );
+}
+
+function openRoad(computer: Computer) {
+  const { account, apiClient, businessMode, parts } = computer.setup();
+  const draftRevisionRef = { current: 0 };
+  const options = () => ({ session: computer.page.session, draftRevisionRef });
+  const road = createOutfitLegacyWorkflow({ account, apiClient, businessMode, page: 'outfit_batch', options, parts });
+  road.start();
+  const submit = (count: number, requirements?: string) =>
+    computer.passWhile(road.operations.submitTasks(async () => pictures(computer, count, requirements)));
+  return { ...road, submit };
+}
+
+async function passMinutes(computer: Computer, minutes: number) {
+  for (let second = 0; second < minutes * 60; second += 3) await computer.pass(3_000);
+}
+
+const counts = ({ sent, saved }: Computer) => [sent.length, saved.length];
+const statuses = (computer: Computer) => computer.tasks.loadGenerationTasks().map(({ status }) => status);
+const refusal = (status: number, payload: object) => () => {
+  throw new ApiRequestError(status, payload, '内容不合规');
+};
+
+test('a request whose reply is lost is looked up, and never sent again', async () => {
+  const computer = outfitComputer();
+  computer.answers.submitOlder = () => {
+    throw transportError('network_error');
+  };
+  const road = openRoad(computer);
+  await road.submit(3);
+  expect(road.view().message).toBe('网络中断，系统正在查询原任务');
+  await passMinutes(computer, 1);
+  expect([counts(computer), statuses(computer), computer.journal()]).toEqual([[3, 3], Array(3).fill('已完成'), []]);
+});
+
+test.each<[what: string, submit: () => unknown, lookUp: () => unknown, isOpen: boolean, message: string]>([
+  [
+    'too few points',
+    refusal(402, { allowed: false, charged: false }),
+    () => undefined,
+    false,
+    '提交被拒绝，请检查模型、素材或余额',
+  ],
+  ['a refusal alone', refusal(422, {}), () => ({ kind: 'accepting', retryAfterSeconds: 3 }), true, ''],
+  [
+    'a refusal, and a service that doesn’t know the request',
+    refusal(422, {}),
+    () => ({ kind: 'unresolved', source: 'lookup', reason: 'not_found', retryAfterSeconds: 3 }),
+    false,
+    '内容不合规',
+  ],
+  [
+    'a refusal, and a history that doesn’t know it',
+    refusal(422, {}),
+    () => ({ kind: 'unresolved', source: 'history', reason: 'not_found', retryAfterSeconds: 3 }),
+    true,
+    '',
+  ],
+  [
+    'a service that doesn’t know it, without a refusal',
+    refusal(500, {}),
+    () => ({ kind: 'unresolved', source: 'lookup', reason: 'not_found', retryAfterSeconds: 3 }),
+    true,
+    '',
+  ],
+  [
+    'a look-up that says it was refused',
+    refusal(500, {}),
+    () => ({ kind: 'rejected' }),
+    false,
+    '原请求未受理，请检查后重试',
+  ],
+])('%s', async (_what, submit, lookUp, isOpen, message) => {
+  const computer = outfitComputer();
+  Object.assign(computer.answers, { submitOlder: submit, lookUpOlder: lookUp });
+  const road = openRoad(computer);
+  await road.submit(1);
+  await passMinutes(computer, 20);
+  expect([computer.sent.length, computer.journal().length]).toEqual([1, isOpen ? 1 : 0]);
+  if (message) expect(computer.tasks.loadGenerationTasks()[0]).toMatchObject({ status: '提交失败', message });
+  // Only what can't arrive any more may be ordered once more.
+  await road.submit(1);
+  expect(computer.sent.length).toBe(isOpen ? 1 : 2);
+});
+
+test('a failed reply that names the task of the request counts as its acceptance', async () => {
+  const computer = outfitComputer();
+  computer.answers.submitOlder = (id) => refusal(502, { task_id: taskIdOf(id), client_request_id: id })();
+  await openRoad(computer).submit(1);
+  await passMinutes(computer, 1);
+  expect(counts(computer)).toEqual([1, 1]);
+});
+
+test('replies about another request, or with two pictures, change nothing', async () => {
+  const computer = outfitComputer();
+  const { queryOlder } = computer.answers;
+  computer.answers.queryOlder = (id) =>
+    computer.reply(id, 'completed', { result_urls: ['https://a.example/1', 'https://a.example/2'] });
+  const road = openRoad(computer);
+  await road.submit(1);
+  await passMinutes(computer, 2);
+  expect(statuses(computer)).toEqual(['回执异常']);
+  computer.answers.queryOlder = () => computer.reply('another', 'completed');
+  await passMinutes(computer, 2);
+  expect([computer.journal()[0]?.taskId, counts(computer)]).toEqual([
+    taskIdOf(computer.journal()[0]?.id ?? ''),
+    [1, 0],
+  ]);
+  computer.answers.queryOlder = queryOlder;
+  await passMinutes(computer, 2);
+  expect(counts(computer)).toEqual([1, 1]);
+});
+
+test('a picture that can’t be saved is saved later, from the address that the service names then', async () => {
+  const computer = outfitComputer();
+  computer.answers.save = () => '磁盘空间不足';
+  const road = openRoad(computer);
+  await road.submit(1);
+  await passMinutes(computer, 3);
+  expect(statuses(computer)).toEqual(['保存失败']);
+  computer.answers.save = () => '';
+  computer.answers.queryOlder = (id) =>
+    computer.reply(id, 'completed', { result_urls: ['https://media.example/fresh.png'] });
+  await passMinutes(computer, 2);
+  expect(computer.saved.at(-1)?.images).toEqual(['https://media.example/fresh.png']);
+  expect([statuses(computer), computer.journal()]).toEqual([['已完成'], []]);
+  const saves = computer.saved.length;
+  await passMinutes(computer, 10);
+  expect(computer.saved.length).toBe(saves);
+});
+
+test('what an earlier start has left comes to its end; what it never sent waits until it is given up', async () => {
+  const computer = outfitComputer();
+  computer.answers.queryOlder = (id) => computer.reply(id, 'processing');
+  const first = openRoad(computer);
+  await first.submit(2);
+  const { beginQuote } = first.operations;
+  await computer.passWhile(beginQuote(async () => pictures(computer, 5).slice(2)));
+  first.stop();
+  computer.answers.queryOlder = outfitComputer().answers.queryOlder;
+  computer.signInAgain();
+  const later = openRoad(computer);
+  await passMinutes(computer, 1);
+  expect([counts(computer), computer.journal().length]).toEqual([[2, 2], 3]);
+  await later.submit(5);
+  expect(later.view().message).toBe('此模型与配对已有处理中任务，系统会继续查询，不能重复提交');
+  await later.operations.cancelPending();
+  expect([later.view().message, computer.journal()]).toEqual(['已取消未提交的换装请求', []]);
+  await later.submit(5);
+  await passMinutes(computer, 1);
+  expect(counts(computer)).toEqual([7, 7]);
+});
+
+test('giving up a batch that is being sent stops it before its next request', async () => {
+  const computer = outfitComputer();
+  const { submitOlder } = computer.answers;
+  const road = openRoad(computer);
+  computer.answers.submitOlder = (id) => {
+    void road.operations.cancelPending();
+    return submitOlder(id);
+  };
+  await road.submit(30);
+  await passMinutes(computer, 1);
+  const [sent = 0, saved] = counts(computer);
+  expect(sent).toBeLessThan(10);
+  expect([saved, computer.journal(), road.view().message]).toEqual([sent, [], expect.stringContaining('已')]);
+});
+
+test('a batch either finds room for all that it will write down, or doesn’t start', async () => {
+  const computer = outfitComputer();
+  const road = openRoad(computer);
+  await road.submit(100, '保'.repeat(2_000));
+  expect(road.view().message).toBe('未完成换装记录超过本地容量，暂不能提交新任务；请检查本地存储空间');
+  expect([computer.sent, computer.journal()]).toEqual([[], []]);
+
+  computer.storage.room = 600_000;
+  await road.submit(100);
+  expect(road.view().message).toBe('本地任务记录保存失败，已停止后续提交；请检查磁盘空间');
+  expect(computer.sent).toEqual([]);
+  computer.storage.room = 5_000_000;
+  await road.submit(101);
+  expect(road.view().message).toBe('每批换装需要1–100个任务，请减少组合或分批提交');
+  await road.submit(100);
+  await passMinutes(computer, 2);
+  expect(counts(computer)).toEqual([100, 100]);
+});

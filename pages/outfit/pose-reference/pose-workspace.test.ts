@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest';
+import { outfitComputer } from '../outfit-page.fixture.ts';
+import type { PoseGenerationSettings } from './pose-form.ts';
+import { createPoseWorkspace } from './pose-workspace.ts';
+
+const photo = (name: string) => new File(['x'], `${name}.png`, { type: 'image/png' });
+const poses = ['a', 'b', 'c', 'd'].map((templateId) => ({ templateId, name: templateId }));
+const draftKey = 'plrn.pose_generation.workspace.v1:domestic:account:actor-7';
+
+async function openPage(computer = outfitComputer()) {
+  const workspace = createPoseWorkspace(computer.setup(), async ({ name }) => photo(`姿势${name}`));
+  workspace.start();
+  await computer.pass(0);
+  const view = () => workspace.view.getState();
+  return {
+    ...workspace,
+    computer,
+    view,
+    message: () => view().message || view().older.message || view().newer.message,
+    async arrange(counts: number[], settings: Partial<PoseGenerationSettings> = {}) {
+      await workspace.setModelFile([photo('模特')]);
+      await workspace.addGarmentFiles(counts.map((_, place) => photo(`衣服${place}`)));
+      for (const [place, count] of counts.entries()) workspace.setGarmentCount(`衣服${place}`, count);
+      workspace.setPosePool(poses);
+      workspace.changeSettings({ prompt: '自然光', ...settings });
+    },
+    generate: () => computer.passWhile(workspace.generate()),
+    async passMinutes(minutes: number) {
+      for (let second = 0; second < minutes * 60; second += 3) await computer.pass(3_000);
+    },
+  };
+}
+
+test.each(['image_gpt_2_5', 'image_gpt', 'image_ombrix3_1'])(
+  'with %s each picture takes a pose, and is named after its piece',
+  async (model) => {
+    const page = await openPage();
+    await page.arrange([2, 3, 0], { model, mode: 'sequence' });
+    await page.generate();
+    await page.passMinutes(2);
+    const { saved, sent, sentIds, uploaded } = page.computer;
+    expect([sent.length + sentIds.length, page.view().older.pending, page.view().newer.pending]).toEqual([5, [], []]);
+    expect(saved.flatMap(({ imageBaseNames = [] }) => imageBaseNames).sort()).toEqual([
+      '衣服0_01',
+      '衣服0_02',
+      '衣服1_01',
+      '衣服1_02',
+      '衣服1_03',
+    ]);
+    // One model, two pieces, and the three poses that were drawn.
+    expect(uploaded).toHaveLength(6);
+    const references = page.view().tasks.map(({ regenerateRequest }) => {
+      const { image_refs: named, urls } = regenerateRequest?.payload ?? {};
+      return model === 'image_gpt_2_5' ? (named as object[]).length : (urls as string[]).length;
+    });
+    expect(references).toEqual(Array(5).fill(3));
+  },
+);
+
+test.each<[message: string, counts: number[], settings: Partial<PoseGenerationSettings>]>([
+  ['请添加服装图片，并为至少一套服装填写生成数量', [0, 0], {}],
+  ['每批最多生成 100 张图片，请减少数量或分批生成', [60, 41], {}],
+  ['请填写提示词', [1], { prompt: ' ' }],
+])('%s', async (message, counts, settings) => {
+  const page = await openPage();
+  await page.arrange(counts, settings);
+  await page.generate();
+  expect([page.message(), page.computer.uploaded]).toEqual([message, []]);
+});
+
+test('nothing leaves once the page is gone', async () => {
+  const page = await openPage();
+  await page.arrange([1], { model: 'image_gpt' });
+  page.computer.answers.upload = async () => page.stop();
+  await page.generate();
+  expect([page.computer.sent, page.computer.journal()]).toEqual([[], []]);
+});
+
+test('drafts of earlier versions give their first person as the model', async () => {
+  const computer = outfitComputer();
+  const first = await openPage(computer);
+  await first.setModelFile([photo('一')]);
+  await first.setModelFile([photo('二')]);
+  first.stop();
+  const { settings } = first.form();
+  const people = ['二', '一'].map((assetId) => ({ assetId, name: assetId, count: 2 }));
+  const open = async (draft: object) => {
+    computer.storage.texts.set(draftKey, JSON.stringify({ settings, pool: [], ...draft }));
+    return openPage(computer);
+  };
+  const later = await open({ version: 2, people });
+  expect([later.form().model?.name, later.form().garments]).toEqual(['二', []]);
+  expect(later.message()).toContain('旧草稿首张图片已保留为模特');
+
+  const unknown = await open({ version: 4 });
+  unknown.clearModel();
+  expect([unknown.view().isBlocked, computer.storage.texts.get(draftKey)]).toEqual([
+    true,
+    expect.stringContaining('"version":4'),
+  ]);
+});
