@@ -22,7 +22,7 @@ export interface AllocationWish {
   random?: () => number;
 }
 
-export interface OutfitAllocation {
+interface OutfitAllocation {
   pairs: OutfitPair[];
   /** What could not be kept to. */
   warnings: string[];

@@ -45,7 +45,7 @@ interface OfferedTier extends ChoiceOption {
 }
 
 /** What stays of a choice when another model or tier is taken. `offered`: the tiers of the service, where it names them. */
-export function adjustedParameters<Parameters extends OutfitParameters>(
+function adjustedParameters<Parameters extends OutfitParameters>(
   given: Parameters,
   offered?: readonly OfferedTier[],
 ): Parameters {

@@ -11,7 +11,7 @@ import { memoryStorage } from '../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../core/tasks/store/task-store.ts';
 import type { LibraryAsset } from '../forms/assets/library-asset.ts';
 import { createOutfitJournal } from './older-road/journal.ts';
-import type { TwoRoadParts, TwoRoadSetup } from './workspace/two-road-work.ts';
+import type { TwoRoadParts, TwoRoadSetup } from './workspace/two-road-view.ts';
 
 const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
 

@@ -13,7 +13,7 @@ export interface OutfitSettings extends OutfitParameters {
   requirements: string;
 }
 
-export interface OutfitTaskInput {
+interface OutfitTaskInput {
   id: string;
   batchId: string;
   pair: OutfitPair;

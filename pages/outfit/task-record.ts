@@ -7,7 +7,7 @@ import { newerModel, type OutfitParameters } from './outfit-models.ts';
 import { requestByModel } from './request-by-model.ts';
 
 /** The request of one picture, before it is sent. */
-export interface PictureTask {
+interface PictureTask {
   /** Also the service's name for it. */
   id: string;
   batchId: string;

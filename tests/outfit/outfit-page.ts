@@ -5,7 +5,7 @@ import type { RunningProgram } from '../program/launch.ts';
 import { ShellPage } from '../program/shell-page.ts';
 
 const samples = path.join(import.meta.dirname, '../../service/samples');
-const photoFiles = (names: readonly string[]) => names.map((name) => path.join(samples, name));
+export const samplePhotos = (names: readonly string[]) => names.map((name) => path.join(samples, name));
 
 /** The page 批量换装, as a seller uses it. */
 export class OutfitPage {
@@ -32,7 +32,7 @@ export class OutfitPage {
   }
 
   async add(kind: '衣服' | '模特', names: readonly string[]): Promise<void> {
-    await this.page.getByLabel(`本地批量添加${kind}`).setInputFiles(photoFiles(names));
+    await this.page.getByLabel(`本地批量添加${kind}`).setInputFiles(samplePhotos(names));
     await this.page.getByText('素材已保存在本地').waitFor();
   }
 

@@ -29,7 +29,7 @@ export interface OutfitForm {
   settings: OutfitSettings;
 }
 
-export const outfitDefaultSettings: OutfitSettings = {
+const outfitDefaultSettings: OutfitSettings = {
   model: newerModel,
   resolution: '1K',
   ratio: '3:4',

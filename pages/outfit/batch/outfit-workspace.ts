@@ -10,7 +10,8 @@ import type { PairingMode } from '../pairs.ts';
 import { groupOutfitPoses } from '../poses/pose-groups.ts';
 import type { OutfitPoseSignature } from '../poses/pose-signature.ts';
 import { checkPictures, importPicture, mostMaterials } from '../workspace/materials.ts';
-import { createTwoRoadWork, type TwoRoadSetup } from '../workspace/two-road-work.ts';
+import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
+import { createTwoRoadWork } from '../workspace/two-road-work.ts';
 import {
   withAllQuantities,
   withBuiltPairs,

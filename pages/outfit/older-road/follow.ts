@@ -74,12 +74,13 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     const record = run.recordOf(id);
     if (lookingUp.has(id) || !record || record.taskId || !mayHaveLeft(record)) return;
     lookingUp.add(id);
+    let isFound = false;
     try {
       const actorId = Number(run.options().session?.actor_user_id);
       const { lookupOriginalGenerationRequest: ask } = run.apiClient;
       const answer = await ask(id, actorId, record.selectedClientModel);
       run.assertCurrent();
-      applyLookup(run.recordOf(id), answer, actorId);
+      isFound = applyLookup(run.recordOf(id), answer, actorId);
     } catch (error) {
       if (!run.isCurrent()) return;
       run.sendOutfitDiagnostic(record, 'lookup', error);
@@ -88,23 +89,25 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     } finally {
       lookingUp.delete(id);
     }
+    if (isFound) await queryOutfitLegacyTask(id);
   }
 
+  /** True: the service has the request, and its task can be asked for. */
   function applyLookup(
     record: OutfitLegacyPendingRequest | undefined,
     answer: LegacyLookupResult,
     actorId: number,
-  ): void {
+  ): boolean {
+    if (!record) return false;
     // Its own reply has come meanwhile, and says more.
-    if (!record || taskIdOf(record)) return;
+    if (taskIdOf(record)) return true;
     const { id } = record;
     if (answer.kind === 'accepted') {
       refuseUnless(answer.source === 'lookup' || isOwnEntry(record, answer, actorId), '原任务历史身份不一致');
       timers.succeeded(id);
       const { taskId } = answer;
       run.note(id, 'accepted', { taskId, status: '正在恢复连接', message: '正在恢复原任务' });
-      timers.schedule(id, 0);
-      return;
+      return true;
     }
     // What the service doesn't know may still arrive, unless it has refused the request in so many words.
     const isUnknown = answer.kind === 'unresolved' && answer.source === 'lookup' && answer.reason === 'not_found';
@@ -112,7 +115,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     if (answer.kind === 'rejected' || (isUnknown && reason)) {
       timers.succeeded(id);
       refuse(id, reason || '原请求未受理，请检查后重试');
-      return;
+      return false;
     }
     const shown =
       answer.kind === 'accepting'
@@ -120,6 +123,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
         : { status: '等待恢复', message: '提交状态尚未确认，正在查询原请求' };
     run.note(id, 'unknown', shown);
     timers.backOff(id, answer.retryAfterSeconds * 1_000);
+    return false;
   }
 
   /** `isWanted`: the seller asks for it, so it waits for another loop that follows the task instead of giving way. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { outfitComputer, taskIdOf } from '../outfit-page.fixture.ts';
 import { buildOutfitTaskRecord } from '../outfit-task.ts';
@@ -157,6 +157,29 @@ test('a picture that can’t be saved is saved later, from the address that the 
   const saves = computer.saved.length;
   await passMinutes(computer, 10);
   expect(computer.saved.length).toBe(saves);
+});
+
+test('a card that was taken away comes back with its picture, which is saved once', async () => {
+  const computer = outfitComputer();
+  computer.answers.save = () => {
+    computer.tasks.writeGenerationTasks([]);
+    return '';
+  };
+  await openRoad(computer).submit(1);
+  await passMinutes(computer, 5);
+  expect([counts(computer), statuses(computer), computer.journal()]).toEqual([[1, 1], ['已完成'], []]);
+});
+
+test('a picture that lies in the folder isn’t saved again while the list of tasks can’t take it', async () => {
+  const computer = outfitComputer();
+  const road = openRoad(computer);
+  await road.submit(1);
+  const list = vi.spyOn(computer.tasks, 'upsertGenerationTasks').mockReturnValue(false);
+  await passMinutes(computer, 3);
+  expect([counts(computer), computer.journal().length]).toEqual([[1, 1], 1]);
+  list.mockRestore();
+  await passMinutes(computer, 3);
+  expect([counts(computer), statuses(computer), computer.journal()]).toEqual([[1, 1], ['已完成'], []]);
 });
 
 test('what an earlier start has left comes to its end; what it never sent waits until it is given up', async () => {

@@ -11,7 +11,7 @@ import type { OutfitLegacyPendingRequest } from './pending-outfit.ts';
 import { isOlderReceipt } from './submit-failure.ts';
 
 /** What the service says about a request, once the reply has proved to be about it. */
-export interface OutfitReply {
+interface OutfitReply {
   taskId: string;
   chargedPoints: string;
   state: 'running' | 'in_review' | 'failed' | 'done';

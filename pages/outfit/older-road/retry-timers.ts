@@ -22,22 +22,25 @@ export function createRetryTimers(run: OutfitLegacyRun, follow: (id: string) => 
       timers.delete(id);
       if (!run.isCurrent()) return;
       await follow(id).catch(() => {
-        if (run.isCurrent()) run.show({ message: '原任务暂时无法查询，系统会继续尝试', hasFailed: true });
+        if (!run.isCurrent()) return;
+        run.show({ message: '原任务暂时无法查询，系统会继续尝试', hasFailed: true });
+        backOff(id);
       });
     });
+  }
+
+  /** Waits twice as long after each failure in a row. */
+  function backOff(id: string, leastMs = 0): void {
+    const failures = (failuresInRow.get(id) ?? 0) + 1;
+    failuresInRow.set(id, failures);
+    const pauseMs = Math.min(firstPauseMs * 2 ** Math.min(failures - 1, 7), longestPauseMs);
+    schedule(id, Math.max(leastMs, pauseMs));
   }
 
   return {
     throttle,
     schedule,
-
-    /** Waits twice as long after each failure in a row. */
-    backOff(id: string, leastMs = 0): void {
-      const failures = (failuresInRow.get(id) ?? 0) + 1;
-      failuresInRow.set(id, failures);
-      const pauseMs = Math.min(firstPauseMs * 2 ** Math.min(failures - 1, 7), longestPauseMs);
-      schedule(id, Math.max(leastMs, pauseMs));
-    },
+    backOff,
 
     succeeded: (id: string) => failuresInRow.delete(id),
     end: () => timers.clear(),

@@ -1,9 +1,6 @@
 import type { OutfitDiagnosticEvent } from '../../../bridge/cloud.ts';
-import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
-import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
-import type { LoginSession } from '../../core/base/login-session.ts';
+import { accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
@@ -12,85 +9,18 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { createEventDelivery } from '../../core/tasks/image-requests/event-delivery.ts';
 import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
 import { isInTaskList } from '../../core/tasks/image-requests/task-store-match.ts';
-import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
 import { isGenerationTaskFresh } from '../../core/tasks/store/task-records.ts';
-import { type OutfitJournal, storageBlocked } from './journal.ts';
-import { type OutfitLegacyPendingRequest, type OutfitPage, sentBody } from './pending-outfit.ts';
-
-/** What a page says about its work on the older road. */
-export interface OutfitLegacyWorkflowOptions {
-  session: LoginSession | null;
-  /** A counter that the page raises whenever its form changes. */
-  draftRevisionRef: { current: number };
-  /** The page has put other records or pictures into the list of tasks. */
-  onEvent?: (event: OutfitLegacyEvent) => void;
-  onPreview?: (task: StoredGenerationTask, images: readonly string[]) => void;
-}
-
-type OutfitEventState =
-  | 'submitting'
-  | 'accepted'
-  | 'unknown'
-  | 'lookup_retry'
-  | 'query_retry'
-  | 'query_protocol_error'
-  | 'terminal_failed'
-  | 'result_ready'
-  | 'completed'
-  | 'storage_blocked'
-  | 'submit_rejected'
-  | 'save_directory_changed';
-
-export interface OutfitLegacyEvent {
-  task: OutfitLegacyPendingRequest;
-  state: OutfitEventState;
-  message: string;
-}
-
-/** Requests that were written down and can be sent while nothing about them changes. */
-export interface OutfitLegacyReview {
-  reviewKey: string;
-  /** The older route names no price before it is sent. */
-  totalPoints: null;
-  tasks: readonly OutfitLegacyPendingRequest[];
-  revision: number;
-}
-
-export interface OutfitLegacyView {
-  pending: readonly OutfitLegacyPendingRequest[];
-  review: OutfitLegacyReview | null;
-  busy: boolean;
-  message: string;
-  /** The message tells of a failure. */
-  hasFailed: boolean;
-}
-
-/** What the work stands on. Tests hand in their own. */
-export interface OutfitLegacyParts extends Omit<WorkflowParts, 'ledger'> {
-  journal: OutfitJournal;
-  /** Into the log that the support reads. */
-  report: (event: OutfitDiagnosticEvent) => void;
-}
-
-export interface OutfitLegacySetup {
-  account: AccountScopeSnapshot;
-  apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask' | 'lookupOriginalGenerationRequest'>;
-  businessMode: BusinessMode;
-  page: OutfitPage;
-  /** As they are now. */
-  options: () => OutfitLegacyWorkflowOptions;
-  parts: OutfitLegacyParts;
-}
+import { storageBlocked } from './journal.ts';
+import { type OutfitLegacyPendingRequest, sentBody } from './pending-outfit.ts';
+import {
+  initialOutfitLegacyView,
+  type OutfitEventState,
+  type OutfitLegacyEvent,
+  type OutfitLegacySetup,
+  type OutfitLegacyView,
+} from './road-view.ts';
 
 type Changes = Partial<OutfitLegacyPendingRequest>;
-
-export const initialOutfitLegacyView: OutfitLegacyView = {
-  pending: [],
-  review: null,
-  busy: false,
-  message: '',
-  hasFailed: false,
-};
 
 /** What the steps of this road share: whose work it is, its journal, and what the page sees of it. */
 export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
@@ -225,8 +155,10 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
       const records = readRecords();
       const record = records.find((one) => one.id === id);
       if (!record) return;
-      const isListed = isInTaskList(record, parts.tasks.loadGenerationTasks(), parts.clock.now());
-      refuseUnless(isListed, '换装结果尚未完整写入历史，原结果已保留');
+      const isListed = () => isInTaskList(record, parts.tasks.loadGenerationTasks(), parts.clock.now());
+      // Its card may have been taken away meanwhile.
+      if (!isListed()) delivery.upsertGenerationTasks([listed(record)]);
+      refuseUnless(isListed(), '换装结果尚未完整写入历史，原结果已保留');
       write(
         records.filter((one) => one !== record),
         'follows',

@@ -2,7 +2,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isStrictHttpsAddress } from '../../core/contracts/web-address.ts';
 import { earlierOutcome, savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
-import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import type { OutfitLegacyPendingRequest } from './pending-outfit.ts';
 import { readOutfitReply } from './read-reply.ts';
@@ -34,7 +34,8 @@ export async function saveOutfitLegacyResult(
   // The file lies in the folder: only the end of the last try had failed.
   const earlier = earlierOutcome(request, 1);
   try {
-    if (!earlier) await saveFile(run, request, address);
+    if (earlier) run.note(id, 'completed', savedFields(request, earlier));
+    else await saveFile(run, request, address);
     const saved = run.recordOf(id);
     if (!saved) return;
     run.preview(saved, saved.resultImages ?? []);
@@ -60,10 +61,7 @@ async function saveFile(run: OutfitLegacyRun, request: OutfitLegacyPendingReques
   await saveTaskResults(record, undefined, {
     images: [address],
     copy: { baseName: id, onlyOnce: true },
-    describe: (outcome) => ({
-      ...savedResultFields(record, outcome, false),
-      message: saveOutcomeMessage(outcome, '张图片'),
-    }),
+    describe: (outcome) => savedFields(record, outcome),
     note: (fields) => run.note(id, fields.status === '已完成' ? 'completed' : 'storage_blocked', fields),
     isWanted: run.isCurrent,
     save: run.save,
@@ -71,6 +69,11 @@ async function saveFile(run: OutfitLegacyRun, request: OutfitLegacyPendingReques
   });
   run.assertCurrent();
 }
+
+const savedFields = (record: OutfitLegacyPendingRequest, outcome: SaveOutcome) => ({
+  ...savedResultFields(record, outcome, false),
+  message: saveOutcomeMessage(outcome, '张图片'),
+});
 
 /** Signed addresses run out while a picture can't be saved; the service then has a new one. */
 export async function freshResults(

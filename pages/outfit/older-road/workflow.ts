@@ -9,7 +9,8 @@ import { outfitLegacyCapability } from './capability.ts';
 import { assertOutfitLegacyRecord } from './check-record.ts';
 import { createOutfitFollowUp } from './follow.ts';
 import { type OutfitLegacyPendingRequest, outfitPairKey } from './pending-outfit.ts';
-import { createOutfitLegacyRun, mayHaveLeft, type OutfitLegacyReview, type OutfitLegacySetup } from './run.ts';
+import type { OutfitLegacyReview, OutfitLegacySetup } from './road-view.ts';
+import { createOutfitLegacyRun, mayHaveLeft } from './run.ts';
 import { submitOutfitLegacyRequest } from './send.ts';
 
 type BuildRecords = () => Promise<readonly StoredGenerationTask[]>;
@@ -269,5 +270,3 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
     },
   };
 }
-
-export type OutfitLegacyWorkflow = ReturnType<typeof createOutfitLegacyWorkflow>;

@@ -20,7 +20,7 @@ export interface PosePicture {
   garmentOutputNumber: number;
 }
 
-export interface PoseBatch {
+interface PoseBatch {
   batchId: string;
   model: Material;
   pictures: readonly PosePicture[];

@@ -32,7 +32,7 @@ export const isPoseId = (id: unknown): id is string => typeof id === 'string' &&
 export const isUnknownKind = (error: unknown): boolean => [400, 422].includes(errorStatusOf(error));
 
 /** All items of a list that comes in pages. */
-export async function collectOwnPosePages(
+async function collectOwnPosePages(
   readPage: (cursor?: string) => Promise<unknown>,
   assertWanted: AssertWanted,
 ): Promise<unknown[]> {

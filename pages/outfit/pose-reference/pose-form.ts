@@ -20,7 +20,7 @@ export interface PoseForm {
   settings: PoseGenerationSettings;
 }
 
-export const poseGenerationDefaultSettings: PoseGenerationSettings = {
+const poseGenerationDefaultSettings: PoseGenerationSettings = {
   model: newerModel,
   resolution: '1K',
   ratio: '3:4',

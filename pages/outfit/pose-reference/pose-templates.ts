@@ -8,7 +8,7 @@ import { mannequinCondition, mostPoseBytes } from '../../pose/index.ts';
 import { type AssertWanted, isPoseId, isUnknownKind } from './own-poses.ts';
 
 /** A pose of the service's library. */
-export interface LibraryPose {
+interface LibraryPose {
   templateId: string;
   effectPreviewUrl: string;
   name?: string;

@@ -1,5 +1,5 @@
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import type { TwoRoadSetup } from '../workspace/two-road-work.ts';
+import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
 import { useTwoRoadWork } from '../workspace/use-two-road-work.ts';
 import type { ImportPose } from './build-batch.ts';
 import { importOwnPose } from './own-poses.ts';

@@ -29,7 +29,7 @@ export async function detectOutfitPoseSignature(
 }
 
 /** Each photo has a worker of its own, which ends with it: a detector that hangs holds up nothing else. */
-export function runPoseQualityWorker(
+function runPoseQualityWorker(
   bitmap: ImageBitmap,
   address: string,
   signal?: AbortSignal,

@@ -8,7 +8,7 @@ import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 /** The pictures of the library on this computer. */
 export type ListPictures = () => Promise<readonly LibraryAsset[]>;
 
-export interface ReadForm<Form> {
+interface ReadForm<Form> {
   form: Form;
   /** What the seller has to know about it. */
   message: string;

@@ -3,7 +3,7 @@ import { pageParts as imageParts } from '../../core/tasks/image-requests/page-pa
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { importAssetsToLibrary, libraryAssetAsFile, listLibraryAssets } from '../../forms/assets/library-bridge.ts';
 import { pageJournal } from '../older-road/journal.ts';
-import type { TwoRoadParts } from './two-road-work.ts';
+import type { TwoRoadParts } from './two-road-view.ts';
 
 /** What the work of both pages stands on inside the program. */
 export const pageParts: TwoRoadParts = {

@@ -1,74 +1,17 @@
 import { createStore } from 'zustand/vanilla';
-import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
-import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
-import type { LoginSession } from '../../core/base/login-session.ts';
-import type { TextStore } from '../../core/base/page-storage.ts';
+import { accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
-import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
-import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
-import { type ImageWorkflowView, initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
-import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
+import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
-import type {
-  importAssetsToLibrary,
-  libraryAssetAsFile,
-  listLibraryAssets,
-} from '../../forms/assets/library-bridge.ts';
-import type { OutfitLegacyPendingRequest, OutfitPage } from '../older-road/pending-outfit.ts';
-import { initialOutfitLegacyView, type OutfitLegacyParts, type OutfitLegacyView } from '../older-road/run.ts';
-import { createOutfitLegacyWorkflow } from '../older-road/workflow.ts';
+import type { OutfitPage } from '../older-road/pending-outfit.ts';
+import { initialOutfitLegacyView } from '../older-road/road-view.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
 import { createDraftStore, type FormDraft } from './draft-store.ts';
-
-/** What the work stands on. Tests hand in their own. */
-export interface TwoRoadParts extends OutfitLegacyParts {
-  ledger: ImageRecoveryLedger;
-  /** Holds what the seller has arranged. */
-  storage: TextStore;
-  upload: typeof uploadFiles;
-  listAssets: typeof listLibraryAssets;
-  importAssets: typeof importAssetsToLibrary;
-  readAsset: typeof libraryAssetAsFile;
-}
-
-/** As they are now: the page gives new ones with every rendering. */
-export interface PageState {
-  session: LoginSession | null;
-  outputDir: string;
-  chooseOutputDir: (folder: string) => void;
-}
-
-export interface TwoRoadSetup {
-  account: AccountScopeSnapshot;
-  apiClient: ApiClient;
-  businessMode: BusinessMode;
-  state: () => PageState;
-  parts: TwoRoadParts;
-}
-
-type Activity = 'loading' | 'materials' | 'poses' | 'batch';
-
-export interface TwoRoadView<Form> {
-  /** What the seller has arranged. */
-  form: Form;
-  /** While something goes on, nothing can be changed. */
-  activity: Activity | undefined;
-  /** The draft can't be read or written: nothing can be changed or sent. */
-  isBlocked: boolean;
-  message: string;
-  hasFailed: boolean;
-  /** How far that is. */
-  progress: string;
-  tasks: readonly StoredGenerationTask[];
-  newer: ImageWorkflowView;
-  older: OutfitLegacyView;
-}
+import { createRoads } from './roads.ts';
+import type { Activity, TwoRoadSetup, TwoRoadView } from './two-road-view.ts';
 
 interface Words {
   busy: string;
@@ -97,37 +40,19 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     older: initialOutfitLegacyView,
   }));
   const drafts = createDraftStore(draft, { storage: parts.storage, account, businessMode });
+  /** Rises with every change: what was prepared before must not be sent after it. */
   const draftRevisionRef = { current: 0 };
-  const pendingWorkflow = { page, workspace: 'poster' };
   /** Rises with every start and end: what waits belongs to one of them. */
   let epoch = 0;
   let isAlive = false;
   let isCancelled = false;
 
-  const settings = { apiClient, businessMode, pendingWorkflow, capabilityWorkflowId: 'poster' };
-  const roadOptions = () => ({
-    session: state().session,
-    draftRevisionRef,
-    onEvent: readTasks,
-    onPreview: readTasks,
-  });
-  const newer = createImageWorkflow({
-    account,
-    settings,
-    options: () => ({
-      ...settings,
-      ...roadOptions(),
-      allTaskPreviews: true,
-      failureText: publicTaskFailureMessage,
-    }),
-    parts,
-  });
-  const older = createOutfitLegacyWorkflow({ account, apiClient, businessMode, page, options: roadOptions, parts });
+  const roads = createRoads({ account, apiClient, businessMode, state, parts }, page, draftRevisionRef, readTasks);
+  const { newer, older, roadOf } = roads;
   newer.subscribe(() => view.setState({ newer: newer.view() }));
   older.subscribe(() => view.setState({ older: older.view() }));
 
   const form = () => view.getState().form;
-  const roadOf = (model: string | undefined) => (model === newerModel ? newer : older);
   const areRoadsBusy = () => newer.view().busy || older.view().busy;
   const show = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
 
@@ -228,33 +153,6 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     view.setState({ activity: undefined });
   }
 
-  /** What the road of the model offers. */
-  const capabilityOf = (model: string): ImageWorkflowCapability =>
-    model === newerModel ? newer.view().capability : older.capability(model);
-
-  /** The tiers that the service names for a model; nothing where the model's own list holds. */
-  function offeredTiers(model: string) {
-    const { available, resolutionOptions } = newer.view().capability;
-    return model === newerModel && available ? resolutionOptions : undefined;
-  }
-
-  /** Whether the service takes pictures with these settings at the moment. */
-  function assertOffered({ model, resolution, ratio }: OutfitParameters): void {
-    const { available, message, resolutionOptions } = capabilityOf(model);
-    refuseUnless(available, message);
-    const tier = resolutionOptions.find(({ value, disabled }) => value === resolution && !disabled);
-    const isOffered = tier?.ratioOptions.some(({ value }) => value === ratio) === true;
-    refuseUnless(isOffered, '请选择当前服务支持的清晰度和比例');
-  }
-
-  /** The open requests of both roads. Throws while one of the two lists is damaged. */
-  function readPending(): readonly (PendingImageRequest | OutfitLegacyPendingRequest)[] {
-    return [
-      ...parts.ledger.readImageRecoveryLedger(businessMode, account, pendingWorkflow),
-      ...parts.journal.readOutfitLegacyPending(businessMode, account, page),
-    ];
-  }
-
   /** Hands a batch to the road of its model. What fails there is that road's own message. */
   async function send(
     model: string,
@@ -304,10 +202,10 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     change,
     keep,
     during,
-    capabilityOf,
-    offeredTiers,
-    assertOffered,
-    readPending,
+    capabilityOf: roads.capabilityOf,
+    offeredTiers: roads.offeredTiers,
+    assertOffered: roads.assertOffered,
+    readPending: roads.readPending,
     send,
 
     start(): void {

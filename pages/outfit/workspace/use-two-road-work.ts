@@ -6,7 +6,7 @@ import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import type { OutfitPage } from '../older-road/pending-outfit.ts';
 import { pageParts } from './page-parts.ts';
-import type { PageState, TwoRoadSetup } from './two-road-work.ts';
+import type { PageState, TwoRoadSetup } from './two-road-view.ts';
 
 interface Work<View> {
   view: StoreApi<View>;

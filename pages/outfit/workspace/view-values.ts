@@ -1,7 +1,7 @@
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import type { OutfitLegacyPendingRequest } from '../older-road/pending-outfit.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
-import type { TwoRoadView } from './two-road-work.ts';
+import type { TwoRoadView } from './two-road-view.ts';
 
 export type PendingOfBoth = readonly (PendingImageRequest | OutfitLegacyPendingRequest)[];
 

@@ -1,0 +1,75 @@
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
+import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
+import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
+import type { OutfitLegacyPendingRequest, OutfitPage } from '../older-road/pending-outfit.ts';
+import { createOutfitLegacyWorkflow } from '../older-road/workflow.ts';
+import { newerModel, type OutfitParameters } from '../outfit-models.ts';
+import type { TwoRoadSetup } from './two-road-view.ts';
+
+/** The two roads to paid pictures: one for the 3.5 model, one for all others. */
+export function createRoads(
+  { account, apiClient, businessMode, state, parts }: TwoRoadSetup,
+  page: OutfitPage,
+  draftRevisionRef: { current: number },
+  onChange: () => void,
+) {
+  const pendingWorkflow = { page, workspace: 'poster' };
+  const settings = { apiClient, businessMode, pendingWorkflow, capabilityWorkflowId: 'poster' };
+  const roadOptions = () => ({
+    session: state().session,
+    draftRevisionRef,
+    onEvent: onChange,
+    onPreview: onChange,
+  });
+  const newer = createImageWorkflow({
+    account,
+    settings,
+    options: () => ({
+      ...settings,
+      ...roadOptions(),
+      allTaskPreviews: true,
+      failureText: publicTaskFailureMessage,
+    }),
+    parts,
+  });
+  const older = createOutfitLegacyWorkflow({ account, apiClient, businessMode, page, options: roadOptions, parts });
+
+  /** What the road of the model offers. */
+  const capabilityOf = (model: string): ImageWorkflowCapability =>
+    model === newerModel ? newer.view().capability : older.capability(model);
+
+  /** The tiers that the service names for a model; nothing where the model's own list holds. */
+  function offeredTiers(model: string) {
+    const { available, resolutionOptions } = newer.view().capability;
+    return model === newerModel && available ? resolutionOptions : undefined;
+  }
+
+  /** Whether the service takes pictures with these settings at the moment. */
+  function assertOffered({ model, resolution, ratio }: OutfitParameters): void {
+    const { available, message, resolutionOptions } = capabilityOf(model);
+    refuseUnless(available, message);
+    const tier = resolutionOptions.find(({ value, disabled }) => value === resolution && !disabled);
+    const isOffered = tier?.ratioOptions.some(({ value }) => value === ratio) === true;
+    refuseUnless(isOffered, '请选择当前服务支持的清晰度和比例');
+  }
+
+  /** The open requests of both roads. Throws while one of the two lists is damaged. */
+  function readPending(): readonly (PendingImageRequest | OutfitLegacyPendingRequest)[] {
+    return [
+      ...parts.ledger.readImageRecoveryLedger(businessMode, account, pendingWorkflow),
+      ...parts.journal.readOutfitLegacyPending(businessMode, account, page),
+    ];
+  }
+
+  return {
+    newer,
+    older,
+    roadOf: (model: string | undefined) => (model === newerModel ? newer : older),
+    capabilityOf,
+    offeredTiers,
+    assertOffered,
+    readPending,
+  };
+}
