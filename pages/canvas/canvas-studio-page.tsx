@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
-import type { CanvasAgentHandoff, WorkspacePageProps } from '../forms/workspace-page.ts';
+import type { CanvasAgentHandoff, VideoToolPreset, WorkspacePageProps } from '../forms/workspace-page.ts';
 import { CanvasListPage } from './list/canvas-list.tsx';
 import { type CanvasListItem, useCanvasList } from './list/use-canvas-list.ts';
 import { CanvasScreen } from './workspace/canvas-screen.tsx';
@@ -10,6 +10,7 @@ import { useCanvasWorkspace } from './workspace/use-canvas-workspace.ts';
 interface CanvasStudioPageProps extends Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'> {
   onTaskSettled: () => void;
   onOpenAgent: (handoff: CanvasAgentHandoff) => void;
+  onOpenVideoTools: (preset: VideoToolPreset) => void;
   onFillWindow: (scheme: 'light' | 'dark' | null) => void;
 }
 
@@ -30,7 +31,7 @@ type OpenCanvasProps = Omit<CanvasStudioPageProps, 'title'> & { canvas: CanvasLi
 
 function OpenCanvas({ canvas, businessMode, apiClient, session, onBack, ...page }: OpenCanvasProps) {
   const [outputDir] = useToolOutputDir('canvas', businessMode);
-  const { onTaskSettled: onQuotaChanged, onOpenAgent, onFillWindow } = page;
+  const { onTaskSettled: onQuotaChanged, onOpenAgent, onOpenVideoTools, onFillWindow } = page;
   const canvasId = canvas.id;
   const workspace = useCanvasWorkspace({
     apiClient,
@@ -39,6 +40,7 @@ function OpenCanvas({ canvas, businessMode, apiClient, session, onBack, ...page 
     outputDir,
     onQuotaChanged,
     onOpenAgent,
+    onOpenVideoTools,
   });
   useCanvasKeys(workspace);
   if (!workspace) return null;

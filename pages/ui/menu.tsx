@@ -12,6 +12,8 @@ export type MenuAction = {
   icon?: LucideIcon;
   /** Muted, at the right end: a shortcut or the present value. */
   note?: ReactNode;
+  /** A hint, such as why it is disabled. */
+  title?: string;
   danger?: boolean;
   disabled?: boolean;
 };
@@ -79,6 +81,7 @@ function MenuList({ heading, items }: { heading?: string | undefined; items: Men
           <Base.Item
             key={item.label}
             className={s.item}
+            title={item.title}
             data-danger={item.danger || undefined}
             disabled={item.disabled}
             onClick={item.run}

@@ -46,6 +46,7 @@ export async function canvasComputer(service: Service) {
           quotaChanges += 1;
         },
         onOpenAgent: () => {},
+        onOpenVideoTools: () => {},
       }),
     });
     opened.open();

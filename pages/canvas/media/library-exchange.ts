@@ -59,7 +59,7 @@ export async function saveCanvasAssetToLibrary(
   return item;
 }
 
-interface Downloads {
+export interface Downloads {
   failedAssetIds: string[];
   canceled: boolean;
   /** Why some failed; '' when all lie in the folder. */

@@ -18,7 +18,10 @@ interface NodeExportParts {
   outputDir: () => string;
 }
 
-type NodeExports = Pick<CanvasWorkspace, 'saveNodeMedia' | 'setCanvasCoverNode' | 'showMediaPreview'>;
+type NodeExports = Pick<
+  CanvasWorkspace,
+  'saveNodeMedia' | 'downloadHistoryAssets' | 'setCanvasCoverNode' | 'showMediaPreview'
+>;
 
 /** What becomes of the media of the cards: files, assets of the library, the cover of the canvas. */
 export function createNodeExports(parts: NodeExportParts): NodeExports {
@@ -61,6 +64,9 @@ export function createNodeExports(parts: NodeExportParts): NodeExports {
         flights.setState({ savingMedia: false });
       }
     },
+
+    downloadHistoryAssets: (assets, isStillWanted) =>
+      downloadCanvasAssets(assets, outputDir(), () => isOpen() && isStillWanted()),
 
     async setCanvasCoverNode(node) {
       if (!isOpen() || flights.getState().settingCover || !canvasNodeAsset(node)) return;

@@ -3,13 +3,14 @@ import { useStore } from 'zustand';
 import { Button, IconButton, Spinner } from '../../ui/index.ts';
 import { useRunRefusal } from '../composer/use-run-refusal.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { isNodeRunning } from '../document/node-reading.ts';
+import { isFilmNode, isNodeRunning } from '../document/node-reading.ts';
 import { canvasNodeAsset } from '../media/node-asset.ts';
 import { FloatAt } from '../workspace/float.tsx';
 import { useCanvas, useDocument, useSelectedNode } from '../workspace/open-canvas.tsx';
 import { aboveTitle } from '../workspace/placings.ts';
 import { openModelPicker } from './open-model-picker.ts';
 import s from './toolbars.module.css';
+import { VideoButtons } from './video-buttons.tsx';
 
 /** Over the selected card. */
 export function SelectionToolbar() {
@@ -22,6 +23,12 @@ export function SelectionToolbar() {
       <Button kind="quiet" size="s" onClick={() => openModelPicker(canvas, node.id)}>
         模型
       </Button>
+      {isFilmNode(node) && (
+        <>
+          <hr />
+          <VideoButtons key={node.id} node={node} />
+        </>
+      )}
       <hr />
       <IconButton icon={Copy} size="s" label="复制节点" onClick={() => void canvas.duplicateNode(node.id)} />
       <IconButton icon={Trash2} size="s" label="删除节点" danger onClick={() => void canvas.removeNode(node.id)} />

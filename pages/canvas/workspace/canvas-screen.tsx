@@ -5,6 +5,7 @@ import { EmptyBoard } from '../cards/empty-board.tsx';
 import { Inspector } from '../composer/inspector.tsx';
 import { ModelPicker } from '../composer/model-picker.tsx';
 import { AssetPicker } from '../media/asset-picker.tsx';
+import { OpenPanel } from '../panels/open-panel.tsx';
 import { MultiSelectionToolbar } from '../toolbars/multi-selection-toolbar.tsx';
 import { SelectionToolbar } from '../toolbars/selection-toolbar.tsx';
 import s from './canvas-screen.module.css';
@@ -46,6 +47,7 @@ export function CanvasScreen({ canvas, onFillWindow, ...bar }: CanvasScreenProps
         <TopBar {...bar} />
         <Rail />
         <Dock isDark={isDark} onToggleDark={toggleDark} />
+        <OpenPanel />
         <InsertMenu />
         <ModelPicker />
         <NoticeBar />

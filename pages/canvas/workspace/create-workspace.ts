@@ -4,8 +4,9 @@ import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
-import type { CanvasAgentHandoff } from '../../forms/workspace-page.ts';
+import type { CanvasAgentHandoff, VideoToolPreset } from '../../forms/workspace-page.ts';
 import { createBoardView } from '../board/board-view.ts';
+import { createConcatTarget } from '../concat/concat-target.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import { createCanvasDocument } from '../document/document.ts';
 import { createDocumentChanges } from '../document/document-changes.ts';
@@ -14,6 +15,7 @@ import { createLocalNodes } from '../document/local-nodes.ts';
 import { createVideoMetadata } from '../document/video-metadata.ts';
 import { createCanvasGroups } from '../groups/groups.ts';
 import type { uploadCanvasMedia } from '../media/canvas-upload.ts';
+import { canvasNodeAsset } from '../media/node-asset.ts';
 import { createNodeExports } from '../media/node-exports.ts';
 import { createNodeUploads } from '../media/node-uploads.ts';
 import { createRunFollower } from '../runs/follow-runs.ts';
@@ -31,7 +33,7 @@ import { createDocumentText } from './document-text.ts';
 import { createDrafts } from './drafts.ts';
 import { createInsertNode } from './insert-node.ts';
 import { nodeInfoText } from './node-info.ts';
-import { createSay, doneMs } from './say.ts';
+import { createSay, doneMs, hintMs } from './say.ts';
 import { createSelection } from './selection.ts';
 import { createUndoHistory } from './undo-history.ts';
 import type { CanvasWorkspace, FlightState, LinkState, ScreenState } from './workspace.ts';
@@ -52,6 +54,7 @@ export interface WorkspaceSetup {
     outputDir: string;
     onQuotaChanged: () => void;
     onOpenAgent: (handoff: CanvasAgentHandoff) => void;
+    onOpenVideoTools: (preset: VideoToolPreset) => void;
   };
 }
 
@@ -68,6 +71,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     modelPicker: null,
     directGenerationNodeId: null,
     assetPickerNodeId: null,
+    panel: null,
     preview: null,
     textWork: null,
     notice: '',
@@ -106,6 +110,8 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const refreshGroups = groups.refresh;
   const selection = createSelection({ document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups });
 
+  const { recoverGeneration } = recovery;
+
   async function loadModels(): Promise<boolean> {
     document.show({ modelsError: '' });
     try {
@@ -140,6 +146,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...uploads,
     ...createNodeExports({ document, layout, screen, flights, say, outputDir }),
     ...createDerivativeActions({ document, local, changes, preparation, say, takeUndoSnapshot, ...selection }),
+    ...createConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection }),
     ...createDocumentText({ document, changes, screen, flights, say }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await document.reload()),
@@ -148,7 +155,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       groups.clearError();
     },
     insertNode: createInsertNode({ document, changes, board, link, say, takeUndoSnapshot, ...selection, ...uploads }),
-    recoverGeneration: recovery.recoverGeneration,
+    recoverGeneration,
     cancelRun: follower.cancelRun,
     refreshRun: follower.refreshRun,
     runNode: preparation.runNode,
@@ -156,6 +163,9 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     createGroup: groups.createGroup,
     renameGroup: groups.renameGroup,
     removeGroup: groups.removeGroup,
+
+    listTemplates: apiClient.listTemplates,
+    sayForAMoment: (notice) => say(notice, hintMs),
 
     async copyNodeInfo(nodeId) {
       screen.setState({ contextMenu: null });
@@ -171,6 +181,11 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       } catch {
         say('复制失败，请检查剪贴板权限');
       }
+    },
+
+    openVideoTool(node, tool) {
+      const { url, name } = canvasNodeAsset(node) ?? {};
+      if (url && name) page().onOpenVideoTools({ tool, source: { url, name } });
     },
 
     openAgentHandoff() {

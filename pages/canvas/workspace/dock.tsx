@@ -7,15 +7,17 @@ import { useMinimapOpen } from './display-choices.ts';
 import s from './dock.module.css';
 import { Float } from './float.tsx';
 import { Minimap } from './minimap.tsx';
-import { useCanvas } from './open-canvas.tsx';
+import { useCanvas, useScreen } from './open-canvas.tsx';
 
 export function Dock({ isDark, onToggleDark }: { isDark: boolean; onToggleDark: () => void }) {
   const canvas = useCanvas();
   const [isMapOpen, toggleMap] = useMinimapOpen();
+  // Its place belongs to the open panel.
+  const isCovered = useScreen(({ panel }) => panel !== null);
   const isMeasured = useStore(canvas.stage, ({ width }) => width > 0);
   return (
     <Float className={s.dock}>
-      {isMapOpen && isMeasured && <Minimap />}
+      {isMapOpen && isMeasured && !isCovered && <Minimap />}
       <div className={s.row}>
         <IconButton icon={MapIcon} size="s" label="小地图" aria-pressed={isMapOpen} onClick={toggleMap} />
         <IconButton icon={LayoutGrid} size="s" label="自动整理卡片" disabled />

@@ -122,7 +122,9 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
     async runSelectedNode() {
       const node = document.nodeOf(document.state.getState().selectedId ?? '');
       if (!node || runRefusal(node)) return;
-      if (derivativeSpecOf(node)) await preparation.runNode(node.id);
+      const spec = derivativeSpecOf(node);
+      if (spec?.action === 'video_concat') screen.setState({ panel: 'concat' });
+      else if (spec) await preparation.runNode(node.id);
       else await submitGeneration(node.id, formOf(node), draftOf(node).images);
     },
   } satisfies Partial<CanvasWorkspace>;

@@ -38,10 +38,9 @@ export const useDocument = <Part,>(select: (state: DocumentState) => Part): Part
 
 export const useScreen = <Part,>(select: (state: ScreenState) => Part): Part => useStore(useCanvas().screen, select);
 
-/** The content of the single selected card. Dragging it renders nothing, so its place here may be an old one. */
-export function useSelectedNode(): CanvasNode | undefined {
+/** The content of a card. Dragging it renders nothing, so its place here may be an old one. */
+export function useNodeContent(id: string): CanvasNode | undefined {
   const { canvas, follow } = useOpenCanvas();
-  const id = useDocument(({ selectedId }) => selectedId) ?? '';
   const known = useRef<CanvasNode>(undefined);
   return useSyncExternalStore(
     useCallback((listener) => follow(id, listener), [follow, id]),
@@ -52,6 +51,9 @@ export function useSelectedNode(): CanvasNode | undefined {
     },
   );
 }
+
+/** The content of the single selected card. */
+export const useSelectedNode = () => useNodeContent(useDocument(({ selectedId }) => selectedId) ?? '');
 
 /** Two or more cards that are selected together, in the order of the board; none of them otherwise. */
 export function useSelectedNodes(): readonly CanvasNode[] {

@@ -9,13 +9,21 @@ import {
   Plus,
 } from 'lucide-react';
 import { Icon, type IconSize } from '../../ui/index.ts';
+import { togglePanel } from '../panels/toggle-panel.ts';
 import { Float } from './float.tsx';
 import { useCanvas, useScreen } from './open-canvas.tsx';
 import s from './rail.module.css';
 
+const panels = [
+  { name: 'edit', icon: Clapperboard, label: '剪辑' },
+  { name: 'template', icon: Layers, label: '模版' },
+  { name: 'history', icon: History, label: '历史' },
+] as const;
+
 export function Rail() {
   const canvas = useCanvas();
   const tool = useScreen((state) => state.tool);
+  const panel = useScreen((state) => state.panel);
   const isInserting = useScreen(({ insertMenuOpen }) => insertMenuOpen);
 
   function toggleInsertMenu(): void {
@@ -39,9 +47,9 @@ export function Rail() {
         active={tool === 'pan'}
         onClick={() => canvas.screen.setState({ tool: 'pan' })}
       />
-      <RailButton icon={Clapperboard} label="剪辑" named disabled />
-      <RailButton icon={Layers} label="模版" named disabled />
-      <RailButton icon={History} label="历史" named disabled />
+      {panels.map(({ name, ...button }) => (
+        <RailButton key={name} {...button} named active={panel === name} onClick={() => togglePanel(canvas, name)} />
+      ))}
       <hr />
       <RailButton icon={CircleQuestionMark} label="帮助" named disabled />
     </Float>

@@ -3,7 +3,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { pageClock } from '../../core/tasks/clock.ts';
-import type { CanvasAgentHandoff } from '../../forms/workspace-page.ts';
+import type { CanvasAgentHandoff, VideoToolPreset } from '../../forms/workspace-page.ts';
 import { uploadCanvasMedia } from '../media/canvas-upload.ts';
 import { createCanvasWorkspace } from './create-workspace.ts';
 import type { CanvasWorkspace } from './workspace.ts';
@@ -17,6 +17,7 @@ interface CanvasWorkspaceOptions {
   outputDir: string;
   onQuotaChanged: () => void;
   onOpenAgent: (handoff: CanvasAgentHandoff) => void;
+  onOpenVideoTools: (preset: VideoToolPreset) => void;
 }
 
 /** The canvas is open for as long as it shows. Undefined in the first moment. */

@@ -2,6 +2,9 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
+import type { VideoToolPreset } from '../../forms/workspace-page.ts';
+import type { ConcatParams } from '../concat/concat-rules.ts';
+import type { ConcatStore } from '../concat/concat-target.ts';
 import type {
   CanvasEdge,
   CanvasEdgeType,
@@ -14,6 +17,7 @@ import type {
   Point,
   Size,
 } from '../document/canvas-records.ts';
+import type { Downloads } from '../media/library-exchange.ts';
 import type { CanvasGenerationForm, CanvasModelRoute, CanvasModelRoutes } from '../settings/model-routes.ts';
 import type { VideoAction } from '../video-actions/derivative-spec.ts';
 
@@ -95,6 +99,8 @@ export interface ScreenState {
   directGenerationNodeId: string | null;
   /** The card that the asset picker is open for. */
   assetPickerNodeId: string | null;
+  /** Beside the rail. */
+  panel: 'edit' | 'template' | 'history' | 'concat' | null;
   preview: { url: string; kind: 'image' | 'video' } | null;
   textWork: TextWork | null;
   notice: string;
@@ -227,6 +233,10 @@ export interface CanvasWorkspace {
   /** Makes new cards of a video. Says in a notice why it couldn't. */
   runDerivative: (sourceId: string, action: Exclude<VideoAction, 'video_concat'>, params?: Fields) => Promise<void>;
 
+  concat: ConcatStore;
+  /** Says in its store what came of it. */
+  submitConcat: (params: ConcatParams) => Promise<void>;
+
   uploadIntoNode: (nodeId: string, files: readonly File[]) => Promise<boolean>;
   /** Opens the system's file chooser, which needs a press within the last seconds. */
   pickReplacementFile: (nodeId: string) => void;
@@ -234,6 +244,8 @@ export interface CanvasWorkspace {
   placeLibraryAsset: (nodeId: string, asset: LibraryAsset) => Promise<void>;
   /** As a new card. Fails with the message for the panel; `isStillWanted` ends it early. */
   placeHistoryAsset: (asset: LibraryAsset, isStillWanted?: () => boolean) => Promise<void>;
+  /** Into the folder of the canvas. */
+  downloadHistoryAssets: (assets: readonly LibraryAsset[], isStillWanted: () => boolean) => Promise<Downloads>;
   saveNodeMedia: (nodes: readonly CanvasNode[], to: 'download' | 'library') => Promise<void>;
   setCanvasCoverNode: (node: CanvasNode) => Promise<void>;
   showMediaPreview: (node: CanvasNode) => void;
@@ -248,4 +260,10 @@ export interface CanvasWorkspace {
 
   /** Hands pictures over to the agent. */
   openAgentHandoff: () => void;
+  /** As the service sends them. */
+  listTemplates: () => Promise<unknown>;
+  /** A notice that goes by itself. */
+  sayForAMoment: (notice: string) => void;
+  /** Hands the video over to the page of the video tools. */
+  openVideoTool: (node: CanvasNode, tool: VideoToolPreset['tool']) => void;
 }

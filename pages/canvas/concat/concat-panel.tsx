@@ -1,0 +1,213 @@
+import { ArrowDown, ArrowUp, Plus, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
+import { Button, IconButton, Message, NumberField, Select } from '../../ui/index.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
+import { isNodeBusy } from '../document/node-reading.ts';
+import { FloatingPanel } from '../panels/floating-panel.tsx';
+import { SpokenLabel } from '../panels/spoken-label.tsx';
+import { actionRefusal } from '../video-actions/derivative-spec.ts';
+import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
+import s from './concat-panel.module.css';
+import { type ConcatParams, concatCandidates, concatSourceDuration, fewestClips, mostClips } from './concat-rules.ts';
+
+interface ClipRow {
+  key: number;
+  sourceId: string;
+  start: number | null;
+  end: number | null;
+}
+
+/** Joins parts of the board's videos into one. Another target brings its own clips. */
+export function ConcatPanel({ onClose }: { onClose: () => void }) {
+  const canvas = useCanvas();
+  const targetId = useStore(canvas.concat, (state) => state.targetId);
+  return <ConcatForm key={targetId} onClose={onClose} />;
+}
+
+function firstRows(params: ConcatParams | null, [first, second = first]: readonly CanvasNode[]): ClipRow[] {
+  const empty = [first, second].map((node) => ({ source_node_id: node?.id ?? '' }));
+  return (params?.clips ?? empty).map((clip: ConcatParams['clips'][number], key) => ({
+    key,
+    sourceId: clip.source_node_id,
+    start: clip.start_seconds ?? null,
+    end: clip.end_seconds ?? null,
+  }));
+}
+
+function ConcatForm({ onClose }: { onClose: () => void }) {
+  const canvas = useCanvas();
+  const { params, isBusy, error, notice, targetId } = useStore(canvas.concat);
+  const candidates = useDocument(useShallow(({ nodes }) => concatCandidates(nodes)));
+  const refusal = useDocument(({ models }) => actionRefusal(models, 'video_concat', '视频拼接能力尚未确认'));
+  const isLoading = useDocument(({ loading }) => loading);
+  const isWorking = useDocument(({ nodeById, recoveryNodeIds }) => {
+    const target = nodeById.get(targetId ?? '');
+    return target !== undefined && (isNodeBusy(target) || recoveryNodeIds.has(target.id));
+  });
+  const [rows, setRows] = useState(() => firstRows(params, candidates));
+  const [transition, setTransition] = useState(params?.transition_seconds ?? null);
+  /** What was said of the clips as they were is no longer true. */
+  const [isEdited, setEdited] = useState(false);
+  const isOff = isBusy || isLoading || isWorking;
+
+  function change(next: readonly ClipRow[]): void {
+    setRows([...next]);
+    setEdited(true);
+  }
+
+  function submit(): void {
+    setEdited(false);
+    const clips = rows.map(({ sourceId, start, end }) => ({
+      source_node_id: sourceId,
+      start_seconds: start ?? undefined,
+      end_seconds: end ?? undefined,
+    }));
+    void canvas.submitConcat({ clips, transition_seconds: transition ?? undefined });
+  }
+
+  return (
+    <FloatingPanel
+      title="视频拼接"
+      closeLabel="关闭视频拼接"
+      onClose={onClose}
+      foot={
+        <>
+          {error && !isEdited && <Message tone="danger">{error}</Message>}
+          {!error && notice && !isEdited && <Message>{notice}</Message>}
+          <Button
+            kind="spend"
+            busy={(isBusy || isWorking) && '处理中…'}
+            disabled={refusal !== '' || isLoading || candidates.length === 0}
+            onClick={submit}
+          >
+            提交拼接
+          </Button>
+          <p className="hint">转场须小于每段时长的一半；总时长不超过 180 秒。关闭面板不会停止已提交的处理。</p>
+        </>
+      }
+    >
+      <p className="hint">按顺序拼接 2–8 段，可重复选择同一视频。结束留空表示视频结尾。</p>
+      {refusal && <Message tone="warning">{refusal}</Message>}
+      {isWorking && <Message busy>拼接正在处理中</Message>}
+      <ol className={s.clips}>
+        {rows.map((row, index) => (
+          <ClipFields
+            key={row.key}
+            row={row}
+            number={index + 1}
+            candidates={candidates}
+            disabled={isOff}
+            isLast={index === rows.length - 1}
+            onChange={(changes) => change(rows.with(index, { ...row, ...changes }))}
+            onMove={(step) => change(rows.with(index, rows[index + step] ?? row).with(index + step, row))}
+            onRemove={rows.length > fewestClips ? () => change(rows.toSpliced(index, 1)) : undefined}
+          />
+        ))}
+      </ol>
+      <div className={s.more}>
+        <Button
+          size="s"
+          icon={Plus}
+          disabled={isOff || rows.length >= mostClips || candidates.length === 0}
+          onClick={() => {
+            const key = Math.max(...rows.map((row) => row.key)) + 1;
+            change([...rows, { key, sourceId: candidates[0]?.id ?? '', start: null, end: null }]);
+          }}
+        >
+          添加片段
+        </Button>
+        <span>转场（0–2 秒）</span>
+        <NumberField
+          optional
+          aria-label="转场秒数"
+          min={0}
+          max={2}
+          step={0.1}
+          placeholder="0"
+          disabled={isOff}
+          value={transition}
+          onChange={(next) => {
+            setTransition(next);
+            setEdited(true);
+          }}
+        />
+      </div>
+    </FloatingPanel>
+  );
+}
+
+interface ClipFieldsProps {
+  row: ClipRow;
+  number: number;
+  candidates: readonly CanvasNode[];
+  disabled: boolean;
+  isLast: boolean;
+  onChange: (changes: Partial<ClipRow>) => void;
+  onMove: (step: -1 | 1) => void;
+  onRemove: (() => void) | undefined;
+}
+
+function ClipFields({ row, number, candidates, disabled, isLast, onChange, onMove, onRemove }: ClipFieldsProps) {
+  const source = candidates.find(({ id }) => id === row.sourceId);
+  const duration = source && concatSourceDuration(source);
+  const name = `片段 ${number}`;
+  const time = { min: 0, disabled };
+  return (
+    <li>
+      <header>
+        <b>{name}</b>
+        <IconButton
+          icon={ArrowUp}
+          size="xs"
+          label={`${name} 上移`}
+          disabled={disabled || number === 1}
+          onClick={() => onMove(-1)}
+        />
+        <IconButton
+          icon={ArrowDown}
+          size="xs"
+          label={`${name} 下移`}
+          disabled={disabled || isLast}
+          onClick={() => onMove(1)}
+        />
+        <IconButton
+          icon={Trash2}
+          size="xs"
+          danger
+          label={`删除${name}`}
+          disabled={disabled || !onRemove}
+          onClick={onRemove}
+        />
+      </header>
+      <Select
+        aria-label={`${name} 视频`}
+        value={source?.id}
+        placeholder={row.sourceId ? '素材已不可用，请重新选择' : '请选择视频素材'}
+        options={candidates.map(({ id, title }) => ({ value: id, label: title || id }))}
+        disabled={disabled}
+        onChange={(sourceId) => onChange({ sourceId })}
+      />
+      <div className={s.times}>
+        <NumberField
+          optional
+          {...time}
+          label={<SpokenLabel name={`${name} 开始秒数`}>开始（秒）</SpokenLabel>}
+          placeholder="0"
+          value={row.start}
+          onChange={(start) => onChange({ start })}
+        />
+        <NumberField
+          optional
+          {...time}
+          label={<SpokenLabel name={`${name} 结束秒数`}>结束（秒）</SpokenLabel>}
+          placeholder="视频结尾"
+          value={row.end}
+          onChange={(end) => onChange({ end })}
+        />
+      </div>
+      <small className="hint num">{duration === undefined ? '实际时长待服务端校验' : `素材时长 ${duration} 秒`}</small>
+    </li>
+  );
+}

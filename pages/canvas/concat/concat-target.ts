@@ -1,0 +1,181 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { Refusal } from '../../core/base/refusal.ts';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
+import type { CanvasNode, CanvasRun } from '../document/canvas-records.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
+import type { DocumentChanges } from '../document/document-changes.ts';
+import type { LayoutSaving } from '../document/layout-saving.ts';
+import { isFilmNode, isNodeBusy } from '../document/node-reading.ts';
+import { reconnecting } from '../runs/follow-runs.ts';
+import type { GenerationPreparation } from '../runs/generation-preparation.ts';
+import { isRunOver } from '../runs/run-records.ts';
+import { actionRefusal, derivativeSpecOf } from '../video-actions/derivative-spec.ts';
+import type { CanvasWorkspace } from '../workspace/workspace.ts';
+import { type ConcatParams, validateConcatParams } from './concat-rules.ts';
+
+/** The joining of videos, as the panel shows it. */
+export interface ConcatState {
+  /** The card that gets the joined video. Null until there is one. */
+  targetId: string | null;
+  /** What was ordered last. */
+  params: ConcatParams | null;
+  /** "create-unknown": its card may be on its way. "unknown": its run may be. */
+  phase: 'idle' | 'create-unknown' | 'unknown' | 'pending' | 'succeeded' | 'failed' | 'cancelled';
+  runId?: string | undefined;
+  /** The card's run before this one. */
+  earlierRunId?: string | undefined;
+  isBusy: boolean;
+  error: string;
+  notice: string;
+}
+
+interface ConcatParts {
+  document: CanvasDocumentBase;
+  changes: DocumentChanges;
+  layout: LayoutSaving;
+  preparation: GenerationPreparation;
+  recoverGeneration: CanvasWorkspace['recoverGeneration'];
+  select: CanvasWorkspace['select'];
+}
+
+const besideSource = 80;
+
+/**
+ * Joins videos on a card of their own: the selected one that was made for this, else a new one. While nobody knows whether
+ * the new card was made, no second one is.
+ */
+export function createConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'concat' | 'submitConcat'> {
+  const { document, changes, layout, preparation, recoverGeneration, select } = parts;
+  const { state, isOpen, nodeOf } = document;
+  const store = createStore<ConcatState>(() => startAt(undefined));
+  /** The selected card, if it joins videos. */
+  let seenId: string | null = null;
+  /** Another one with every change of the target, which ends what was begun for the old one. */
+  let turn = Symbol('concat');
+
+  function followSelection(): void {
+    const node = nodeOf(state.getState().selectedId ?? '');
+    const target = node && joinsVideos(node) ? node : undefined;
+    const id = target?.id ?? null;
+    if (id === seenId) return;
+    seenId = id;
+    if (id === store.getState().targetId) return;
+    turn = Symbol('concat');
+    store.setState(startAt(target), true);
+  }
+
+  /** What the canvas knows by now of the run that was asked for. */
+  function followRun(): void {
+    const { targetId, phase, runId, earlierRunId, isBusy, notice } = store.getState();
+    if (isBusy || !targetId || (phase !== 'unknown' && phase !== 'pending')) return;
+    const { runs, recoveryNodeIds } = state.getState();
+    const run = runs[targetId];
+    if (run && (runId ? run.run_id === runId : run.run_id !== earlierRunId)) {
+      if (isRunOver(run)) store.setState({ runId: run.run_id, notice: '', ...outcomeOf(run) });
+      else if (!runId) store.setState({ runId: run.run_id, phase: 'pending', notice: '正在处理' });
+    } else if (phase === 'unknown' && !recoveryNodeIds.has(targetId)) {
+      store.setState({ phase: 'idle', notice: '', error: '本次运行未提交成功，请检查画布提示后重试' });
+    } else if (phase === 'unknown' && notice !== reconnecting) {
+      store.setState({ notice: reconnecting });
+    }
+  }
+
+  state.subscribe(() => {
+    followSelection();
+    followRun();
+  });
+
+  /** With what the canvas holds now. Fails with the reason why the videos can't be joined. */
+  function check(params: ConcatParams): ConcatParams {
+    const { models, nodes } = state.getState();
+    const refusal = actionRefusal(models, 'video_concat', '视频拼接能力尚未确认');
+    if (refusal) throw new Refusal(refusal);
+    return validateConcatParams(params, nodes);
+  }
+
+  async function makeTarget({ clips }: ConcatParams, isWanted: () => boolean): Promise<string | undefined> {
+    const source = nodeOf(clips[0]?.source_node_id ?? '');
+    if (!source) return undefined;
+    store.setState({ phase: 'create-unknown' });
+    const { position, size } = source;
+    const node = await changes.addNode('video', { x: position.x + size.width + besideSource, y: position.y });
+    if (!isWanted()) return undefined;
+    if (!node) throw new Refusal('目标节点创建结果尚未确认，请刷新画布确认，勿重复新建');
+    store.setState({ targetId: node.id, phase: 'idle' });
+    select(node.id);
+    return node.id;
+  }
+
+  /** Ends early when it isn't wanted any more: nothing has been paid for until the last step. */
+  async function order(given: ConcatParams, isWanted: () => boolean): Promise<void> {
+    const { phase, targetId } = store.getState();
+    if (phase === 'create-unknown') {
+      throw new Refusal('目标节点创建结果尚未确认，请刷新画布并选择已创建的拼接节点，勿重复新建');
+    }
+    check(given);
+    const known = targetId === null ? undefined : nodeOf(targetId);
+    if (targetId !== null && !(known && isFilmNode(known) && (targetId !== seenId || joinsVideos(known)))) {
+      throw new Refusal('拼接目标已不可用，请重新选择');
+    }
+    if (!(await layout.flushLayout())) throw new Refusal('布局尚未保存，请重试');
+    if (!isWanted()) return;
+    const params = check(given);
+    store.setState({ params });
+    const id = targetId ?? (await makeTarget(params, isWanted));
+    if (!id || !isWanted()) return;
+    const spec = { action: 'video_concat', params };
+    const settings = { media_type: 'video', canvas_derivative_spec: spec };
+    const isSaved = await changes.patchNode(id, { title: '拼接视频', editor_state: settings });
+    if (!isWanted()) return;
+    if (!isSaved) throw new Refusal('拼接参数未能保存，请重试；尚未运行');
+    check(params);
+    store.setState({ phase: 'unknown', runId: undefined, earlierRunId: state.getState().runs[id]?.run_id });
+    await preparation.runNode(id);
+  }
+
+  return {
+    concat: store,
+
+    async submitConcat(params) {
+      const { targetId, isBusy } = store.getState();
+      const { loading, submittingNodeIds, recoveryNodeIds } = state.getState();
+      const target = nodeOf(targetId ?? '');
+      if (!isOpen() || isBusy || loading || submittingNodeIds.has(targetId ?? '')) return;
+      const own = turn;
+      const isWanted = () => own === turn && isOpen();
+      store.setState({ isBusy: true, error: '', notice: '' });
+      try {
+        if (target && (isNodeBusy(target) || recoveryNodeIds.has(target.id))) {
+          store.setState({ phase: 'unknown', runId: undefined, earlierRunId: undefined });
+          await recoverGeneration(target.id);
+        } else {
+          await order(params, isWanted);
+        }
+      } catch (error) {
+        if (isWanted()) store.setState({ error: canvasErrorText(error, '拼接操作未完成，请重试') });
+      }
+      if (!isWanted()) return;
+      store.setState({ isBusy: false });
+      followRun();
+    },
+  };
+}
+
+export type ConcatStore = Pick<StoreApi<ConcatState>, 'getState' | 'getInitialState' | 'subscribe'>;
+
+const joinsVideos = (node: CanvasNode) => derivativeSpecOf(node)?.action === 'video_concat';
+
+const startAt = (target: CanvasNode | undefined): ConcatState => ({
+  targetId: target?.id ?? null,
+  params: (target && (derivativeSpecOf(target)?.params as unknown as ConcatParams)) ?? null,
+  phase: 'idle',
+  isBusy: false,
+  error: '',
+  notice: '',
+});
+
+function outcomeOf({ status, error_message }: CanvasRun): Partial<ConcatState> {
+  if (status === 'succeeded') return { phase: status, notice: '视频拼接完成' };
+  if (status === 'failed') return { phase: status, error: error_message || '视频拼接失败，可修改片段后重试' };
+  return { phase: 'cancelled', error: '原任务已取消；取消不保证已停止服务端处理' };
+}

@@ -1,0 +1,88 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import { type Service, startService } from '../../service/service.ts';
+import { type CanvasComputer, canvasComputer, cardOf } from './canvas-computer.ts';
+
+let service: Service;
+let computer: CanvasComputer;
+let canvas: CanvasWorkspace;
+let film: string;
+
+beforeAll(async () => {
+  service = await startService();
+});
+afterAll(() => service.stop());
+
+beforeEach(async () => {
+  service.faults.clear();
+  service.state.taskMs = 20_000;
+  service.state.records.charges.length = 0;
+  computer = await canvasComputer(service);
+  canvas = await computer.open();
+  film = (await canvas.addNode('video', { x: 100, y: 40 }))?.id ?? '';
+  await canvas.writeNodePayload(film, { download_url: 'https://cdn.example/film.mp4' });
+});
+
+const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
+const join = (count = 3) =>
+  canvas.submitConcat({
+    clips: Array.from({ length: count }, () => ({ source_node_id: film })),
+    transition_seconds: 0.5,
+  });
+const phase = () => canvas.concat.getState().phase;
+const cards = () => canvas.document.getState().nodes.length;
+
+test('three clips become one video on a card of their own, which is used again', async () => {
+  await Promise.all([join(), join()]);
+  const { targetId } = canvas.concat.getState();
+  expect([phase(), cards(), computer.charges().length]).toEqual(['pending', 2, 1]);
+  expect(cardOf(canvas, targetId ?? '')).toMatchObject({
+    title: '拼接视频',
+    position: { x: 500, y: 40 },
+    editor_state: { canvas_derivative_spec: { action: 'video_concat', params: { transition_seconds: 0.5 } } },
+  });
+  // Only looked up.
+  await join();
+  service.clock.advance(30_000);
+  await until(() => phase() === 'succeeded');
+  expect(canvas.concat.getState().notice).toBe('视频拼接完成');
+  await until(() => cardOf(canvas, targetId ?? '').current_payload?.download_url);
+  expect(computer.charges()).toHaveLength(1);
+
+  await join(2);
+  expect([canvas.concat.getState().targetId, cards(), computer.charges().length]).toEqual([targetId, 2, 2]);
+  canvas.select(film);
+  expect(canvas.concat.getState().targetId).toBeNull();
+  canvas.select(targetId);
+  expect(canvas.concat.getState().params?.clips).toHaveLength(2);
+});
+
+test('when nobody knows whether the new card was made, no second one is', async () => {
+  service.faults.order({ path: '/nodes', kind: 'drop-reply' });
+  await join();
+  expect(canvas.concat.getState()).toMatchObject({ phase: 'create-unknown', isBusy: false });
+  await join();
+  await join();
+  expect(canvas.concat.getState().error).toContain('勿重复新建');
+  await canvas.reload();
+  expect([cards(), computer.charges().length]).toEqual([2, 0]);
+});
+
+test('a run whose reply was lost is found, and shows its end in the panel', async () => {
+  service.faults.order({ path: '/run', kind: 'drop-reply' });
+  await join();
+  expect(canvas.concat.getState()).toMatchObject({ phase: 'unknown', notice: '正在恢复连接' });
+  await computer.pass(1);
+  await until(() => phase() === 'succeeded');
+  expect(computer.charges()).toHaveLength(1);
+});
+
+test('a refused run leaves the form ready for the next try', async () => {
+  service.faults.order({ path: '/run', kind: 'refuse', status: 402, body: { detail: '点数不足' } });
+  await join();
+  expect(canvas.concat.getState()).toMatchObject({ phase: 'idle', error: '本次运行未提交成功，请检查画布提示后重试' });
+  // The canvas is read again after a refusal.
+  await until(() => !canvas.document.getState().loading);
+  await join();
+  expect([phase(), cards(), computer.charges().length]).toEqual(['pending', 2, 1]);
+});
