@@ -1,7 +1,8 @@
 import { isRecord } from '../../core/base/read-first.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { mannequinCondition } from '../assets/pose-condition.ts';
-import type { PosePendingStore, PoseStorage } from '../requests/pending-store.ts';
+import type { PoseStorage } from '../requests/pending-storage.ts';
+import type { PosePendingStore } from '../requests/pending-store.ts';
 import { type PoseSource, runKeyOf } from '../requests/pose-sources.ts';
 import type { PoseFolderPhoto, ScannedPhoto } from './folder-photos.ts';
 

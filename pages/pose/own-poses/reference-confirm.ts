@@ -2,7 +2,7 @@ import { readStoredJson } from '../../core/base/page-storage.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isFilled } from '../assets/pose-condition.ts';
-import type { PoseStorage } from '../requests/pending-store.ts';
+import type { PoseStorage } from '../requests/pending-storage.ts';
 import { statusOf } from '../requests/refusals.ts';
 import { isUuid } from '../requests/request-body.ts';
 

@@ -6,12 +6,8 @@ import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/acco
 import { refuseFullDisk } from '../../core/base/full-disk.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import {
-  type PosePendingRecord,
-  type PoseRequestTags,
-  parsePendingRecords,
-  pendingRecordsText,
-} from './pending-records.ts';
+import type { PosePendingRecord, PoseRequestTags } from './pending-records.ts';
+import { createPendingRecords, notStored, type PoseStorage } from './pending-storage.ts';
 import {
   isPrecheckRejectedError,
   isQuoteChangedError,
@@ -21,9 +17,6 @@ import {
   wasNeverAccepted,
 } from './refusals.ts';
 import { buildPoseRequestBody, type PoseRequestBody, type PoseRequestInput } from './request-body.ts';
-import { keepOpenAndNewest } from './settled-records.ts';
-
-export type PoseStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 interface PendingParts {
   accountScope: string;
@@ -33,56 +26,22 @@ interface PendingParts {
 
 type NamedInput = PoseRequestInput & { clientRequestId: string };
 
-const notStored = '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试';
-
 /**
  * The account's paid requests. Each is written down before it leaves and leaves once; how it ended is looked up by its id.
  * A new attempt is a new request.
  */
 export function createPosePendingStore({ accountScope, storage, api }: PendingParts) {
   refuseUnless(Boolean(accountScope.trim()), '未确认当前账号');
-  const key = `pose:pending:${accountScope}`;
 
   const assertCurrent = () => {
     const current = currentAccountScope();
     refuseUnless(isAccountScopeCurrent(current) && current.accountScope === accountScope, '账号已切换');
   };
 
-  let known: { text: string | null; records: PosePendingRecord[] } | undefined;
-  function readStrictly(): PosePendingRecord[] {
-    const text = storage.getItem(key);
-    // Asked at every change on the page; a folder's records are long.
-    if (known?.text !== text || !known) known = { text, records: parsePendingRecords(text) };
-    return known.records;
-  }
-  const readAll = (): PosePendingRecord[] => {
-    try {
-      return readStrictly();
-    } catch {
-      return [];
-    }
-  };
-  const find = (id: string) => readAll().find(({ body }) => body.clientRequestId === id);
-
-  function write(record: PosePendingRecord): void {
-    const records = readStrictly();
-    const { clientRequestId } = record.body;
-    const place = records.findIndex(({ body }) => body.clientRequestId === clientRequestId);
-    const items =
-      place < 0 ? [...keepOpenAndNewest(records, storage, accountScope), record] : records.with(place, record);
-    const text = pendingRecordsText(items);
-    storage.setItem(key, text);
-    refuseUnless(storage.getItem(key) === text, notStored);
-  }
-
-  function clear(id: string): void {
-    const rest = readStrictly().filter(({ body }) => body.clientRequestId !== id);
-    if (rest.length > 0) storage.setItem(key, pendingRecordsText(rest));
-    else storage.removeItem(key);
-  }
+  const { readAll, find, write, clear, assertReadable } = createPendingRecords(storage, accountScope);
 
   function writeBeforeSending(record: PosePendingRecord): void {
-    readStrictly();
+    assertReadable();
     try {
       write(record);
     } catch (cause) {

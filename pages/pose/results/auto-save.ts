@@ -2,7 +2,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { writeStoredJson } from '../../core/base/page-storage.ts';
 import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
-import type { PoseStorage } from '../requests/pending-store.ts';
+import type { PoseStorage } from '../requests/pending-storage.ts';
 import { type ResultReader, resolveResults, resultBaseName } from './result-address.ts';
 import { isAutoSaved, savedMarkKey } from './saved-marks.ts';
 import { isFinished, isSuccess, resultsOf } from './task-view.ts';

@@ -1,67 +1,31 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { newestOnly } from '../../core/base/newest-only.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
-import type { PoseTemplate, ReadyPose, UploadedReference } from '../assets/pose-condition.ts';
-import {
-  listMannequinAssets,
-  listMannequinTemplates,
-  loadReadyPoseAssets,
-  loadUploadedReferences,
-  mergeListByKey,
-} from '../assets/pose-lists.ts';
-import { readAllPages } from '../assets/read-all-pages.ts';
+import type { PoseTemplate } from '../assets/pose-condition.ts';
+import { listMannequinTemplates, mergeListByKey } from '../assets/pose-lists.ts';
 import { mostPoses } from '../folder/folder-batch.ts';
 import { receiptKey, templateKey } from '../requests/pose-sources.ts';
 import type { CloudPreviews } from './cloud-previews.ts';
+import type { LibraryLists } from './library-lists.ts';
 import type { Paging } from './paging.ts';
 import type { PoseBase } from './pose-base.ts';
 import type { PoseView } from './pose-view.ts';
 
-const templateId = (template: PoseTemplate) => template.templateId;
-const receiptId = (pose: ReadyPose) => pose.receiptId;
-const referenceAssetId = (picture: UploadedReference) => picture.referenceAssetId;
-
 const nothingLoading = { templates: false, uploads: false };
 
 /** The poses that can be chosen, and those that are. */
-export function createLibrarySelection(base: PoseBase, paging: Paging, previews: CloudPreviews) {
+export function createLibrarySelection(
+  base: PoseBase,
+  paging: Paging,
+  previews: CloudPreviews,
+  { hasLibrary, readTemplates, readReady, readUploaded }: LibraryLists,
+) {
   const { apiClient, view, isShown, page } = base;
-  const beginLoad = newestOnly();
   /** Rises with every opening and closing. */
   const beginDialog = newestOnly();
   let isDialogCurrent = beginDialog();
 
-  const hasLibrary = () => view.getState().mode !== 'text';
   const isLibraryOpen = () => isShown() && view.getState().libraryOpen && hasLibrary();
-
-  const readTemplates = (isCurrent: () => boolean) =>
-    readAllPages({
-      isCurrent,
-      readPage: (cursor) => listMannequinTemplates(apiClient, { limit: 50, cursor }),
-      keyOf: templateId,
-      invalid: '姿势模板列表回执无效',
-      repeated: '姿势模板分页重复，请重试',
-    });
-
-  /** One page of the seller's own, laid over what is known: poses that are chosen may lie on a later one. */
-  const readReady = (isCurrent: () => boolean, cursor = '') =>
-    loadReadyPoseAssets({
-      list: () => listMannequinAssets(apiClient, cursor),
-      isCurrent,
-      onReady: (items) =>
-        view.setState(({ readyPoses }) => ({ readyPoses: mergeListByKey(readyPoses, items, receiptId) })),
-      onCursor: (readyCursor) => view.setState({ readyCursor }),
-    });
-  const readUploaded = (isCurrent: () => boolean, cursor = '') =>
-    loadUploadedReferences({
-      list: () => apiClient.listPoseUploadedReferences(cursor),
-      isCurrent,
-      onUploaded: (items) =>
-        view.setState(({ uploadedReferences }) => ({
-          uploadedReferences: mergeListByKey(uploadedReferences, items, referenceAssetId),
-        })),
-      onCursor: (uploadedCursor) => view.setState({ uploadedCursor }),
-    });
 
   async function reload(): Promise<void> {
     const isDialog = beginDialog();
@@ -131,22 +95,6 @@ export function createLibrarySelection(base: PoseBase, paging: Paging, previews:
     applyPoseSelection,
     close,
 
-    /** Brings the lists up to date while the dialog is closed. What is known stays until then. */
-    async loadLists(): Promise<void> {
-      const isNewest = beginLoad();
-      const { isSameMode } = base.remember();
-      const isCurrent = () => isNewest() && isShown() && isSameMode() && !view.getState().libraryOpen;
-      paging.release();
-      if (!hasLibrary()) return;
-      await Promise.allSettled([
-        readTemplates(isCurrent).then((templates) => {
-          if (templates && isCurrent()) view.setState({ templates, templatesCursor: '' });
-        }),
-        readReady(isCurrent),
-        readUploaded(isCurrent),
-      ]);
-    },
-
     openPoseLibrary(): void {
       const { mode, confirmedSelection } = view.getState();
       if (!isShown() || !hasLibrary()) return;
@@ -184,7 +132,7 @@ export function createLibrarySelection(base: PoseBase, paging: Paging, previews:
         const { items = [], nextCursor } = recordOrEmpty(await listMannequinTemplates(apiClient, { cursor }));
         if (!isCurrent()) return;
         view.setState(({ templates }) => ({
-          templates: mergeListByKey(templates, items as PoseTemplate[], templateId),
+          templates: mergeListByKey(templates, items as PoseTemplate[], (template) => template.templateId),
           templatesCursor: String(nextCursor ?? ''),
         }));
       });
@@ -197,7 +145,6 @@ export function createLibrarySelection(base: PoseBase, paging: Paging, previews:
       const { uploadedCursor } = view.getState();
       return loadMore(uploadedCursor, (isCurrent) => readUploaded(isCurrent, uploadedCursor));
     },
-    readUploaded,
   };
 }
 

@@ -1,13 +1,12 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
-import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { mostPoseBytes, poseImageTypes, uploadPoseReference } from '../assets/own-picture.ts';
-import type { ConfirmationReceipt, PreparationStatus } from '../own-poses/mannequin-receipts.ts';
-import { isTakingLonger, prepareMannequin, takesLonger } from '../own-poses/prepare-mannequin.ts';
-import { statusOf } from '../requests/refusals.ts';
-import type { LibrarySelection } from './library-selection.ts';
+import type { ConfirmationReceipt } from '../own-poses/mannequin-receipts.ts';
+import { isTakingLonger, takesLonger } from '../own-poses/prepare-mannequin.ts';
+import type { LibraryLists } from './library-lists.ts';
 import type { OwnPoseBase } from './own-pose-base.ts';
+import type { OwnPoseWork } from './own-pose-work.ts';
 import type { PoseBase } from './pose-base.ts';
 import type { LocalUpload } from './pose-view.ts';
 
@@ -16,48 +15,14 @@ const filesAtOnce = 5;
 const recovering = '正在恢复连接';
 
 /** Makes poses of the seller's own pictures: upload, free preparation, and a confirmation that may cost points. */
-export function createOwnUploads(base: PoseBase, own: OwnPoseBase, library: LibrarySelection) {
+export function createOwnUploads(
+  base: PoseBase,
+  own: OwnPoseBase,
+  { mayBegin, during, prepare }: OwnPoseWork,
+  library: LibraryLists,
+) {
   const { apiClient, view, mannequins, newId, isWanted } = base;
   const { changeUpload, confirmOnce, markPoseReady, readPreparations } = own;
-  /** One piece of work at a time. */
-  let running: AbortController | undefined;
-
-  function mayBegin(): boolean {
-    if (running || !isWanted() || view.getState().mode === 'text') return false;
-    const isOpen = view.getState().capabilities?.mannequinPreparation?.enabled === true;
-    if (!isOpen) base.show('当前账号的人偶姿势准备暂不可用，请稍后重试。');
-    return isOpen;
-  }
-
-  /** `work` ends with its signal, and shows nothing any more once it isn't current. */
-  async function during(work: (signal: AbortSignal, isCurrent: () => boolean) => Promise<void>): Promise<void> {
-    const own = new AbortController();
-    running = own;
-    const { isSameMode } = base.remember();
-    view.setState({ uploadingReferences: true, notice: undefined });
-    try {
-      await work(own.signal, () => isWanted() && isSameMode() && running === own && !own.signal.aborted);
-    } finally {
-      if (running === own) {
-        running = undefined;
-        if (isWanted()) view.setState({ uploadingReferences: false });
-      }
-    }
-  }
-
-  const prepare = (
-    request: { clientRequestId: string; referenceAssetId: string },
-    signal: AbortSignal,
-    onStatus: (status: PreparationStatus) => void,
-  ) =>
-    prepareMannequin(request, {
-      controller: mannequins,
-      signal,
-      onStatus,
-      prepare: (body) => apiClient.preparePoseMannequin({ ...body }),
-      query: apiClient.getPoseMannequinPreparation,
-    });
-
   async function uploadAndPrepare(
     file: File,
     { id, clientRequestId }: LocalUpload,
@@ -158,7 +123,7 @@ export function createOwnUploads(base: PoseBase, own: OwnPoseBase, library: Libr
         const notes: string[] = [];
         const note = (text: string) => {
           notes.push(text);
-          base.show(notes.join('；'));
+          base.show(notes.join('；'), text.includes('失败') ? 'danger' : 'info');
         };
         const { confirmedSelection, draftSelection } = view.getState();
         const chosen = new Set([...confirmedSelection, ...draftSelection].map((key) => key.replace(/^receipt:/, '')));
@@ -182,44 +147,5 @@ export function createOwnUploads(base: PoseBase, own: OwnPoseBase, library: Libr
         });
       });
     },
-
-    /** Goes on with a picture that was uploaded and has not become a pose. */
-    async resumeUploadedPose(referenceAssetId: string): Promise<void> {
-      const { uploadedReferences, readyPoses } = view.getState();
-      const isIt = (picture: { referenceAssetId: string }) => picture.referenceAssetId === referenceAssetId;
-      if (!uploadedReferences.some(isIt) || readyPoses.some(isIt) || !mayBegin()) return;
-      await during(async (signal) => {
-        const clientRequestId = newId();
-        const isGone = () => signal.aborted || !isWanted();
-        base.show('正在处理姿势…', 'busy');
-        try {
-          await prepare({ clientRequestId, referenceAssetId }, signal, (status) => {
-            if (!isGone()) base.show(status === 'unknown' ? '姿势处理状态待确认…' : '正在处理姿势…', 'busy');
-          });
-          if (isGone()) return;
-          const receipt = await confirmOnce(() => mannequins.beginAutomaticConfirmation(clientRequestId, newId()));
-          if (receipt) markPoseReady(receipt);
-          base.show(receipt ? '姿势已经就绪' : '原任务准备已完成，等待明确确认；确认可能扣 0.50 点。');
-        } catch (error) {
-          mannequins.rejectKnownNoCharge(clientRequestId, error);
-          if (!isWanted()) return;
-          readPreparations();
-          if (statusOf(error) === 402) base.show('余额不足，姿势原图已保存；充值后可继续处理。', 'danger');
-          else if (isTakingLonger(error)) base.show('处理超时，其他姿势可继续使用');
-          else if (mannequins.readAll().length > 0) base.show('姿势正在处理，系统会自动查询结果。', 'busy');
-          else base.showFailure(error);
-        }
-      });
-    },
-
-    isUploading: (): boolean => running !== undefined,
-    /** Pictures that aren't uploaded yet stay where they are; preparations that have begun are found later. */
-    stopUploads(): void {
-      running?.abort(new Refusal('参考图操作已停止'));
-      running = undefined;
-      view.setState({ uploadingReferences: false });
-    },
   };
 }
-
-export type OwnUploads = ReturnType<typeof createOwnUploads>;

@@ -8,7 +8,8 @@ import type { useConfirm } from '../../ui/index.ts';
 import { createPoseFolderBatchStore } from '../folder/folder-batch.ts';
 import { createPoseMannequinController } from '../own-poses/mannequin-records.ts';
 import { createPoseReferenceConfirmStore } from '../own-poses/reference-confirm.ts';
-import { createPosePendingStore, type PoseStorage } from '../requests/pending-store.ts';
+import type { PoseStorage } from '../requests/pending-storage.ts';
+import { createPosePendingStore } from '../requests/pending-store.ts';
 import { firstView, type Notice, type PoseView } from './pose-view.ts';
 
 export interface PoseSetup {

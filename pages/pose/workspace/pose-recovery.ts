@@ -1,7 +1,7 @@
 import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
-import type { PoseMannequinRecord } from '../own-poses/mannequin-records.ts';
+import type { PoseMannequinRecord } from '../own-poses/mannequin-storage.ts';
 import type { OwnPoseBase } from './own-pose-base.ts';
-import type { OwnUploads } from './own-uploads.ts';
+import type { OwnPoseWork } from './own-pose-work.ts';
 import type { PoseBase } from './pose-base.ts';
 
 /** The first picture that has only to be confirmed. */
@@ -12,7 +12,7 @@ export const preparedPose = (records: readonly PoseMannequinRecord[]): PoseManne
   );
 
 /** Finds out what became of pictures on their way to a pose, and confirms those that are still in time. */
-export function createPoseRecovery(base: PoseBase, own: OwnPoseBase, uploads: OwnUploads) {
+export function createPoseRecovery(base: PoseBase, own: OwnPoseBase, { isUploading }: OwnPoseWork) {
   const { view, mannequins, newId, isWanted } = base;
   const { confirmOnce, markPoseReady, readPreparations } = own;
   const throttle = createRecoveryPollThrottle();
@@ -50,7 +50,7 @@ export function createPoseRecovery(base: PoseBase, own: OwnPoseBase, uploads: Ow
     async recoverPosePreparations(): Promise<void> {
       const records = mannequins.readAll();
       const isTimedOut = records.some(({ clientRequestId }) => mannequins.isTimedOut(clientRequestId));
-      if (isRunning || !isWanted() || (uploads.isUploading() && !isTimedOut)) return;
+      if (isRunning || !isWanted() || (isUploading() && !isTimedOut)) return;
       isRunning = true;
       for (const record of records) {
         const { clientRequestId: id, startedAt } = record;

@@ -5,7 +5,7 @@ import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import type { PoseTemplate, ReadyPose, UploadedReference } from '../assets/pose-condition.ts';
 import type { PoseFolderBatch } from '../folder/folder-batch.ts';
 import type { ScannedPhoto } from '../folder/folder-photos.ts';
-import type { PoseMannequinRecord } from '../own-poses/mannequin-records.ts';
+import type { PoseMannequinRecord } from '../own-poses/mannequin-storage.ts';
 
 export const poseModes = [
   { value: 'smart', label: '智能换姿' },

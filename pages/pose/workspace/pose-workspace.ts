@@ -5,18 +5,23 @@ import { createCurrentTask } from './current-task.ts';
 import { createPoseDeletion } from './delete-pose.ts';
 import { createFolderRuns } from './folder-runs.ts';
 import { createTaskFollower } from './follow-tasks.ts';
+import { createLibraryLists } from './library-lists.ts';
 import { createLibrarySelection } from './library-selection.ts';
 import { createModelChoices } from './model-choices.ts';
 import { createOwnPoseBase } from './own-pose-base.ts';
+import { createOwnPoseWork } from './own-pose-work.ts';
 import { createOwnUploads } from './own-uploads.ts';
 import { createPaging } from './paging.ts';
 import { createPoseBase, type PoseSetup } from './pose-base.ts';
 import { createPoseRecovery } from './pose-recovery.ts';
 import type { SmartSource } from './pose-view.ts';
 import { blockingMessage, canSubmit } from './request-input.ts';
+import { createTaskRestore } from './restore-tasks.ts';
+import { createPoseResumption } from './resume-pose.ts';
 import { createSubmission } from './submit-run.ts';
 import { createResultSaving, createTaskHistory } from './task-history.ts';
 import { createTaskItems } from './task-items.ts';
+import { createTaskQuestions } from './task-questions.ts';
 
 const every = (ms: number, job: () => unknown) => {
   const timer = setInterval(job, ms);
@@ -29,14 +34,17 @@ export function createPoseWorkspace(setup: PoseSetup) {
   const { view, pending } = base;
   const items = createTaskItems(base);
   const current = createCurrentTask(base, items);
-  const follower = createTaskFollower(base, items, current);
+  const questions = createTaskQuestions(base);
+  const follower = createTaskFollower(base, items, current, questions);
+  const restore = createTaskRestore(base, items, current, questions);
   const paging = createPaging(base);
   const history = createTaskHistory(base, paging);
   const previews = createCloudPreviews(base);
-  const library = createLibrarySelection(base, paging, previews);
+  const lists = createLibraryLists(base, paging);
+  const library = createLibrarySelection(base, paging, previews, lists);
   const ownPoses = createOwnPoseBase(base);
-  const uploads = createOwnUploads(base, ownPoses, library);
-  const recovery = createPoseRecovery(base, ownPoses, uploads);
+  const ownWork = createOwnPoseWork(base);
+  const recovery = createPoseRecovery(base, ownPoses, ownWork);
   const folderRuns = createFolderRuns(base, items);
   const choices = createModelChoices(base);
 
@@ -56,9 +64,11 @@ export function createPoseWorkspace(setup: PoseSetup) {
     blockingMessage: () => blockingMessage(view.getState(), pending.readAll()),
     canSubmit: () => canSubmit(view.getState(), pending.readAll(), base.page().isSignedIn),
     ...choices,
-    ...createSubmission(base, { items, current, follower, folderRuns, history }),
+    ...createSubmission(base, { items, current, restore, folderRuns, history }),
     ...createResultSaving(base, items, current),
     ...recovery,
+    ...createOwnUploads(base, ownPoses, ownWork, lists),
+    ...createPoseResumption(base, ownPoses, ownWork),
     ...createPoseDeletion(base, library, previews),
     loadMoreHistory: history.loadMoreHistory,
     openPoseLibrary: library.openPoseLibrary,
@@ -67,8 +77,6 @@ export function createPoseWorkspace(setup: PoseSetup) {
     loadMoreTemplates: library.loadMoreTemplates,
     loadMoreReadyPoses: library.loadMoreReadyPoses,
     loadMoreUploadedReferences: library.loadMoreUploadedReferences,
-    uploadPoseReferences: uploads.uploadPoseReferences,
-    resumeUploadedPose: uploads.resumeUploadedPose,
     setFolderMode: folderRuns.setFolderMode,
     readModelFolder: folderRuns.readModelFolder,
     startNewFolderBatch: folderRuns.startNewFolderBatch,
@@ -81,7 +89,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
     selectMode(mode: PoseMode): void {
       if (mode === view.getState().mode) return;
       library.close();
-      uploads.stopUploads();
+      ownWork.stopUploads();
       if (mode !== 'image') {
         view.setState({ draftSelection: [], confirmedSelection: [] });
         previews.dropLocalUploads(() => true);
@@ -108,7 +116,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
       ownPoses.readPreparations();
       return () => {
         base.setOpen(false);
-        uploads.stopUploads();
+        ownWork.stopUploads();
         releaseImages(view.getState().customerImages);
       };
     },
@@ -117,7 +125,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
     followWhileShown(): () => void {
       void choices.checkModes();
       void history.refresh();
-      void follower.restoreTasks();
+      void restore.restoreTasks();
       const stops = [
         every(5000, follower.pollItems),
         every(5000, follower.pollCurrentTask),
@@ -133,7 +141,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
     /** Models and poses of the current mode. */
     loadMode(): void {
       void choices.loadModeCapabilities();
-      void library.loadLists();
+      void lists.loadLists();
     },
 
     /** Pictures that aren't poses yet. */

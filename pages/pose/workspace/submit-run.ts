@@ -10,22 +10,22 @@ import type { PoseRequestInput } from '../requests/request-body.ts';
 import { runPoseSingle } from '../requests/single-runner.ts';
 import type { CurrentTask } from './current-task.ts';
 import type { FolderRuns } from './folder-runs.ts';
-import type { TaskFollower } from './follow-tasks.ts';
 import type { PoseBase } from './pose-base.ts';
 import { canSubmit, requestInput } from './request-input.ts';
+import type { TaskRestore } from './restore-tasks.ts';
 import type { TaskHistory } from './task-history.ts';
 import type { TaskItems } from './task-items.ts';
 
 interface RunParts {
   items: TaskItems;
   current: CurrentTask;
-  follower: TaskFollower;
+  restore: TaskRestore;
   folderRuns: FolderRuns;
   history: TaskHistory;
 }
 
 /** Orders the pictures that the seller has set up. What is unsent ends when photo, settings or page change meanwhile. */
-export function createSubmission(base: PoseBase, { items, current, follower, folderRuns, history }: RunParts) {
+export function createSubmission(base: PoseBase, { items, current, restore, folderRuns, history }: RunParts) {
   const { apiClient, view, pending, newId, isWanted, isShown } = base;
   let isRunning = false;
 
@@ -133,8 +133,8 @@ export function createSubmission(base: PoseBase, { items, current, follower, fol
         if (isWanted()) {
           view.setState({ busy: false, uploadingCustomer: false });
           // Reports of what was sent were dropped since the change: its records know more than the cards.
-          if (isSameInput()) follower.followSingles();
-          else void follower.restoreTasks();
+          if (isSameInput()) restore.followSingles();
+          else void restore.restoreTasks();
         }
       }
     },
