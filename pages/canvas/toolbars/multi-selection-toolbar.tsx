@@ -12,10 +12,10 @@ export function MultiSelectionToolbar() {
   const canvas = useCanvas();
   const nodes = useSelectedNodes();
   const isGrouping = useStore(canvas.groupList, ({ busy }) => busy);
-  const isSaving = useStore(canvas.flights, ({ savingMedia }) => savingMedia);
+  const isAtWork = useStore(canvas.flights, ({ savingMedia, arranging }) => savingMedia || arranging);
   const { isRunning, error, run } = useOneAction();
   if (nodes.length === 0) return null;
-  const isOff = isGrouping || isSaving || isRunning;
+  const isOff = isGrouping || isAtWork || isRunning;
   return (
     <FloatAt
       className={s.bar}
@@ -27,6 +27,14 @@ export function MultiSelectionToolbar() {
       <span className={s.count}>{nodes.length} 个节点</span>
       <Button kind="quiet" size="s" disabled={isOff} onClick={() => run(() => canvas.createGroup(nodes))}>
         设为分组
+      </Button>
+      <Button
+        kind="quiet"
+        size="s"
+        disabled={isOff}
+        onClick={() => run(() => canvas.arrangeNodes(new Set(nodes.map(({ id }) => id))))}
+      >
+        整理布局
       </Button>
       <Button kind="quiet" size="s" danger disabled={isOff} onClick={() => run(canvas.deleteMultiSelection)}>
         删除

@@ -7,7 +7,7 @@ import { findActiveShotSplit } from '../runs/active-shot-split.ts';
 import type { GenerationPreparation } from '../runs/generation-preparation.ts';
 import { isRunOver } from '../runs/run-records.ts';
 import type { RunReply } from '../runs/send-run.ts';
-import type { Say } from '../workspace/say.ts';
+import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace } from '../workspace/workspace.ts';
 import { actionRefusal, type DerivedCards, derivedCards, notOffered } from './derivative-spec.ts';
 
@@ -74,7 +74,7 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
         action === 'video_shot_clips' && findActiveShotSplit(nodes, source, (id) => recoveryNodeIds.has(id));
       if (split) {
         select(split.id);
-        say('这个视频正在按镜头拆分，可以继续操作其他视频');
+        say('这个视频正在按镜头拆分，可以继续操作其他视频', doneMs);
         return;
       }
       const refusal = actionRefusal(models, action, notOffered);

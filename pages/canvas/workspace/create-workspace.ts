@@ -5,6 +5,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
 import type { CanvasAgentHandoff, VideoToolPreset } from '../../forms/workspace-page.ts';
+import { createArrangement } from '../arrange/arrange-nodes.ts';
 import { createBoardView } from '../board/board-view.ts';
 import { createConcatTarget } from '../concat/concat-target.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
@@ -71,6 +72,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     modelPicker: null,
     directGenerationNodeId: null,
     assetPickerNodeId: null,
+    arrangedFrom: null,
     panel: null,
     preview: null,
     textWork: null,
@@ -82,6 +84,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     savingMedia: false,
     settingCover: false,
     savingText: false,
+    arranging: false,
   }));
 
   const document = createCanvasDocument({ account, apiClient, canvasId });
@@ -146,6 +149,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...uploads,
     ...createNodeExports({ document, layout, screen, flights, say, outputDir }),
     ...createDerivativeActions({ document, local, changes, preparation, say, takeUndoSnapshot, ...selection }),
+    ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
     ...createConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection }),
     ...createDocumentText({ document, changes, screen, flights, say }),
     persistVideoMetadata: createVideoMetadata(document, layout),

@@ -7,20 +7,31 @@ import { useMinimapOpen } from './display-choices.ts';
 import s from './dock.module.css';
 import { Float } from './float.tsx';
 import { Minimap } from './minimap.tsx';
-import { useCanvas, useScreen } from './open-canvas.tsx';
+import { useCanvas, useDocument, useScreen } from './open-canvas.tsx';
 
 export function Dock({ isDark, onToggleDark }: { isDark: boolean; onToggleDark: () => void }) {
   const canvas = useCanvas();
   const [isMapOpen, toggleMap] = useMinimapOpen();
   // Its place belongs to the open panel.
   const isCovered = useScreen(({ panel }) => panel !== null);
+  const isArranged = useScreen(({ arrangedFrom }) => arrangedFrom !== null);
+  const isArranging = useStore(canvas.flights, ({ arranging }) => arranging);
+  const isEmpty = useDocument(({ nodes }) => nodes.length === 0);
   const isMeasured = useStore(canvas.stage, ({ width }) => width > 0);
   return (
     <Float className={s.dock}>
+      {isArranged && <KeepArrangement />}
       {isMapOpen && isMeasured && !isCovered && <Minimap />}
       <div className={s.row}>
         <IconButton icon={MapIcon} size="s" label="小地图" aria-pressed={isMapOpen} onClick={toggleMap} />
-        <IconButton icon={LayoutGrid} size="s" label="自动整理卡片" disabled />
+        <IconButton
+          icon={LayoutGrid}
+          size="s"
+          label="自动整理卡片"
+          disabled={isEmpty}
+          busy={isArranging && '正在整理'}
+          onClick={() => void canvas.arrangeNodes()}
+        />
         <IconButton
           icon={isDark ? Moon : Sun}
           size="s"
@@ -36,6 +47,21 @@ export function Dock({ isDark, onToggleDark }: { isDark: boolean; onToggleDark: 
         </Button>
       </div>
     </Float>
+  );
+}
+
+function KeepArrangement() {
+  const canvas = useCanvas();
+  return (
+    <div className={s.keep} role="status">
+      是否保留此次整理结果？
+      <Button kind="quiet" size="xs" onClick={() => void canvas.restoreArrangement()}>
+        还原
+      </Button>
+      <Button size="xs" onClick={() => canvas.screen.setState({ arrangedFrom: null })}>
+        保留
+      </Button>
+    </div>
   );
 }
 

@@ -99,6 +99,8 @@ export interface ScreenState {
   directGenerationNodeId: string | null;
   /** The card that the asset picker is open for. */
   assetPickerNodeId: string | null;
+  /** Where the cards stood before they were tidied, until the seller keeps the new places or takes them back. */
+  arrangedFrom: ReadonlyMap<string, Point> | null;
   /** Beside the rail. */
   panel: 'edit' | 'template' | 'history' | 'concat' | null;
   preview: { url: string; kind: 'image' | 'video' } | null;
@@ -113,6 +115,7 @@ export interface FlightState {
   savingMedia: boolean;
   settingCover: boolean;
   savingText: boolean;
+  arranging: boolean;
 }
 
 /** A picture that the seller added to a card's instruction and that isn't uploaded yet. */
@@ -185,6 +188,11 @@ export interface CanvasWorkspace {
   clearSelection: () => void;
   /** Fails with the message for the toolbar. */
   deleteMultiSelection: () => Promise<void>;
+
+  /** Tidies the whole board, or these cards. */
+  arrangeNodes: (nodeIds?: ReadonlySet<string>) => Promise<void>;
+  /** Puts the cards back to where they stood before. */
+  restoreArrangement: () => Promise<void>;
 
   takeUndoSnapshot: () => void;
   undoCanvas: () => Promise<void>;

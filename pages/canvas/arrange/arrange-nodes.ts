@@ -1,0 +1,90 @@
+import type { StoreApi } from 'zustand/vanilla';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
+import type { CanvasNode, Point } from '../document/canvas-records.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
+import type { LayoutSaving } from '../document/layout-saving.ts';
+import { doneMs, type Say } from '../workspace/say.ts';
+import type { CanvasWorkspace, FlightState, ScreenState } from '../workspace/workspace.ts';
+import { runLayeredLayout } from './layered-layout.ts';
+
+interface ArrangeParts {
+  document: CanvasDocumentBase;
+  layout: LayoutSaving;
+  screen: StoreApi<ScreenState>;
+  flights: StoreApi<FlightState>;
+  say: Say;
+  takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
+  fitToView: CanvasWorkspace['fitToView'];
+}
+
+type Places = ReadonlyMap<string, Point>;
+
+const boardOrigin: Point = { x: 140, y: 120 };
+const tolerance = 4;
+/** The cards have moved by then. */
+const fitAfterMs = 60;
+
+/** Whether a card would move by more than the eye sees. */
+export const layoutChanged = (nodes: readonly CanvasNode[], places: Places) =>
+  nodes.some(({ id, position }) => {
+    const { x, y } = places.get(id) ?? position;
+    return Math.abs(x - position.x) > tolerance || Math.abs(y - position.y) > tolerance;
+  });
+
+/** Tidies the board, or the cards that are selected. */
+export function createArrangement(parts: ArrangeParts): Pick<CanvasWorkspace, 'arrangeNodes' | 'restoreArrangement'> {
+  const { document, layout, screen, flights, say, takeUndoSnapshot, fitToView } = parts;
+  const { state, isOpen } = document;
+
+  const placeAt = (places: Places) =>
+    layout.moveNodes(new Map([...places].map(([id, position]) => [id, { position }])));
+
+  async function arrange(selection: ReadonlySet<string> | undefined): Promise<void> {
+    const { nodes, edges } = state.getState();
+    const chosen = selection ? nodes.filter(({ id }) => selection.has(id)) : nodes;
+    const origin = selection
+      ? {
+          x: Math.min(...chosen.map(({ position }) => position.x)),
+          y: Math.min(...chosen.map(({ position }) => position.y)),
+        }
+      : boardOrigin;
+    const places = await runLayeredLayout(chosen, edges, origin);
+    if (!isOpen()) return;
+    const now = state.getState();
+    if (now.nodes !== nodes || now.edges !== edges) {
+      say('画布已变化，请重新整理布局');
+      return;
+    }
+    if (!layoutChanged(nodes, places)) {
+      say('已经是最整齐的布局了', doneMs);
+      return;
+    }
+    takeUndoSnapshot();
+    screen.setState({ arrangedFrom: new Map(nodes.map(({ id, position }) => [id, position])) });
+    placeAt(places);
+    await layout.flushLayout();
+    if (!selection) setTimeout(() => isOpen() && fitToView(), fitAfterMs);
+  }
+
+  return {
+    async arrangeNodes(selection) {
+      if (!isOpen() || flights.getState().arranging || state.getState().nodes.length === 0) return;
+      flights.setState({ arranging: true });
+      try {
+        await arrange(selection);
+      } catch (error) {
+        say(canvasErrorText(error, '整理布局失败，请重试'));
+      } finally {
+        flights.setState({ arranging: false });
+      }
+    },
+
+    async restoreArrangement() {
+      const { arrangedFrom } = screen.getState();
+      if (!isOpen() || !arrangedFrom) return;
+      screen.setState({ arrangedFrom: null });
+      placeAt(arrangedFrom);
+      await layout.flushLayout();
+    },
+  };
+}
