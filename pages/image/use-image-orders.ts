@@ -2,9 +2,9 @@ import { useRef, useState } from 'react';
 import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import type { PageId } from '../core/base/page-id.ts';
 import { draftHasSentTask } from '../core/tasks/draft-keys.ts';
-import { type PendingImageRequest, unsentOfDraft } from '../core/tasks/image-requests/pending-request.ts';
+import { mayHaveLeft, type PendingImageRequest, unsentOfDraft } from '../core/tasks/image-requests/pending-request.ts';
 import type { OlderTask } from '../core/tasks/older-task.ts';
-import { type Ends, endsOf, runOlderTasks } from '../core/tasks/older-tasks.ts';
+import { type Ends, endsOf, runOlderTasks, type Together } from '../core/tasks/older-tasks.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
 import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
@@ -17,9 +17,8 @@ type OrderPage = {
   capabilityWorkflowId: string;
 };
 
-type OlderOrder = {
+type OlderOrder = Pick<Together, 'atOnce' | 'summary'> & {
   requests: readonly OlderTask[];
-  atOnce?: number;
   /** Once every picture is saved. */
   done: string;
 };
@@ -34,8 +33,10 @@ export function useImageOrders(
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
   const [notice, setNotice] = useState(nothingToSay);
   const [isSubmitting, setSubmitting] = useState(false);
-  /** Of the 3.5 model, with pictures that can be saved once more. */
-  const [canSaveAgain, setCanSaveAgain] = useState(false);
+  /** Presses on the older road whose pictures are still to come. */
+  const [openPresses, setOpenPresses] = useState(0);
+  /** What the page speaks of. Pictures of the 3.5 model can be saved once more. */
+  const [shown, setShown] = useState({ taskId: '', canSaveAgain: false });
   const draftRevisionRef = useRef(0);
   const lastPress = useRef(0);
   const workflow = useImageGenerationWorkflow({
@@ -44,7 +45,8 @@ export function useImageOrders(
     onEvent({ state, message = '' }) {
       if (state === 'rejected' || state === 'terminal_failed') setNotice({ message, hasFailed: true });
     },
-    onPreview: ({ generationRoute }, images) => setCanSaveAgain(generationRoute === 'v2' && images.length > 0),
+    onPreview: ({ taskId = '', generationRoute }, images) =>
+      setShown({ taskId, canSaveAgain: generationRoute === 'v2' && images.length > 0 }),
   });
 
   /** The page speaks of its last press alone; the cards of the others speak for themselves. */
@@ -56,21 +58,24 @@ export function useImageOrders(
     };
   }
 
-  async function sendOlder({ requests, atOnce, done }: OlderOrder): Promise<void> {
+  async function sendOlder({ requests, done, ...together }: OlderOrder): Promise<void> {
     const tell = beginPress();
     const onAllAnswered = () => {
       setSubmitting(false);
       tell('任务已提交，可继续创建下一组图片');
     };
-    setCanSaveAgain(false);
+    setShown({ taskId: '', canSaveAgain: false });
     setSubmitting(true);
+    setOpenPresses((count) => count + 1);
     tell('正在上传并提交');
     try {
-      const ends = endsOf(await runOlderTasks(apiClient, requests, { ...(atOnce && { atOnce }), onAllAnswered }));
+      const ends = endsOf(await runOlderTasks(apiClient, requests, { ...together, onAllAnswered }));
       if (ends) tell(endText(ends, done), ends.failed > 0);
     } catch (error) {
       setSubmitting(false);
       tell(messageForSeller(error), true);
+    } finally {
+      setOpenPresses((count) => count - 1);
     }
   }
 
@@ -84,7 +89,8 @@ export function useImageOrders(
     outputDir,
     chooseOutputDir,
     isBusy: isSubmitting || workflow.busy,
-    canSaveAgain,
+    isWorking: openPresses > 0 || workflow.pending.some(mayHaveLeft),
+    shown,
     ...(notice.message ? notice : { message: workflow.message, hasFailed: workflow.hasFailed }),
     refuse: (reason: string) => beginPress()(reason, true),
     sendOlder,

@@ -1,4 +1,5 @@
-import { isTaskFailed } from '../base/status-words.ts';
+import { isCancelledGenerationQuote, isTaskFailed } from '../base/status-words.ts';
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { videoModelOf } from '../base/video-options.ts';
 import {
   compactPointText,
@@ -88,4 +89,11 @@ export function taskPointDisplay(
   if ((isTaskFailed(status) && isFree) || (isGivenUp && (isFree || !isCharged))) return '未扣点';
   if (isVideo) return isCharged ? formatExactPoints(chargedPoints) : formatVideoEstimatedPoints(estimatedPoints);
   return isCharged && Number(chargedPoints) >= 0 ? formatExactPoints(chargedPoints) : settledByService;
+}
+
+/** The same for a task of the program's own list. One that only sums up others says where their cost stands. */
+export function storedTaskCost(task: StoredGenerationTask): string {
+  const { details, status = '', chargedPoints, estimatedPoints, page } = task;
+  const isCancelled = isCancelledGenerationQuote(task);
+  return details?.计费展示 ?? taskPointDisplay(status, chargedPoints, estimatedPoints, page === 'video', isCancelled);
 }

@@ -1,14 +1,17 @@
 import type { ApiClient } from '../api/client/create-client.ts';
 import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { refuseUnless } from '../contracts/refuse-unless.ts';
 import { settleWithConcurrency } from './concurrency.ts';
 import { type OlderTask, type OlderTaskOutcome, type OlderTaskParts, pageParts, runOlderTask } from './older-task.ts';
 import { roomForTasks } from './store/task-records.ts';
 
-interface Together {
+export interface Together {
   /** So many are uploaded and sent at once: all of them, unless given. Those that were sent are followed together. */
   atOnce?: number;
+  /** A record that sums them up, written together with theirs. */
+  summary?: StoredGenerationTask | undefined;
   /** The service has said something to every request, so the next press may come. */
   onAllAnswered?: () => void;
 }
@@ -21,14 +24,15 @@ interface Together {
 export async function runOlderTasks(
   apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
   requests: readonly OlderTask[],
-  { atOnce = Math.max(requests.length, 1), onAllAnswered }: Together = {},
+  { atOnce = Math.max(requests.length, 1), summary, onAllAnswered }: Together = {},
   parts: OlderTaskParts = pageParts,
 ): Promise<OlderTaskOutcome[]> {
   const { tasks, clock } = parts;
   const account = currentAccountScope();
-  const hasRoom = requests.length <= roomForTasks(tasks.loadGenerationTasks(), clock.now());
+  const records = [...(summary ? [summary] : []), ...requests.map(({ task }) => task)];
+  const hasRoom = records.length <= roomForTasks(tasks.loadGenerationTasks(), clock.now());
   refuseUnless(hasRoom, '进行中的任务过多，请减少图片，或等部分任务完成后再提交');
-  tasks.upsertGenerationTasks(requests.map(({ task }) => task));
+  tasks.upsertGenerationTasks(records);
 
   const runs: Promise<OlderTaskOutcome>[] = [];
   const send = (request: OlderTask) =>

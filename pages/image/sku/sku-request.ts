@@ -32,7 +32,8 @@ export interface SkuImageRequest extends SkuImageChoices, SkuImageAddresses {
 }
 
 /** Refuses what the service would refuse only after the uploads. */
-export function refuseOlderSkuChoices({ model = 'image_gpt', resolution, aspectRatio }: SkuImageChoices): void {
+export function refuseOlderSkuChoices(choices: Pick<SkuImageChoices, 'model' | 'resolution' | 'aspectRatio'>): void {
+  const { model = 'image_gpt', resolution, aspectRatio } = choices;
   refuseUnless(olderModels.includes(model), '不支持的 SKU 图片模型');
   refuseUnless(model !== 'image_ombrix2_5' || aspectRatio !== '4:5', 'Ombrix2.5 不支持 4:5 比例');
   refuseUnless(['1K', '2K', '4K'].includes(tierOf(model, resolution)), 'SKU 图片分辨率不合法');

@@ -11,10 +11,11 @@ import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, FieldGrid, Segmented, Select, Tag, WorkPage } from '../../ui/index.ts';
-import { OrderDock } from '../order-dock.tsx';
+import { ModelSelect } from '../model-select.tsx';
+import { OrderDock, OrderState } from '../order-parts.tsx';
 import { priceOfPicture } from '../price-of-picture.ts';
 import { useImageOrders } from '../use-image-orders.ts';
-import { hasFixedTier, whiteModelOptions, whiteUploadConcurrency } from './white-background.ts';
+import { hasFixedTier, whiteUploadConcurrency } from './white-background.ts';
 import s from './white-background-page.module.css';
 import { newerWhiteRequests, olderWhiteRequests } from './white-requests.ts';
 
@@ -59,7 +60,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   async function submit() {
     const order = { apiClient, session, businessMode, photos, requirements, model, tier, outputDir };
     if (!session?.access_token) return orders.refuse('请先登录账号后再提交任务');
-    if (photos.length === 0 && !(isNewer && isUnfinished)) return orders.refuse('请先上传商品图');
+    if (photos.length === 0) return orders.refuse('请先上传商品图');
     if (isNewer) return orders.sendNewer(() => newerWhiteRequests(order, draftKey), draftKey);
     const done = '白底图已自动保存到输出目录';
     return orders.sendOlder({ requests: olderWhiteRequests(order), atOnce: whiteUploadConcurrency, done });
@@ -68,6 +69,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   return (
     <WorkPage
       title={title}
+      status={<OrderState orders={orders} />}
       actions={<Segmented aria-label="显示的任务" value={segment} options={segmentNames} onChange={setSegment} />}
       fields={
         <>
@@ -92,16 +94,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
               <Tag key={quality}>{quality}</Tag>
             ))}
           </p>
-          <Select
-            label="图片模型"
-            value={model}
-            options={whiteModelOptions.map(({ value, label }) => {
-              const disabled = value === 'image_gpt_2_5' && !capability.available;
-              return { value: String(value), label: disabled ? `${label}（暂不可用）` : label, disabled };
-            })}
-            hint={isNewer && !capability.available && capability.message}
-            onChange={changing(chooseModel)}
-          />
+          <ModelSelect model={model} capability={capability} onChange={changing(chooseModel)} />
           <FieldGrid>
             <Select label="输出比例" value="1:1" options={['1:1']} onChange={() => undefined} />
             <Select

@@ -1,16 +1,7 @@
-import {
-  imageModelOptions,
-  ombrix21ImageModelOption,
-  ombrix25ImageModelOption,
-} from '../../core/contracts/image-models/catalogue.ts';
+import { ombrix21ImageModelOption, ombrix25ImageModelOption } from '../../core/contracts/image-models/catalogue.ts';
 
 /** Uploads, and separately submits, that are under way at once. */
 export const whiteUploadConcurrency = 3;
-
-const [ombrix20, ...laterModels] = imageModelOptions;
-export const whiteModelOptions = [ombrix20, ombrix21ImageModelOption, ombrix25ImageModelOption, ...laterModels].filter(
-  (option) => option !== undefined,
-);
 
 export function whiteBackgroundPrompt(requirements: string): string {
   const wishes = requirements.trim();

@@ -2,9 +2,8 @@ import { localTimeText } from '../../core/base/local-time.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
-import { isCancelledGenerationQuote } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { taskPointDisplay } from '../../core/tasks/cost-labels.ts';
+import { storedTaskCost, taskPointDisplay } from '../../core/tasks/cost-labels.ts';
 import { publicImageTaskStatus, publicTaskStatus } from '../../core/tasks/public-texts.ts';
 import {
   isVideoWorkspace,
@@ -45,14 +44,14 @@ export function usageRowsFromPayload(reply: unknown, defaultOperator: string): U
 
 export function localUsageRows(tasks: readonly StoredGenerationTask[]): UsageRow[] {
   return tasks.slice(0, mostLocalRows).map((task) => {
-    const { updatedAt, operator = '', outputCount = '', status = '', chargedPoints, estimatedPoints } = task;
+    const { updatedAt, operator = '', outputCount = '', status = '' } = task;
     const isVideo = task.page === 'video';
     return [
       usageLogTime({ updatedAt }),
       operator,
       localHistoryWorkspaceLabel(task),
       outputCount,
-      taskPointDisplay(status, chargedPoints, estimatedPoints, isVideo, isCancelledGenerationQuote(task)),
+      storedTaskCost(task),
       isVideo ? status : publicImageTaskStatus(status),
     ];
   });

@@ -112,7 +112,11 @@ const pages: Record<PageId, PageEntry> = {
     icon: SquareDashed,
     load: async () => (await import('../../image/white/white-background-page.tsx')).WhiteBackgroundPage,
   },
-  sku_image: { title: 'SKU 图片生成', icon: Boxes },
+  sku_image: {
+    title: 'SKU 图片生成',
+    icon: Boxes,
+    load: async () => (await import('../../image/sku/sku-image-page.tsx')).SkuImagePage,
+  },
   buyer_show: { title: '买家秀生成', icon: Camera },
   pose_studio: {
     title: '模特换姿',
@@ -209,7 +213,10 @@ const pages: Record<PageId, PageEntry> = {
     icon: ScrollText,
     load: async () => (await import('../../agent/copy/content-agent-page.tsx')).ContentAgentPage,
   },
-  hot_clone: { title: '一键复刻爆款' },
+  hot_clone: {
+    title: '一键复刻爆款',
+    load: async () => (await import('../../image/clone/hot-clone-page.tsx')).HotClonePage,
+  },
   video_replace_face: { title: '视频换人' },
   video_replace_product: { title: '视频换人' },
   batch: { title: '批量任务', crossTitle: '跨境批量' },

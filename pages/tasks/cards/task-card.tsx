@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { taskPointDisplay } from '../../core/tasks/cost-labels.ts';
+import { storedTaskCost } from '../../core/tasks/cost-labels.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { Badge, Button, Card, Points } from '../../ui/index.ts';
 import { previewImagesForMode, type TaskPreviewMode } from './card-images.ts';
@@ -124,7 +124,7 @@ export function TaskCard(props: TaskCardProps) {
           <span>{`${Number(task.outputCount) || images.length || 1} 张`}</span>
         )}
         {model && <span>{model}</span>}
-        <Cost task={task} cancelled={cancelled} />
+        <Cost task={task} />
       </p>
       {openIndex !== undefined && (
         <ResultPreviewDialog
@@ -139,10 +139,8 @@ export function TaskCard(props: TaskCardProps) {
   );
 }
 
-function Cost({ task, cancelled }: { task: StoredGenerationTask; cancelled: boolean }) {
-  const isVideo = makesFilms(task);
-  const estimate = isVideo ? task.estimatedPoints : undefined;
-  const text = taskPointDisplay(task.status ?? '', task.chargedPoints, estimate, isVideo, cancelled);
+function Cost({ task }: { task: StoredGenerationTask }) {
+  const text = storedTaskCost(task);
   return Number.isFinite(Number(text)) ? <Points>{text}</Points> : <span>{text}</span>;
 }
 

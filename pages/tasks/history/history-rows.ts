@@ -2,10 +2,9 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
-import { isCancelledGenerationQuote } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromRecord } from '../../core/base/task-replies.ts';
-import { taskPointDisplay } from '../../core/tasks/cost-labels.ts';
+import { storedTaskCost, taskPointDisplay } from '../../core/tasks/cost-labels.ts';
 import {
   publicImageTaskStatus,
   publicQuoteStatus,
@@ -81,13 +80,12 @@ export function localHistoryRows(tasks: readonly StoredGenerationTask[], busines
       const code = publicTaskCode(taskId);
       const isVideo = task.page === 'video';
       const shownStatus = (isVideo ? publicTaskStatus : publicImageTaskStatus)(status);
-      const isCancelled = isCancelledGenerationQuote(task);
       return [
         historyTitleText(title || code) || '生成任务',
         localHistoryWorkspaceLabel(task),
         outputCount,
         operator,
-        taskPointDisplay(status, task.chargedPoints, task.estimatedPoints, isVideo, isCancelled),
+        storedTaskCost(task),
         shownStatus,
         outputDir || '-',
         !isVideo && hasPublicWording(status) ? shownStatus : message || code || '-',

@@ -1,8 +1,19 @@
 import { publicText } from '../core/api/error-texts/customer-message.ts';
+import { publicTaskCode } from '../core/tasks/public-texts.ts';
 import { OutputFolderRow } from '../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../forms/pending-requests.tsx';
-import { Button, Message } from '../ui/index.ts';
+import { Badge, Button, Message } from '../ui/index.ts';
 import type { ImageOrders } from './use-image-orders.ts';
+
+/** Beside the title: whether something is under way, else which task the page speaks of. */
+export function OrderState({ orders: { workflow, isBusy, isWorking, shown } }: { orders: ImageOrders }) {
+  const word = workflow.busy ? '正在处理原请求' : isBusy ? '正在提交' : isWorking && '生成中';
+  return (
+    <span role="status" aria-label="图片任务状态">
+      <Badge state={word ? 'run' : 'none'}>{word || publicTaskCode(shown.taskId) || '等待生成'}</Badge>
+    </span>
+  );
+}
 
 type OrderDockProps = {
   orders: ImageOrders;
@@ -25,7 +36,7 @@ export function OrderDock({ orders, note, saveLabel = '重新保存所选结果'
         </Message>
       )}
       <OutputFolderRow folder={outputDir} chooseLabel="选择保存位置" onChoose={orders.changing(orders.chooseOutputDir)}>
-        {orders.canSaveAgain && (
+        {orders.shown.canSaveAgain && (
           <Button size="xs" disabled={workflow.busy} onClick={() => void workflow.saveSelected()}>
             {saveLabel}
           </Button>

@@ -1,0 +1,80 @@
+import type { ComposerImage } from '../../forms/composer/composer-image.ts';
+import type { ComposerOption } from '../../forms/composer/composer-props.ts';
+import {
+  capabilityRatioOptions,
+  capabilityTierOptions,
+  type TierCapability,
+} from '../../forms/fields/tier-and-ratio.ts';
+
+/** Whether all references are followed, or the first alone. */
+export type CloneMode = 'single' | 'multi';
+
+export interface CloneChoices {
+  model: string;
+  ratio: string;
+  /** Of the 3.5 model. */
+  tier: string;
+  mode: CloneMode;
+  keepPose: boolean;
+  keepMood: boolean;
+}
+
+export const firstChoices: CloneChoices = {
+  model: 'image_gpt',
+  ratio: '1:1',
+  tier: '1K',
+  mode: 'multi',
+  keepPose: true,
+  keepMood: true,
+};
+
+const olderRatios = ['1:1', '3:4', '9:16'];
+const olderTier = '2K';
+
+export const isNewerModel = ({ model }: Pick<CloneChoices, 'model'>): boolean => model === 'image_gpt_2_5';
+
+export const shownTier = (choices: CloneChoices): string => (isNewerModel(choices) ? choices.tier : olderTier);
+
+/** A ratio that the other model doesn't know must not stay behind. */
+export function withModel(choices: CloneChoices, model: string): CloneChoices {
+  const isKept = isNewerModel({ model }) || olderRatios.includes(choices.ratio);
+  return { ...choices, model, ratio: isKept ? choices.ratio : '1:1' };
+}
+
+export const modelOptions = ({ available, message }: TierCapability): ComposerOption[] => [
+  { value: 'image_gpt', label: 'Ombrix3.0' },
+  { value: 'image_gpt_2_5', label: 'Ombrix3.5', disabled: !available, ...(!available && { note: message }) },
+];
+
+const plainOptions = (values: readonly string[]): ComposerOption[] => values.map((value) => ({ value, label: value }));
+
+export function ratioOptions(choices: CloneChoices, capability: TierCapability): ComposerOption[] {
+  const { tier, ratio } = choices;
+  return isNewerModel(choices) ? capabilityRatioOptions(capability, tier, ratio) : plainOptions(olderRatios);
+}
+
+export const tierOptions = (choices: CloneChoices, capability: TierCapability): ComposerOption[] =>
+  isNewerModel(choices) ? capabilityTierOptions(capability) : plainOptions([olderTier]);
+
+/** The second picture that is added is the seller's own product, all others are best-sellers to follow. */
+export const roleForIndex = (index: number): string => (index === 1 ? 'product' : 'reference');
+
+/** A picture keeps its role when others go. Only where none has that of the product, the second one stands for it. */
+export function materialsOf(images: readonly ComposerImage[]): { product: File | undefined; references: File[] } {
+  const product = images.find(({ role }) => role === 'product') ?? images[1];
+  const references = images.filter((image) => image !== product);
+  return { product: product?.file, references: references.flatMap(({ file }) => file ?? []) };
+}
+
+export const usedReferences = (references: readonly File[], { mode }: Pick<CloneChoices, 'mode'>): readonly File[] =>
+  mode === 'multi' ? references : references.slice(0, 1);
+
+/** What the service is told besides the pictures. */
+export function requirementsOf(prompt: string, { keepPose, keepMood }: CloneChoices): string {
+  const lines = [
+    prompt.trim(),
+    keepPose ? '优先保留参考图姿势。' : '姿势不作强制保留。',
+    keepMood ? '优先保留参考图风格氛围。' : '风格氛围不作强制保留。',
+  ];
+  return lines.filter(Boolean).join('\n');
+}

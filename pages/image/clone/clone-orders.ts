@@ -1,0 +1,115 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
+import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
+import { newerCloneRequest, olderCloneRequest } from './clone-requests.ts';
+import { cloneDetails, summaryDetails } from './clone-summary.ts';
+
+export const page = 'hot_clone';
+
+export interface CloneOrder {
+  apiClient: ApiClient;
+  session: LoginSession | null;
+  businessMode: BusinessMode;
+  title: string;
+  outputDir: string;
+  product: File;
+  /** The best-sellers. Each becomes a picture of the product. */
+  references: readonly File[];
+  ratio: string;
+  tier: string;
+  requirements: string;
+}
+
+/** What all records of a press share. */
+function sharedFields({ businessMode, title, session, outputDir }: CloneOrder) {
+  const createdAt = new Date().toISOString();
+  return {
+    businessMode,
+    page,
+    workspace: workspaceLabelForTemplate(page, businessMode),
+    title,
+    outputCount: '1',
+    operator: session?.actor_user_name || '当前账号',
+    outputDir,
+    saveAs: { baseName: `${businessMode}_${page}` },
+    createdAt,
+    updatedAt: createdAt,
+  };
+}
+
+/** One request of the 3.0 model for each best-seller. Several have a record that sums them up. */
+export function olderCloneOrder(order: CloneOrder): { requests: OlderTask[]; summary?: StoredGenerationTask } {
+  const { apiClient, session, businessMode, title, product, references } = order;
+  const count = references.length;
+  const shared = { ...sharedFields(order), selectedClientModel: 'image_gpt' };
+  const started = { status: '上传素材', progress: 20, message: `已读取 ${count + 1} 个文件` };
+  const isSplit = count > 1;
+  const summaryId = makeClientRequestId(`${businessMode}-${page}`, session);
+
+  let uploadedProduct: Promise<string> | undefined;
+  const productAddress = () => {
+    uploadedProduct ??= uploadPicture(apiClient, product, 'product');
+    return uploadedProduct;
+  };
+  const requests = references.map((file, position): OlderTask => {
+    const index = position + 1;
+    const id = isSplit ? makeClientRequestId(`${businessMode}-${page}-${index}`, session) : summaryId;
+    const own = isSplit && { title: `${title} · 图片 ${index}`, details: cloneDetails(summaryId, position) };
+    const body = async () => {
+      const [address, reference] = await Promise.all([productAddress(), uploadPicture(apiClient, file, 'reference')]);
+      const request = { ...order, clientRequestId: id, product: address, reference };
+      return olderCloneRequest(request, { index, count });
+    };
+    return { task: newOlderTask({ ...shared, ...started, ...own, id }), body };
+  });
+  if (!isSplit) return { requests };
+  const summary = { ...shared, ...started, id: summaryId, outputCount: String(count), details: summaryDetails };
+  return { requests, summary };
+}
+
+/** All pictures are uploaded before the first request is written down: where one fails, nothing is sent. */
+export async function newerCloneRequests(
+  order: CloneOrder,
+  generationDraftKey: string,
+): Promise<PendingImageRequest[]> {
+  const { apiClient, session, title, product, references, ratio, tier } = order;
+  const account = currentAccountScope();
+  const upload = async (files: readonly File[], role: string) => {
+    const addresses = await uploadFiles(apiClient, files, role);
+    refuseUnless(isAccountScopeCurrent(account), '账号或复刻参数已变化，请重新确认');
+    refuseUnless(addresses.length === files.length, '复刻素材上传未完整返回，请检查后重试');
+    return addresses;
+  };
+  const [productAddress = ''] = await upload([product], 'product');
+  const addresses = await upload(references, 'reference');
+  const generationBatchId = makeClientRequestId('hot-clone-gpt25-batch', session);
+  const shared = sharedFields(order);
+  return addresses.map((reference, position) => {
+    const clientRequestId = makeClientRequestId(`hot-clone-gpt25-${position + 1}`, session);
+    const body = newerCloneRequest({ ...order, clientRequestId, product: productAddress, reference }, tier);
+    const size = String(body.aspectRatio);
+    return newPendingRequest(body, {
+      ...shared,
+      id: clientRequestId,
+      title: `${title} · ${position + 1}`,
+      generationBatchId,
+      targetOutputSize: size,
+      details: { generationDraftKey, 模型: 'Ombrix3.5', 比例: ratio, 分辨率: `${tier} · ${size}` },
+    });
+  });
+}
+
+async function uploadPicture(apiClient: ApiClient, file: File, role: string): Promise<string> {
+  const [address] = await uploadFiles(apiClient, [file], role);
+  refuseUnless(address !== undefined, '复刻素材上传未完整返回，请检查后重试');
+  return address;
+}

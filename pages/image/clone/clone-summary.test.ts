@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import { changedSummaries, cloneDetails, summaryDetails } from './clone-summary.ts';
+
+type Clone = Pick<StoredGenerationTask, 'status' | 'taskId' | 'message' | 'resultImages'>;
+
+const saved: Clone = { status: '已完成', taskId: 't', resultImages: ['https://img.example/1.png'] };
+const unsaved: Clone = { ...saved, status: '保存失败', message: '磁盘空间不足' };
+const making: Clone = { status: '生成中', taskId: 't' };
+const lost: Clone = { status: '等待恢复' };
+const failed: Clone = { status: '提交失败', message: '点数不足' };
+
+const summary = storedTask({ id: 's', status: '上传素材', progress: 20, details: summaryDetails });
+
+function listOf(clones: Clone[]): StoredGenerationTask[] {
+  return [summary, ...clones.map((clone, index) => storedTask({ ...clone, details: cloneDetails('s', index) }))];
+}
+
+test.each<[clones: Clone[], status: string, progress: number, message: string]>([
+  [[making, making], '生成中', 55, '已提交 2/2 个复刻任务'],
+  [[saved, making, making, making], '生成中', 64, '已处理 1/4 张'],
+  // Its picture is still to come.
+  [[saved, { status: '生成完成', taskId: 't' }], '生成中', 73, '已处理 1/2 张'],
+  [[failed, lost, saved], '等待恢复', 95, '已生成 1/3 张，其他任务正在处理'],
+  [[lost, lost, failed], '等待恢复', 95, '2 个任务正在恢复连接'],
+  [[failed, failed], '提交失败', 100, '图片 1：点数不足'],
+  [[saved, failed], '部分失败', 100, '部分失败：已生成 1/2 张'],
+  [[saved, unsaved], '部分失败', 100, '磁盘空间不足'],
+  [[saved, saved], '已完成', 100, '已自动保存 2 张图片'],
+])('the summary of %j', (clones, status, progress, message) => {
+  const [changed] = changedSummaries(listOf(clones));
+  expect(changed).toMatchObject({ id: 's', state: { status, progress, message } });
+  // Said once, it isn't written again.
+  const known = listOf(clones).map((task) => (task.id === 's' ? { ...task, ...changed?.state } : task));
+  expect(changedSummaries(known)).toEqual([]);
+});
+
+test('nothing is said before anything was sent', () => {
+  expect(changedSummaries(listOf([{ status: '上传素材' }, { status: '上传素材' }]))).toEqual([]);
+});

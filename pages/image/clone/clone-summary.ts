@@ -1,0 +1,75 @@
+import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
+
+/**
+ * Several clones of one press have a record that sums them up. It is told by theirs alone, so it also ends when they come
+ * back after a crash, or late.
+ */
+
+const summaryRole = 'split_summary';
+
+export const summaryDetails = { taskRole: summaryRole, 计费展示: '见独立子任务' };
+
+export const cloneDetails = (summaryId: string, index: number) => ({
+  parentRequestId: summaryId,
+  sourceIndex: String(index),
+  taskRole: 'split_child',
+});
+
+type SummaryState = Pick<StoredGenerationTask, 'status' | 'progress' | 'message' | 'resultImages'>;
+
+/** What has changed about the summaries of a list that aren't at their end. */
+export function changedSummaries(tasks: readonly StoredGenerationTask[]): { id: string; state: SummaryState }[] {
+  const open = tasks.filter((task) => task.details?.taskRole === summaryRole && isTaskRunning(task));
+  return open.flatMap((summary) => {
+    const clones = tasks
+      .filter(({ details }) => details?.parentRequestId === summary.id)
+      .sort((one, other) => placeOf(one) - placeOf(other));
+    const state = summaryOf(clones);
+    const fields = Object.keys(state) as (keyof SummaryState)[];
+    const isNew = fields.some((field) => JSON.stringify(state[field]) !== JSON.stringify(summary[field]));
+    return isNew ? [{ id: summary.id, state }] : [];
+  });
+}
+
+const placeOf = ({ details }: StoredGenerationTask) => Number(details?.sourceIndex);
+
+export function summaryOf(clones: readonly StoredGenerationTask[]): SummaryState {
+  const count = clones.length;
+  const saved = clones.filter(isSaved);
+  const unsaved = clones.filter(isUnsaved);
+  const running = clones.filter((clone) => !isSaved(clone) && !isTaskFailed(clone.status ?? ''));
+  const lost = running.filter(({ status = '' }) => status.includes('恢复'));
+  const made = saved.length + unsaved.length;
+  const resultImages = clones.flatMap((clone) => clone.resultImages ?? []);
+  const pictures = resultImages.length > 0 ? { resultImages } : {};
+
+  if (running.length > lost.length) {
+    const ended = clones.length - running.length + lost.length;
+    const sent = clones.filter(({ taskId }) => taskId).length;
+    if (ended + sent === 0) return {};
+    const progress = Math.min(Math.round(55 + (35 * ended) / count), 95);
+    const message = ended > 0 ? `已处理 ${ended}/${count} 张` : `已提交 ${sent}/${count} 个复刻任务`;
+    return { ...pictures, status: lost.length > 0 ? '等待恢复' : '生成中', progress, message };
+  }
+  if (lost.length > 0) {
+    const message = made > 0 ? `已生成 ${made}/${count} 张，其他任务正在处理` : `${lost.length} 个任务正在恢复连接`;
+    return { ...pictures, status: '等待恢复', progress: 95, message };
+  }
+  if (made === 0) return { status: '提交失败', progress: 100, message: firstFailure(clones) };
+  if (saved.length === count) {
+    return { ...pictures, status: '已完成', progress: 100, message: `已自动保存 ${count} 张图片` };
+  }
+  const message = made === count ? unsaved[0]?.message : `部分失败：已生成 ${made}/${count} 张`;
+  return { ...pictures, status: '部分失败', progress: 100, message };
+}
+
+/** For a moment a clone is done and has no picture yet. */
+const isSaved = ({ status = '', resultImages = [] }: StoredGenerationTask) =>
+  isTaskDone(status) && resultImages.length > 0;
+
+function firstFailure(clones: readonly StoredGenerationTask[]): string {
+  const failed = clones.find(({ status = '' }) => isTaskFailed(status));
+  return failed?.message ? `图片 ${placeOf(failed) + 1}：${failed.message}` : '生成失败，请稍后重试';
+}

@@ -1,0 +1,105 @@
+import { useState } from 'react';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
+import { Button, WorkPage } from '../../ui/index.ts';
+import { OrderDock, OrderState } from '../order-parts.tsx';
+import { priceOfPicture } from '../price-of-picture.ts';
+import { useImageOrders } from '../use-image-orders.ts';
+import { skuDefaultResolution } from './sku-choices.ts';
+import { SkuFields } from './sku-fields.tsx';
+import { SkuMaterials } from './sku-materials.tsx';
+import { newerSkuRequests, olderSkuRequests, refuseSkuOrder, type SkuForm, sizesOf } from './sku-orders.ts';
+
+const page = 'sku_image';
+
+const emptyForm: SkuForm = {
+  product: undefined,
+  references: [],
+  referenceMode: 'auto',
+  sizes: [1],
+  hasCustomSize: false,
+  customSize: 1,
+  templateId: 'minimal_premium',
+  aspectRatio: '1:1',
+  model: 'image_gpt',
+  resolution: skuDefaultResolution,
+};
+
+type SkuImagePageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'>;
+
+/** One product becomes pictures of several pack sizes, one for each. */
+export function SkuImagePage(props: SkuImagePageProps) {
+  const { title, businessMode, apiClient, session } = props;
+  const orders = useImageOrders(props, { page, workspace: 'image', capabilityWorkflowId: 'sku_image' });
+  const { capability } = orders.workflow;
+  const [form, setForm] = useState(emptyForm);
+  const change = orders.changing((changes: Partial<SkuForm>) => setForm((known) => ({ ...known, ...changes })));
+
+  const { model, resolution } = form;
+  const isNewer = model === 'image_gpt_2_5';
+  const draftKey = keyOf(form, businessMode);
+  const { isUnfinished, isSent, isOpen } = orders.newerButton(draftKey, resolution);
+
+  async function submit() {
+    const order = { ...form, apiClient, session, businessMode, outputDir: orders.outputDir };
+    try {
+      refuseSkuOrder(order, capability);
+    } catch (error) {
+      return orders.refuse(messageForSeller(error));
+    }
+    if (isNewer) return orders.sendNewer(() => newerSkuRequests(order, draftKey), draftKey);
+    return orders.sendOlder({ requests: olderSkuRequests(order), done: '已完成 SKU 图片生成' });
+  }
+
+  return (
+    <WorkPage
+      title={title}
+      status={<OrderState orders={orders} />}
+      fields={
+        <>
+          <SkuMaterials {...form} onChange={change} />
+          <SkuFields form={form} capability={capability} onChange={change} />
+        </>
+      }
+      dock={
+        <>
+          <OrderDock orders={orders} note={isNewer && isSent && '这份 SKU 任务正在处理，结果会自动更新'} />
+          <Button
+            kind="spend"
+            size="l"
+            wide
+            data-testid="sku-submit"
+            busy={orders.isBusy && (isNewer ? '正在处理原任务' : '生成中')}
+            disabled={!form.product || (isNewer && !isOpen)}
+            title={form.product ? undefined : '请先上传商品图'}
+            onClick={() => void submit()}
+          >
+            {isNewer && isUnfinished ? '继续生成' : '生成 SKU 图'}
+          </Button>
+          <p className="hint">
+            {isNewer ? '点击生成后逐个 SKU 提交，最终消耗以服务端确认为准。' : priceOfPicture(model, resolution)}
+          </p>
+        </>
+      }
+    >
+      <TaskMediaWaterfall
+        businessMode={businessMode}
+        page={page}
+        emptyTitle="暂无 SKU 任务"
+        emptyDescription="添加商品和规格后开始生成。"
+        onRestore={orders.workflow.selectTask}
+      />
+    </WorkPage>
+  );
+}
+
+function keyOf(form: SkuForm, businessMode: string): string {
+  const { product, references, referenceMode, templateId, aspectRatio, resolution } = form;
+  const pictures = [fileSignature(product), references.map(fileSignature)];
+  return draftSignature([
+    ...[page, businessMode, ...pictures, referenceMode],
+    ...[sizesOf(form), templateId, aspectRatio, resolution],
+  ]);
+}

@@ -1,0 +1,142 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import { Refusal } from '../../core/base/refusal.ts';
+import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
+import { validateImageModelSelection } from '../../core/contracts/image-models/selection.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { isWholeNumber } from '../../core/contracts/whole-number.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
+import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { type TierCapability, tierOption } from '../../forms/fields/tier-and-ratio.ts';
+import { skuQuantityLabel, skuReferenceModeName, skuSizes, skuStyleName } from './sku-choices.ts';
+import {
+  buildSkuImageRequest,
+  newerSkuRequest,
+  refuseOlderSkuChoices,
+  type SkuImageAddresses,
+  type SkuImageChoices,
+} from './sku-request.ts';
+
+export interface SkuForm extends Required<Omit<SkuImageChoices, 'skuQuantity'>> {
+  product: File | undefined;
+  references: readonly File[];
+  sizes: readonly number[];
+  hasCustomSize: boolean;
+  /** As it was typed. */
+  customSize: number;
+}
+
+export interface SkuOrder extends SkuForm {
+  apiClient: ApiClient;
+  session: LoginSession | null;
+  businessMode: BusinessMode;
+  outputDir: string;
+}
+
+export const sizesOf = ({ sizes, hasCustomSize, customSize }: SkuForm): number[] =>
+  skuSizes(sizes, hasCustomSize ? customSize : undefined);
+
+/** Refuses what would fail only after the uploads, or be paid for and not saved. */
+export function refuseSkuOrder(order: SkuOrder, capability: TierCapability): void {
+  refuseUnless(Boolean(order.session?.access_token), '请先登录Pelorin');
+  refuseUnless(order.product !== undefined, '请先上传商品图');
+  refuseUnless(sizesOf(order).length > 0, '请至少选择一个 SKU 数量');
+  refuseUnless(order.outputDir !== '', '请先选择保存目录');
+  if (order.model === 'image_gpt_2_5') refuseNewerChoices(order, capability);
+  else refuseOlderSkuChoices(order);
+}
+
+function refuseNewerChoices(form: SkuForm, capability: TierCapability): void {
+  const { model, resolution, aspectRatio: ratio, hasCustomSize, customSize } = form;
+  refuseUnless(!hasCustomSize || isWholeNumber(customSize, 1, 12), 'SKU 自定义数量必须为 1–12 的整数');
+  const tier = tierOption(capability, resolution);
+  refuseUnless(tier?.disabled === false, tier?.disabledReason || '所选分辨率尚未开放');
+  const check = validateImageModelSelection(model, { ratio, resolution });
+  if (!check.ok) throw new Refusal(check.error);
+  refuseUnless(tier.aspectRatioSizes[ratio] === check.aspectRatio, '当前档位不支持所选比例，请重新选择比例');
+}
+
+/** What both roads note about a pack size. */
+function recordOf(order: SkuOrder, id: string, size: number, createdAt: string) {
+  const { businessMode, session, outputDir, model, resolution, templateId, aspectRatio } = order;
+  return {
+    id,
+    businessMode,
+    page: 'sku_image',
+    workspace: 'SKU 图片生成',
+    title: `SKU ${skuQuantityLabel(size)}`,
+    outputCount: '1',
+    operator: session?.actor_user_name || '当前账号',
+    outputDir,
+    saveAs: { baseName: `${businessMode}_sku_image_${size}件` },
+    selectedClientModel: model,
+    targetOutputSize: resolution,
+    details: {
+      模型: imageModelDisplayName(model),
+      'SKU 数量': String(size),
+      风格模板: skuStyleName(templateId),
+      比例: aspectRatio,
+      分辨率: resolution,
+    },
+    createdAt,
+    updatedAt: createdAt,
+  };
+}
+
+/** One request of the older road for each pack size. All of them share one upload. */
+export function olderSkuRequests(order: SkuOrder): OlderTask[] {
+  const { businessMode, references, referenceMode } = order;
+  const id = makeClientRequestId(`${businessMode}-sku-image`, order.session);
+  const createdAt = new Date().toISOString();
+  let uploaded: Promise<SkuImageAddresses> | undefined;
+  const addresses = () => {
+    uploaded ??= uploadPictures(order, '商品图上传失败，请稍后重试');
+    return uploaded;
+  };
+  return sizesOf(order).map((skuQuantity, index) => {
+    const clientRequestId = `${id}-${String(index + 1).padStart(2, '0')}`;
+    const own = recordOf(order, clientRequestId, skuQuantity, createdAt);
+    const details = {
+      ...own.details,
+      参考方式: references.length > 0 ? skuReferenceModeName(referenceMode) : '未使用参考图',
+      参考图数量: String(references.length),
+    };
+    return {
+      task: newOlderTask({ ...own, details, message: '正在上传素材' }),
+      body: async () => buildSkuImageRequest({ ...order, ...(await addresses()), skuQuantity, clientRequestId }),
+    };
+  });
+}
+
+export async function newerSkuRequests(order: SkuOrder, generationDraftKey: string): Promise<PendingImageRequest[]> {
+  const { businessMode, session } = order;
+  const addresses = await uploadPictures(order, '素材上传不完整，尚未提交生成');
+  const generationBatchId = makeClientRequestId(`${businessMode}-sku-gpt25-batch`, session);
+  const createdAt = new Date().toISOString();
+  return sizesOf(order).map((skuQuantity) => {
+    const clientRequestId = makeClientRequestId(`${businessMode}-sku-gpt25-${skuQuantity}`, session);
+    const own = recordOf(order, clientRequestId, skuQuantity, createdAt);
+    const body = newerSkuRequest({ ...order, ...addresses, skuQuantity, clientRequestId });
+    return newPendingRequest(body, { ...own, generationBatchId, details: { ...own.details, generationDraftKey } });
+  });
+}
+
+async function uploadPictures(
+  { apiClient, product, references }: SkuOrder,
+  refusal: string,
+): Promise<SkuImageAddresses> {
+  const account = currentAccountScope();
+  const upload = async (files: readonly File[], role: string) => {
+    const addresses = await uploadFiles(apiClient, files, role);
+    refuseUnless(isAccountScopeCurrent(account), '账号已切换，原操作已停止');
+    refuseUnless(addresses.length === files.length, refusal);
+    return addresses;
+  };
+  const [productImageUrl = ''] = await upload(product ? [product] : [], 'product');
+  return { productImageUrl, referenceImageUrls: await upload(references, 'reference') };
+}
