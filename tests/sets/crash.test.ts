@@ -107,6 +107,7 @@ test.concurrent.each(
 
   // Whatever has arrived, other pictures can be ordered.
   await later.sets.addPhotos('mug-sand.jpg');
+  await later.sets.choose('套图数量', '2 张');
   await later.sets.write(2, '另一套');
   await vi.waitUntil(() => later.sets.button('生成套图').isEnabled(), { timeout: 60_000 });
   await later.program.crash();

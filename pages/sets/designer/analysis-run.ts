@@ -57,8 +57,11 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     };
     submittingId = clientRequestId;
     isLetGo = false;
-    await submit(record, analysisRequest(state, clientRequestId));
-    submittingId = '';
+    try {
+      await submit(record, analysisRequest(state, clientRequestId));
+    } finally {
+      submittingId = '';
+    }
   }
 
   async function submit(record: EcommerceSetPendingTask, request: ReturnType<typeof analysisRequest>): Promise<void> {

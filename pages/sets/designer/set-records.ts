@@ -1,7 +1,6 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import type { DesignerState } from './designer-state.ts';
-
 import type { SetPromptItem } from './image-types.ts';
 import { type RegenerationPreview, regenerationDetail, regenerationsOf } from './regeneration-group.ts';
 import { newerModel, setModeLabel, setModelLabel } from './set-choices.ts';

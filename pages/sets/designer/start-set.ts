@@ -55,9 +55,12 @@ export function createSetStart(base: DesignerBase, { newer, older, parking, isSu
     const rows = [{ ...preparedRow(row, state), ratio: state.ratio }];
     const order: SetOrder = { state, rows, draftKey: '', outputDir: base.outputDir(), remade: index };
     base.set({ regenerating: [...state.regenerating, slot] });
-    if (state.model === newerModel) await newer.beginOmbrix35SetRun(order, `${base.account.generation}:${slot}`);
-    else await older.runOlderRouteSet(order);
-    base.set({ regenerating: base.state().regenerating.filter((key) => key !== slot) });
+    try {
+      if (state.model === newerModel) await newer.beginOmbrix35SetRun(order, `${base.account.generation}:${slot}`);
+      else await older.runOlderRouteSet(order);
+    } finally {
+      base.set({ regenerating: base.state().regenerating.filter((key) => key !== slot) });
+    }
   }
 
   return { startSetGeneration, regenerateSetImage };
