@@ -73,3 +73,8 @@ const factsByPage = {
 export function pageFacts(page = ''): PageFacts {
   return isPageId(page) ? factsByPage[page] : {};
 }
+
+/** Batches make sheets or films; their label says which. */
+export function makesFilms({ page, workspace = '' }: { page?: string; workspace?: string }): boolean {
+  return pageFacts(page).makesFilms === true || (page === 'batch' && workspace.includes('视频'));
+}

@@ -4,15 +4,35 @@ import {
   videoRatioOptionsForModel,
 } from '../../core/base/video-options.ts';
 import { batchVideoModelId } from '../../core/contracts/video/capability/omni-models.ts';
+import { type BatchLine, twoDigits } from './batch-lines.ts';
 
 const model = batchVideoModelId();
 
 export const batchVideoModelOptions = [{ value: model, label: videoModelLabel(model) }];
 export const batchVideoDurationOptions = videoDurationOptionsForModel(model);
 export const batchVideoRatioOptions = videoRatioOptionsForModel(model);
+export const mostScripts = 10;
 
 /** Pixels asked of the service. */
 export function batchVideoSize(resolution: string, ratio: string): string {
   const [long, short] = resolution === '1080P' ? [1920, 1080] : [1280, 720];
   return ratio === '16:9' ? `${long}x${short}` : `${short}x${long}`;
+}
+
+/** A place for one script; they count from 0. */
+export const scriptName = (index: number): string => `视频任务 ${twoDigits(index + 1)}`;
+
+/** The places that the seller sees. Those beyond keep their scripts. */
+export const shownScripts = (scripts: readonly string[], count: number): string[] =>
+  Array.from({ length: count }, (_, index) => scripts[index] ?? '');
+
+/** One film for each written script. They take the pictures in turn. */
+export function videoLines(scripts: readonly string[], pictures: readonly File[]): BatchLine[] {
+  return scripts
+    .map((script, index) => ({ script: script.trim(), name: scriptName(index) }))
+    .filter(({ script }) => script !== '')
+    .flatMap((line, index) => {
+      const file = pictures[index % pictures.length];
+      return file ? { ...line, file, ruleText: '视频脚本文案', sceneFiles: [], modelFiles: [] } : [];
+    });
 }

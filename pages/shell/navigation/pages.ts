@@ -63,6 +63,7 @@ interface PageEntry {
 const loadSocialCopy = async () => (await import('../../agent/copy/social-copy-page.tsx')).SocialCopyPage;
 const loadVideoStudio = async () => (await import('../../video/video-studio-page.tsx')).VideoStudioPage;
 const loadVideoTools = async () => (await import('../../toolbox/video-tools-page.tsx')).VideoToolsPage;
+const loadBatches = async () => (await import('../../sets/batch/batch-generation-page.tsx')).BatchGenerationPage;
 const loadUsageLog = async () => (await import('../account/usage-log-page.tsx')).UsageLogPage;
 
 /**
@@ -203,7 +204,13 @@ const pages: Record<PageId, PageEntry> = {
     icon: LifeBuoy,
     load: async () => (await import('../tickets/ticket-center-page.tsx')).TicketCenterPage,
   },
-  videoBatch: { title: '视频批量', crossTitle: '跨境视频批量', icon: Film, inputs: { fixedTaskType: 'video' } },
+  videoBatch: {
+    title: '视频批量',
+    crossTitle: '跨境视频批量',
+    icon: Film,
+    load: loadBatches,
+    inputs: { fixedTaskType: 'video' },
+  },
   product: { title: '四图生成', crossTitle: '跨境主图' },
   product_main_ai: { title: '四图 AI 智能匹配' },
   detail: { title: '详情页图片', crossTitle: '跨境详情页' },
@@ -219,7 +226,7 @@ const pages: Record<PageId, PageEntry> = {
   },
   video_replace_face: { title: '视频换人' },
   video_replace_product: { title: '视频换人' },
-  batch: { title: '批量任务', crossTitle: '跨境批量' },
+  batch: { title: '批量任务', crossTitle: '跨境批量', load: loadBatches },
   usage: { title: '最近的消耗日志', load: loadUsageLog },
   guide: { title: '使用指南', load: async () => (await import('../guide/guide-page.tsx')).GuidePage },
   version: { title: '版本记录 / 回退' },

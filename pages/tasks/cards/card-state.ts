@@ -4,7 +4,7 @@ import { isCancelledGenerationQuote, isTaskDone, isTaskFailed } from '../../core
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { videoModelLabel } from '../../core/base/video-options.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
-import { pageFacts } from '../../core/tasks/page-facts.ts';
+import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { publicImageTaskStatus, publicTaskStatus } from '../../core/tasks/public-texts.ts';
 import type { BadgeState } from '../../ui/index.ts';
 
@@ -52,8 +52,9 @@ export function taskCardState(task: StoredGenerationTask): TaskCardState {
   };
 }
 
-function statusWord({ status = '', page }: StoredGenerationTask, awaitingRecovery: boolean): string {
-  if (makesFilms({ page })) return publicTaskStatus(status);
+function statusWord(task: StoredGenerationTask, awaitingRecovery: boolean): string {
+  const { status = '', page } = task;
+  if (makesFilms(task)) return publicTaskStatus(status);
   const isOutfit = page === 'outfit_batch';
   if (isOutfit && status === '待保存结果') return '保存中';
   if (awaitingRecovery || (isOutfit && status === '正在恢复连接')) return '正在恢复连接';
@@ -66,8 +67,6 @@ function badgeOf(state: { cancelled: boolean; failed: boolean; isWaiting: boolea
   if (state.isWaiting) return 'wait';
   return state.completed ? 'done' : 'run';
 }
-
-export const makesFilms = ({ page }: Pick<StoredGenerationTask, 'page'>) => pageFacts(page).makesFilms === true;
 
 export function taskModelLabel(task: StoredGenerationTask): string {
   const { selectedClientModel: model, details } = task;

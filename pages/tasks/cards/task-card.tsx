@@ -3,10 +3,11 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { storedTaskCost } from '../../core/tasks/cost-labels.ts';
+import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { Badge, Button, Card, Points } from '../../ui/index.ts';
 import { previewImagesForMode, type TaskPreviewMode } from './card-images.ts';
-import { makesFilms, mayRegenerate, taskCardState } from './card-state.ts';
+import { mayRegenerate, taskCardState } from './card-state.ts';
 import { Film } from './film.tsx';
 import { type OnResave, resaveResults } from './resave-results.ts';
 import { ResultPreviewDialog } from './result-preview-dialog.tsx';

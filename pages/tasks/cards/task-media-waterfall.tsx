@@ -3,10 +3,11 @@ import { memo } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { loadGenerationTasks, writeGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { Empty, Wall } from '../../ui/index.ts';
 import { previewSlotCount, taskCardImages, taskPreviewMode } from './card-images.ts';
-import { makesFilms, mayRemoveTask, taskModelLabel } from './card-state.ts';
+import { mayRemoveTask, taskModelLabel } from './card-state.ts';
 import { TaskCard, type TaskCardHandlers } from './task-card.tsx';
 import { useStoredTasks } from './use-stored-tasks.ts';
 

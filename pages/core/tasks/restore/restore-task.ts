@@ -57,7 +57,7 @@ export const restoredFields = (task: StoredGenerationTask, reply: unknown) => (o
 function restoredState(task: StoredGenerationTask, reply: unknown, outcome: SaveOutcome) {
   const status = taskStatusFromResponse(reply, '');
   const keptFailure = status === '' ? generationFailure(task.status) : '';
-  if (!keptFailure && !isTaskFailed(status)) return savedState(outcome, task.page);
+  if (!keptFailure && !isTaskFailed(status)) return savedState(outcome, task);
   const reason = keptFailure ? task.message || keptFailure : publicTaskFailureMessage(reply);
   return { status: keptFailure || '生成失败', message: `${reason}；${saveOutcomeMessage(outcome)}` };
 }

@@ -1,7 +1,7 @@
 import { addressesExcept, httpUrlList } from '../../base/http-url.ts';
 import { batchVideoResultUrls, resultUrlsFromResponse } from '../../base/result-addresses.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
-import { pageFacts } from '../page-facts.ts';
+import { makesFilms } from '../page-facts.ts';
 import { isStoredProductGptFastTask } from '../restore/fast-product.ts';
 import { sliceSpecForStoredTask } from '../restore/stored-task-spec.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
@@ -12,7 +12,7 @@ export async function imagesOfReply(task: StoredGenerationTask, reply: unknown):
   const results = ownResults(task, reply);
   const index = ownIndex(task);
   if (index !== undefined) return results.slice(index, index + 1);
-  if (pageFacts(task.page).makesFilms) return results;
+  if (makesFilms(task)) return results;
   const ordered = task.saveAs?.slice;
   const spec = ordered ?? sliceSpecForStoredTask(task);
   const isDirect = !ordered && isStoredProductGptFastTask(task, reply);
@@ -26,7 +26,7 @@ export function ownIndex({ page, resultIndex = -1 }: StoredGenerationTask): numb
 
 /** Without the references of the request, which the service may repeat among the results. */
 export function ownResults(task: StoredGenerationTask, reply: unknown): string[] {
-  const films = isFilm(task) ? batchVideoResultUrls(reply) : [];
+  const films = makesFilms(task) ? batchVideoResultUrls(reply) : [];
   const results = films.length > 0 ? films : resultUrlsFromResponse(reply);
   return addressesExcept(results, requestReferences(task));
 }
@@ -36,6 +36,3 @@ export function requestReferences({ regenerateRequest }: StoredGenerationTask): 
   const { urls, image_urls: pictures } = regenerateRequest?.payload ?? {};
   return [...httpUrlList(urls), ...httpUrlList(pictures)];
 }
-
-const isFilm = ({ page, workspace }: StoredGenerationTask) =>
-  pageFacts(page).makesFilms === true || (page === 'batch' && workspace.includes('视频'));

@@ -2,7 +2,7 @@ import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '..
 import { TaskQueryRecoveryError } from '../../base/request-errors.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { initialOutputDir } from '../output-folders.ts';
-import { pageFacts } from '../page-facts.ts';
+import { makesFilms } from '../page-facts.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { cacheResultImages } from '../store/preview-cache.ts';
 import { patchGenerationTask } from '../store/task-store.ts';
@@ -56,7 +56,7 @@ export async function saveTaskResults(
 ): Promise<SaveOutcome | undefined> {
   const { id, page = '', businessMode, taskId = '', resultIndex } = task;
   const { imagesAgain, copy, isWanted = () => true } = options;
-  const { describe = (outcome: SaveOutcome) => savedState(outcome, page) } = options;
+  const { describe = (outcome: SaveOutcome) => savedState(outcome, task) } = options;
   const { save = saveResultsForPreview, keepPreviews = cacheResultImages } = options;
   const { note = (fields: SavedFields) => void patchGenerationTask(id, fields) } = options;
   const account = currentAccountScope();
@@ -82,11 +82,11 @@ export async function saveTaskResults(
   return outcome;
 }
 
-export function savedState(outcome: SaveOutcome, page?: string) {
+export function savedState(outcome: SaveOutcome, task: StoredGenerationTask) {
   const { savedCount, complete, failureMessage, previewImages } = outcome;
   if (savedCount === 0) {
     return { status: '保存失败', message: failureMessage || `已恢复 ${previewImages.length} 个结果，本地保存失败` };
   }
-  const unit = pageFacts(page).makesFilms ? '个视频' : '张图片';
+  const unit = makesFilms(task) ? '个视频' : '张图片';
   return { status: complete ? '已完成' : '保存部分失败', message: saveOutcomeMessage(outcome, unit) };
 }

@@ -6,7 +6,7 @@ import {
   batchRowsSummary,
   isBatchCompletionAcked,
   markBatchCompletionAcked,
-  storedBatchRowsFromTasks,
+  storedBatchTasksFromLatestGroup,
 } from './batch-rows.ts';
 import { memoryStorage } from './memory-storage.fixture.ts';
 
@@ -22,19 +22,17 @@ const row = (id: string, fields: Partial<StoredGenerationTask> = {}): StoredGene
 test('the run that changed last is shown in the order of its rows', () => {
   const tasks = [
     row('x-1', { workspace: '详情批量' }),
-    row('batch-9-10', { title: '风衣', progress: 130, message: '已保存' }),
+    row('batch-9-10'),
     row('batch-8-1'),
-    row('batch-9-2', { taskId: 't2', progress: 40 }),
+    row('batch-9-2'),
     row('batch-9-1', { page: 'product' }),
     row('batch-9-1', { businessMode: 'crossBorder' }),
-    row('batch-9-1', { status: undefined }),
+    row('batch-9-1'),
   ];
-  expect(storedBatchRowsFromTasks('domestic', '主图批量', tasks)).toEqual([
-    { id: 'batch-9-1', name: 'batch-9-1', status: '', progress: 0, ruleText: '' },
-    { id: 'batch-9-2', name: 't2', status: '已完成', progress: 40, ruleText: '' },
-    { id: 'batch-9-10', name: '风衣', status: '已完成', progress: 100, ruleText: '已保存' },
-  ]);
-  expect(storedBatchRowsFromTasks('domestic', '白底批量', tasks)).toEqual([]);
+  const idsOf = (workspace: string) =>
+    storedBatchTasksFromLatestGroup('domestic', workspace, tasks).map(({ id }) => id);
+  expect(idsOf('主图批量')).toEqual(['batch-9-1', 'batch-9-2', 'batch-9-10']);
+  expect(idsOf('白底批量')).toEqual([]);
 });
 
 test.each([

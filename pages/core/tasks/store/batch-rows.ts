@@ -9,16 +9,6 @@ import { pageTasks } from './page-tasks.ts';
 import { isTaskRunning } from './task-records.ts';
 import { loadGenerationTasks } from './task-store.ts';
 
-/** The rows of a batch run as its page shows them again. The ids of one run differ in the number at their end. */
-interface BatchRow {
-  id: string;
-  name: string;
-  status: string;
-  /** 0 to 100. */
-  progress: number;
-  ruleText: string;
-}
-
 export function batchStorageGroupId(id: string): string {
   return id.replace(/-\d+$/, '');
 }
@@ -41,21 +31,8 @@ export function storedBatchTasksFromLatestGroup(
     .sort((one, other) => batchStorageIndex(one.id) - batchStorageIndex(other.id));
 }
 
-export function storedBatchRowsFromTasks(
-  businessMode: BusinessMode,
-  workspace: string,
-  tasks = loadGenerationTasks(),
-): BatchRow[] {
-  return storedBatchTasksFromLatestGroup(businessMode, workspace, tasks).map((task) => ({
-    id: task.id,
-    name: task.title || task.taskId || task.id,
-    status: task.status ?? '',
-    progress: Math.min(Math.max(Number(task.progress) || 0, 0), 100),
-    ruleText: task.message ?? '',
-  }));
-}
-
-type RowStatus = Pick<BatchRow, 'status'>;
+/** What is asked of the rows of a batch: their tasks will do. */
+type RowStatus = Pick<StoredGenerationTask, 'status'>;
 
 export function batchRowsFinished(rows: readonly RowStatus[]): boolean {
   return rows.length > 0 && !batchRowsRunning(rows);
@@ -66,17 +43,17 @@ export function batchRowsRunning(rows: readonly RowStatus[]): boolean {
 }
 
 export function batchRowsSummary(rows: readonly RowStatus[]): string {
-  const done = rows.filter(({ status }) => isTaskDone(status)).length;
-  const failed = rows.filter(({ status }) => isTaskFailed(status)).length;
+  const done = rows.filter(({ status = '' }) => isTaskDone(status)).length;
+  const failed = rows.filter(({ status = '' }) => isTaskFailed(status)).length;
   return failed > 0 ? `批量任务完成 ${done} 条，失败 ${failed} 条` : `批量任务已全部完成，共 ${done} 条`;
 }
 
-function batchRowsGroupKey(rows: readonly Pick<BatchRow, 'id'>[]): string {
+function batchRowsGroupKey(rows: readonly Pick<StoredGenerationTask, 'id'>[]): string {
   return batchStorageGroupId(rows.find(({ id }) => id)?.id ?? '');
 }
 
 /** Names the notice that a run has ended. */
-export function batchCompletionNoticeKey(rows: readonly Pick<BatchRow, 'id'>[]): string {
+export function batchCompletionNoticeKey(rows: readonly Pick<StoredGenerationTask, 'id'>[]): string {
   const group = batchRowsGroupKey(rows);
   return group && `batch:${group}`;
 }

@@ -1,0 +1,147 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { TextStore } from '../../core/base/page-storage.ts';
+import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { type OlderTaskParts, resumeOlderTask } from '../../core/tasks/older-task.ts';
+import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
+import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
+import { restoredFields } from '../../core/tasks/restore/restore-task.ts';
+import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import {
+  batchCompletionNoticeKey,
+  batchRowsFinished,
+  batchRowsSummary,
+  batchStorageGroupId,
+  isBatchCompletionAcked,
+  markBatchCompletionAcked,
+  storedBatchTasksFromLatestGroup,
+} from '../../core/tasks/store/batch-rows.ts';
+import { queryStoredTask } from '../../core/tasks/task-route.ts';
+import { type BatchTaskType, batchLabel } from './batch-lines.ts';
+import { lineWords, patienceOf } from './line-steps.ts';
+
+/** Says that a batch has ended. */
+export interface BatchNotice {
+  key: string;
+  businessMode: BusinessMode;
+  message: string;
+  outputDir: string;
+}
+
+interface FollowerSetup {
+  apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>;
+  parts: OlderTaskParts;
+  storage: TextStore;
+}
+
+/** What a page is about at the moment. */
+interface PageState {
+  businessMode: BusinessMode;
+  taskType: BatchTaskType;
+  /** Pictures are chosen: nothing old may get between. */
+  isPreparing: boolean;
+}
+
+/**
+ * Looks after the lines of batches, for all pages of an account together: what was lost is followed by one of them, and the
+ * end of a batch is told once. Whether a line has failed is never decided here, only by who follows it.
+ */
+export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup) {
+  const { tasks, clock } = parts;
+  const notices = createStore<readonly BatchNotice[]>(() => []);
+  const throttle = createRecoveryPollThrottle(clock.now);
+  /** Batches of this sign-in. */
+  const begun = new Set<string>();
+  const told = new Set<string>();
+
+  const latest = (businessMode: BusinessMode, taskType: BatchTaskType) =>
+    storedBatchTasksFromLatestGroup(businessMode, batchLabel(taskType, businessMode), tasks.loadGenerationTasks());
+
+  function tellOfEnd(group: readonly StoredGenerationTask[]): void {
+    const key = batchCompletionNoticeKey(group);
+    if (told.has(key) || !batchRowsFinished(group) || isBatchCompletionAcked(key, storage)) return;
+    told.add(key);
+    const [first] = group;
+    // The seller has just read why these didn't leave.
+    const counted = isBegun(group) ? group.filter(({ status }) => status !== '提交失败') : group;
+    if (!first || counted.length === 0) return;
+    const { businessMode, outputDir = '' } = first;
+    const message = batchRowsSummary(counted);
+    notices.setState((others) => [...others, { key, businessMode, message, outputDir }], true);
+  }
+
+  const isBegun = ([first]: readonly StoredGenerationTask[]) =>
+    first !== undefined && begun.has(batchStorageGroupId(first.id));
+
+  /** Goes on with what nobody follows, and with files that couldn't be saved. It never sends. */
+  async function goOn(task: StoredGenerationTask): Promise<void> {
+    const { taskId = '', status } = task;
+    if (activeBatchPollTaskIds.has(taskId) || !throttle.begin(taskId)) return;
+    const isEnded = await (status === '保存失败' ? saveAgain(task, taskId) : follow(task)).catch(() => false);
+    throttle.finish(taskId, !isEnded);
+  }
+
+  async function follow(task: StoredGenerationTask): Promise<boolean> {
+    const resumed = { task, patience: patienceOf(task), words: lineWords(task) };
+    const { state, saved } = await resumeOlderTask(apiClient, resumed, parts);
+    return state !== 'recover' && saved?.complete !== false;
+  }
+
+  async function saveAgain(task: StoredGenerationTask, taskId: string): Promise<boolean> {
+    if (!acquireBatchPollTask(taskId)) return false;
+    try {
+      const reply = await queryStoredTask(apiClient, task);
+      const describe = restoredFields(task, reply);
+      const note = (changes: Partial<StoredGenerationTask>) => void tasks.patchGenerationTask(task.id, changes);
+      return (await saveTaskResults(task, reply, { ...parts, describe, note }))?.complete === true;
+    } finally {
+      releaseBatchPollTask(taskId);
+    }
+  }
+
+  return {
+    notices,
+
+    begin(lineIds: readonly string[]): void {
+      for (const id of lineIds) begun.add(batchStorageGroupId(id));
+    },
+
+    /** After every change of the list of tasks. */
+    look({ businessMode, taskType, isPreparing }: PageState): void {
+      for (const type of ['detail', 'video'] as const) {
+        const group = latest(businessMode, type);
+        if (isBegun(group) || (type === taskType && !isPreparing)) tellOfEnd(group);
+      }
+    },
+
+    /** Now and then: a line may have been lost since. */
+    async lookAfter({ businessMode, taskType }: Omit<PageState, 'isPreparing'>): Promise<void> {
+      await Promise.all(latest(businessMode, taskType).filter(isOpen).map(goOn));
+    },
+
+    close(key: string): void {
+      markBatchCompletionAcked(key, storage);
+      notices.setState((shown) => shown.filter((notice) => notice.key !== key), true);
+    },
+  };
+}
+
+export type BatchFollower = ReturnType<typeof createBatchFollower>;
+
+/** Sheets of the 3.5 model have a workflow that looks after them; what has no task yet is looked up by the sweep. */
+function isOpen({ taskId, status = '', generationRoute }: StoredGenerationTask): boolean {
+  if (!taskId || generationRoute === 'v2' || isTaskDone(status)) return false;
+  return !isTaskFailed(status) || status === '保存失败';
+}
+
+const followers = new WeakMap<AccountScopeSnapshot, BatchFollower>();
+
+/** One for each sign-in. */
+export function followerOf(account: AccountScopeSnapshot, setup: () => FollowerSetup): BatchFollower {
+  const follower = followers.get(account) ?? createBatchFollower(setup());
+  followers.set(account, follower);
+  return follower;
+}

@@ -1,0 +1,198 @@
+import { estimatedVideoPoints } from '../../core/tasks/cost-labels.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
+import { BatchPage, Message, Points, Segmented } from '../../ui/index.ts';
+import { type BatchMaterials, batchLabel, withProducts } from './batch-lines.ts';
+import s from './batch-page.module.css';
+import { type BatchSettings, detailCount, pageId } from './batch-settings.ts';
+import { sheetSize } from './collage-requests.ts';
+import { BatchCompletionDialog } from './completion-dialog.tsx';
+import { ModelSelect, SheetSelects, TemplateTicks } from './detail-settings.tsx';
+import { batchRows } from './line-rows.ts';
+import { LineTable } from './line-table.tsx';
+import { MaterialFields } from './material-fields.tsx';
+import { ProductUpload } from './product-upload.tsx';
+import { RunBar, RunMessages, StartLines, StartSheets } from './run-bar.tsx';
+import { linesOf, runBatch } from './run-batch.ts';
+import { ScriptFields } from './script-fields.tsx';
+import { useBatchForm } from './use-batch-form.ts';
+import { useBatchWork } from './use-batch-work.ts';
+import { useOpenModels } from './use-open-models.ts';
+import { useSheets } from './use-sheets.ts';
+import { useTickedTemplates } from './use-ticked-templates.ts';
+import { batchVideoSize } from './video-lines.ts';
+import { VideoSettings } from './video-settings.tsx';
+
+type BatchGenerationPageProps = Pick<
+  WorkspacePageProps,
+  'title' | 'businessMode' | 'apiClient' | 'session' | 'active'
+> & {
+  /** The page makes films alone. */
+  fixedTaskType: 'video' | undefined;
+};
+
+/** Many products at once: each becomes detail pages, or a film after a script. */
+export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: BatchGenerationPageProps) {
+  const { businessMode } = page;
+  const form = useBatchForm(businessMode, fixedTaskType);
+  const { taskType, settings, materials } = form;
+  const isVideo = taskType === 'video';
+  const isSheets = !isVideo && settings.imageModel === 'image_gpt_2_5';
+  const templates = useTickedTemplates(businessMode, taskType);
+  const openModels = useOpenModels({ ...page, active: active && isVideo });
+  const isPreparing = materials.productFiles.length > 0;
+  const { work, view, notice } = useBatchWork({ ...page, taskType, isPreparing });
+  const order = { taskType, settings, materials, templates: templates.ticked };
+  const sheets = useSheets({ ...page, work, order, enabled: !fixedTaskType });
+  const tasks = useStoredTasks(pageId, businessMode);
+
+  const { started } = view;
+  const rows = batchRows(businessMode, order, started?.taskType === taskType ? started.lines : [], tasks);
+  const lineCount = isSheets ? materials.productFiles.length : linesOf(order).length;
+
+  function change(changes: Partial<BatchSettings>) {
+    if (!isVideo) sheets.formChanged();
+    form.change(changes);
+  }
+  function changeMaterials(changed: BatchMaterials) {
+    if (!isVideo) sheets.formChanged();
+    work.clearTable();
+    form.setMaterials(changed);
+  }
+  /** The lines of the table would be others. */
+  function changeLines(changes: Partial<BatchSettings>) {
+    work.clearTable();
+    change(changes);
+  }
+  function chooseModel(imageModel: string) {
+    const isNewest = imageModel === 'image_gpt_2_5';
+    changeLines({ imageModel, ...(isNewest && { imageRatio: '3:4', imageResolution: '1K' }) });
+  }
+  const modelSelect = <ModelSelect value={settings.imageModel} capability={sheets.capability} onChange={chooseModel} />;
+  const runBar = {
+    folder: settings.outputDir,
+    onFolder(folder: string) {
+      if (!isVideo) sheets.formChanged();
+      form.chooseFolder(folder);
+    },
+  };
+  const startLines = (disabled = false) => (
+    <StartLines isUploading={view.isUploading} disabled={disabled} onStart={() => runBatch(work, order)} />
+  );
+
+  return (
+    <BatchPage
+      title={title}
+      note={isVideo ? '每张参考图对应一组视频任务。' : '每个商品对应一组任务。'}
+      actions={
+        !fixedTaskType && (
+          <Segmented
+            aria-label="任务类型"
+            value={taskType}
+            options={[
+              { value: 'detail', label: businessMode === 'crossBorder' ? '跨境详情页批量' : '详情页批量' },
+              { value: 'video', label: businessMode === 'crossBorder' ? '跨境视频批量' : '视频批量' },
+            ]}
+            onChange={(chosen) => {
+              work.clearTable();
+              form.chooseTaskType(chosen);
+            }}
+          />
+        )
+      }
+      products={
+        <>
+          <ProductUpload
+            taskType={taskType}
+            files={materials.productFiles}
+            lineCount={lineCount}
+            onFiles={(files) => changeMaterials(withProducts(materials, files))}
+          />
+          <div className={s.materials}>
+            {isVideo ? (
+              <ScriptFields
+                count={settings.videoTaskCount}
+                scripts={settings.videoScripts}
+                onCount={(videoTaskCount) => change({ videoTaskCount })}
+                onScripts={(videoScripts) => change({ videoScripts })}
+              />
+            ) : (
+              <MaterialFields
+                materials={materials}
+                matchMode={settings.matchMode}
+                onMatchMode={(matchMode) => changeLines({ matchMode })}
+                onChange={changeMaterials}
+              />
+            )}
+          </div>
+        </>
+      }
+    >
+      {isVideo ? (
+        <>
+          <VideoSettings
+            settings={settings}
+            openModels={openModels.models}
+            status={openModels.status}
+            onChange={change}
+          />
+          <RunBar
+            {...runBar}
+            note={`提交尺寸：${batchVideoSize(settings.videoResolution, settings.videoRatio)}。实际扣点以服务端返回为准。`}
+            price={
+              <Points>
+                预估扣点 {estimatedVideoPoints('video_google_omni', settings.videoDuration)} 点
+                {lineCount > 1 && ` × ${lineCount}`}
+              </Points>
+            }
+            start={startLines(openModels.models.length === 0)}
+          />
+        </>
+      ) : (
+        <>
+          <TemplateTicks {...templates} />
+          {isSheets && (
+            <div className={s.four}>
+              {modelSelect}
+              <SheetSelects
+                settings={settings}
+                capability={sheets.capability}
+                disabled={sheets.busy}
+                onChange={change}
+              />
+            </div>
+          )}
+          <RunBar
+            {...runBar}
+            fields={!isSheets && modelSelect}
+            note={
+              isSheets
+                ? `${sheetSize(sheets.capability, settings) || '待选择有效比例'} 母图，3 × 3 等分保存；最终扣点以服务端报价和回执为准。`
+                : `${detailCount} 张详情页方案 · 扣点以实际结算为准`
+            }
+            start={isSheets ? <StartSheets sheets={sheets} /> : startLines()}
+          />
+          {isSheets && sheets.fault && (
+            <Message bare tone="danger">
+              {sheets.fault}
+            </Message>
+          )}
+        </>
+      )}
+      <RunMessages view={view} sheets={isVideo ? undefined : sheets} />
+      <LineTable
+        rows={rows}
+        taskLabel={batchLabel(taskType, businessMode)}
+        outputCount={isVideo ? 1 : detailCount}
+        onRefresh={() => void work.follower.lookAfter({ businessMode, taskType })}
+      />
+      {notice && (
+        <BatchCompletionDialog
+          message={notice.message}
+          outputDir={notice.outputDir}
+          onClose={() => work.follower.close(notice.key)}
+        />
+      )}
+    </BatchPage>
+  );
+}

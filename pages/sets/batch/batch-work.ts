@@ -1,0 +1,81 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
+import type { OlderTaskParts } from '../../core/tasks/older-task.ts';
+import type { TaskStore } from '../../core/tasks/store/task-store.ts';
+import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type { TemplateRecord } from '../../forms/templates/template-record.ts';
+import type { BatchFollower } from './batch-follower.ts';
+import type { BatchMaterials, BatchTaskType, ProductMaterials } from './batch-lines.ts';
+import type { BatchSettings } from './batch-settings.ts';
+
+/** What the seller has put together when he presses the button. */
+export interface BatchOrder {
+  taskType: BatchTaskType;
+  settings: BatchSettings;
+  materials: BatchMaterials;
+  /** The ticked ones. */
+  templates: readonly TemplateRecord[];
+}
+
+/** What the work stands on. Tests hand in their own. */
+export interface BatchWorkParts extends OlderTaskParts {
+  tasks: TaskStore;
+  upload: typeof uploadFiles;
+}
+
+export interface BatchWorkSetup {
+  apiClient: ApiClient;
+  businessMode: BusinessMode;
+  parts: BatchWorkParts;
+  follower: BatchFollower;
+  /** As it is now: the page gives a new one with every rendering. */
+  session: () => LoginSession | null;
+}
+
+/** A line of the table. Its state stands in the record of the same id. */
+export interface TableLine extends Partial<ProductMaterials> {
+  id: string;
+  name: string;
+  ruleText: string;
+  productFile?: File;
+}
+
+/** What a page shows of the batches that it has started. */
+export interface BatchWorkView {
+  /** Requests are still on their way to the service. */
+  isUploading: boolean;
+  message: string;
+  hasFailed: boolean;
+  /** The last one, until the seller prepares another. */
+  started: { taskType: BatchTaskType; lines: readonly TableLine[] } | undefined;
+}
+
+/** What both roads of a batch share. */
+export function createBatchWork(setup: BatchWorkSetup) {
+  const view = createStore<BatchWorkView>(() => ({
+    isUploading: false,
+    message: '',
+    hasFailed: false,
+    started: undefined,
+  }));
+  return {
+    ...setup,
+    view,
+    show: (message: string, hasFailed = false) => view.setState({ message, hasFailed }),
+
+    /** From now on the table is about these, and a notice will tell of their end. */
+    begin(taskType: BatchTaskType, lines: readonly TableLine[]): void {
+      setup.follower.begin(lines.map(({ id }) => id));
+      view.setState({ started: { taskType, lines } });
+    },
+
+    /** The seller prepares another batch. */
+    clearTable(): void {
+      view.setState({ started: undefined, message: '' });
+    },
+  };
+}
+
+export type BatchWork = ReturnType<typeof createBatchWork>;

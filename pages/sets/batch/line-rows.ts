@@ -1,0 +1,79 @@
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { storedBatchTasksFromLatestGroup } from '../../core/tasks/store/batch-rows.ts';
+import { taskCardState } from '../../tasks/cards/card-state.ts';
+import type { BadgeState } from '../../ui/index.ts';
+import { batchLabel, materialsOfProduct, materialWord, productKey, productName, twoDigits } from './batch-lines.ts';
+import type { BatchOrder, TableLine } from './batch-work.ts';
+import { scriptName, shownScripts } from './video-lines.ts';
+
+interface LineState {
+  badge: BadgeState;
+  status: string;
+  /** Only while somebody works on it. */
+  progress?: number;
+  /** Why there are no results, or not all of them. */
+  failure?: string;
+}
+
+export type BatchRow = TableLine & LineState;
+
+/** What the table shows: the lines that the page has started, else the last batch, else what a press would make. */
+export function batchRows(
+  businessMode: BusinessMode,
+  order: BatchOrder,
+  started: readonly TableLine[],
+  tasks: readonly StoredGenerationTask[],
+): BatchRow[] {
+  if (started.length > 0) {
+    const records = new Map(tasks.map((task) => [task.id, task]));
+    return started.map((line) => ({ ...line, ...stateOfLine(records.get(line.id)) }));
+  }
+  const label = batchLabel(order.taskType, businessMode);
+  const isPreparing = order.materials.productFiles.length > 0;
+  const last = isPreparing ? [] : storedBatchTasksFromLatestGroup(businessMode, label, [...tasks]);
+  return last.length > 0 ? last.map(rowOfTask) : plannedRows(order);
+}
+
+const rowOfTask = (task: StoredGenerationTask): BatchRow => ({ ...lineOfTask(task), ...stateOfLine(task) });
+
+/** Its pictures aren't at hand any more. */
+export function lineOfTask({ id, title, taskId, message = '', details }: StoredGenerationTask): TableLine {
+  return { id, name: details?.线路 || title || taskId || id, ruleText: details?.规则 ?? message };
+}
+
+const waiting = (status: string): LineState => ({ badge: 'idle', status });
+
+function stateOfLine(task: StoredGenerationTask | undefined): LineState {
+  if (!task) return waiting('等待创建');
+  const { completed, failed, badge, statusText, failureText } = taskCardState(task);
+  if (failed) return { badge, status: statusText, failure: failureText };
+  if (completed) return { badge, status: `已保存 ${task.outputCount} 个结果` };
+  const status = task.status === '上传素材' ? '上传中' : statusText;
+  return { badge, status, progress: Math.min(Math.max(Number(task.progress) || 0, 0), 100) };
+}
+
+function plannedRows({ taskType, settings, materials, templates }: BatchOrder): BatchRow[] {
+  if (taskType === 'video') {
+    return shownScripts(settings.videoScripts, settings.videoTaskCount).map((script, index) => ({
+      id: scriptName(index),
+      name: scriptName(index),
+      ruleText: script.trim() ? '已填写脚本' : '视频脚本文案',
+      ...waiting(script.trim() ? '等待创建' : '待填写脚本'),
+    }));
+  }
+  if (materials.productFiles.length > 0) {
+    const ruleText = templates.length > 0 ? `已选模板 ${templates.length} 个` : '内置规则';
+    return materials.productFiles.map((productFile, index) => ({
+      id: productKey(productFile, index),
+      name: productName(productFile, index),
+      ...{ ruleText, productFile },
+      ...materialsOfProduct(materials, settings.matchMode, index),
+      ...waiting('等待创建'),
+    }));
+  }
+  return [1, 2, 3].map((place) => {
+    const name = `${materialWord(taskType)} ${twoDigits(place)}`;
+    return { id: name, name, ruleText: '', ...waiting('等待导入') };
+  });
+}

@@ -1,0 +1,113 @@
+import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
+import { SectionHead, Segmented, Strip } from '../../ui/index.ts';
+import {
+  type BatchMaterials,
+  type MatchMode,
+  materialsOfProduct,
+  type ProductMaterials,
+  productKey,
+  productName,
+} from './batch-lines.ts';
+import s from './batch-page.module.css';
+import { FileThumb } from './file-thumb.tsx';
+
+type MaterialFieldsProps = {
+  materials: BatchMaterials;
+  matchMode: MatchMode;
+  onMatchMode: (matchMode: MatchMode) => void;
+  onChange: (materials: BatchMaterials) => void;
+};
+
+const matchModes = [
+  { value: 'normal', label: '普通匹配' },
+  { value: 'exact', label: '精确匹配' },
+] as const;
+
+const explanations = {
+  normal: '一组场景图、模特图复用到所有商品线路。',
+  exact: '每个商品单独选择对应场景图和模特图。',
+};
+
+/** Scenes and models for detail pages: one set for all products, or one for each. */
+export function MaterialFields({ materials, matchMode, onMatchMode, onChange }: MaterialFieldsProps) {
+  return (
+    <>
+      <Segmented
+        label="匹配方式"
+        value={matchMode}
+        options={matchModes}
+        hint={explanations[matchMode]}
+        onChange={onMatchMode}
+      />
+      {matchMode === 'normal' ? (
+        <>
+          <SceneAndModel materials={materials} onChange={(changes) => onChange({ ...materials, ...changes })} />
+          <p className="hint">普通匹配会把这里的场景图、模特图复用到每条商品线路，商品图仍为最高优先级。</p>
+        </>
+      ) : (
+        <ExactMatch materials={materials} onChange={onChange} />
+      )}
+    </>
+  );
+}
+
+function ExactMatch({ materials, onChange }: Pick<MaterialFieldsProps, 'materials' | 'onChange'>) {
+  const { productFiles, bindings } = materials;
+  return (
+    <>
+      <SectionHead title="精确匹配素材" end="按商品逐条绑定" />
+      {productFiles.length === 0 && <p className="hint">请先上传商品图。</p>}
+      {productFiles.map((file, index) => {
+        const key = productKey(file, index);
+        const own = materialsOfProduct(materials, 'exact', index);
+        return (
+          <section key={key} className={s.product} aria-label={productName(file, index)}>
+            <div>
+              <FileThumb file={file} label="商品" />
+              <p className="cut">
+                <b title={file.name}>{productName(file, index)}</b>
+                <span className="hint">当前商品线路专属素材</span>
+              </p>
+            </div>
+            <SceneAndModel
+              materials={own}
+              onChange={(changes) =>
+                onChange({ ...materials, bindings: { ...bindings, [key]: { ...own, ...changes } } })
+              }
+            />
+          </section>
+        );
+      })}
+    </>
+  );
+}
+
+type SceneAndModelProps = { materials: ProductMaterials; onChange: (changes: Partial<ProductMaterials>) => void };
+
+const SceneAndModel = ({ materials: { sceneFiles, modelFiles }, onChange }: SceneAndModelProps) => (
+  <>
+    <Pictures title="场景图" word="场景" files={sceneFiles} onChange={(files) => onChange({ sceneFiles: files })} />
+    <Pictures title="模特图" word="模特" files={modelFiles} onChange={(files) => onChange({ modelFiles: files })} />
+  </>
+);
+
+type PicturesProps = { title: string; word: string; files: readonly File[]; onChange: (files: File[]) => void };
+
+function Pictures({ title, word, files, onChange }: PicturesProps) {
+  return (
+    <>
+      <SectionHead title={title} end="选填，可多选" />
+      <Strip>
+        {files.map((file, index) => (
+          <FileThumb
+            key={productKey(file, index)}
+            file={file}
+            label={`${word}${index + 1}`}
+            onRemove={() => onChange(files.filter((one) => one !== file))}
+          />
+        ))}
+        <PictureDropTarget tile title={title} onFiles={(added) => onChange([...files, ...added])} />
+      </Strip>
+    </>
+  );
+}

@@ -1,0 +1,54 @@
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useStore } from 'zustand';
+import { currentAccountScope } from '../../core/base/account-scope.ts';
+import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
+import * as tasks from '../../core/tasks/store/task-store.ts';
+import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { followerOf } from './batch-follower.ts';
+import type { BatchTaskType } from './batch-lines.ts';
+import { type BatchWorkParts, createBatchWork } from './batch-work.ts';
+
+const lookAfterPauseMs = 15_000;
+
+const parts: BatchWorkParts = { ...pageParts, tasks, upload: uploadFiles };
+
+interface BatchWorkOptions extends Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> {
+  taskType: BatchTaskType;
+  isPreparing: boolean;
+}
+
+/** The page's batches. A run goes on when its tab is closed; lost lines and notices are the business of all such pages. */
+export function useBatchWork({ apiClient, session, businessMode, taskType, isPreparing }: BatchWorkOptions) {
+  const latest = useRef(session);
+  useLayoutEffect(() => {
+    latest.current = session;
+  });
+
+  const account = currentAccountScope();
+  const work = useMemo(() => {
+    const follower = followerOf(account, () => ({ apiClient, parts, storage: localStorage }));
+    return createBatchWork({ apiClient, businessMode, parts, follower, session: () => latest.current });
+  }, [account, apiClient, businessMode]);
+  const { follower } = work;
+
+  useEffect(() => {
+    const look = () => follower.look({ businessMode, taskType, isPreparing });
+    look();
+    window.addEventListener(tasks.taskStoreChangeEvent, look);
+    return () => window.removeEventListener(tasks.taskStoreChangeEvent, look);
+  }, [follower, businessMode, taskType, isPreparing]);
+
+  useEffect(() => {
+    const lookAfter = () => void follower.lookAfter({ businessMode, taskType });
+    lookAfter();
+    const timer = setInterval(lookAfter, lookAfterPauseMs);
+    return () => clearInterval(timer);
+  }, [follower, businessMode, taskType]);
+
+  return {
+    work,
+    view: useStore(work.view),
+    notice: useStore(follower.notices).find((notice) => notice.businessMode === businessMode),
+  };
+}

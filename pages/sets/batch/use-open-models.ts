@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react';
+import { availableOmniModels } from '../../core/contracts/video/capability/omni-models.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+
+interface OpenModels {
+  models: readonly string[];
+  /** Why none can be chosen; '' when one can. */
+  status: string;
+}
+
+const closed = (status: string): OpenModels => ({ models: [], status });
+const beingRead = closed('正在读取视频模型状态…');
+
+/** The video models that the service offers to batches now. They are read again when the page is shown and had none. */
+export function useOpenModels({
+  apiClient,
+  session,
+  active,
+}: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active'>): OpenModels {
+  const [open, setOpen] = useState(beingRead);
+  const isSignedIn = Boolean(session?.access_token);
+  const isNeeded = active && isSignedIn && open.models.length === 0;
+
+  useEffect(() => {
+    if (!isNeeded) return undefined;
+    let isWanted = true;
+    const tell = (found: OpenModels) => {
+      if (isWanted) setOpen(found);
+    };
+    setOpen(beingRead);
+    apiClient.fetchVideoCapabilities().then(
+      (reply) => {
+        const models = availableOmniModels(reply);
+        const status = models.length > 0 ? '' : '服务端当前没有开放批量视频模型，请稍后再试。';
+        tell({ models, status });
+      },
+      () => tell(closed('无法读取视频模型状态，请稍后重试。')),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [apiClient, isNeeded]);
+
+  return isSignedIn ? open : closed('请先登录后选择视频模型。');
+}
