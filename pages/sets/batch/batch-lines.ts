@@ -75,8 +75,8 @@ export function detailLines(
   });
 }
 
-/** What the table shows of a line besides its state. A film has no product. */
-export const tableLine = ({ file, script, name, ruleText, sceneFiles, modelFiles }: BatchLine, id: string) => ({
+/** What the table shows of a line besides its state. */
+export const tableLine = ({ file, name, ruleText, sceneFiles, modelFiles }: BatchLine, id: string) => ({
   ...{ id, name, ruleText, sceneFiles, modelFiles },
-  ...(script === undefined && { productFile: file }),
+  productFile: file,
 });

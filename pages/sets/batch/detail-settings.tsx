@@ -23,8 +23,8 @@ export function TemplateTicks({ templates, isTicked, tick }: TickedTemplates) {
             checked={isTicked(template)}
             onChange={(isWanted) => tick(template, isWanted)}
           >
-            <span>
-              {template.name}
+            <span className={s.template}>
+              <span>{template.name}</span>
               <span className="hint">
                 {workspaceLabelForTemplate(pageForTemplate(template), template.businessMode)}
               </span>

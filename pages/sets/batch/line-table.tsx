@@ -1,5 +1,5 @@
 import { FilePreviewImage } from '../../forms/file-preview-image.tsx';
-import { Badge, Button, Progress, SectionHead, Table } from '../../ui/index.ts';
+import { Badge, Button, classes, Progress, SectionHead, Table } from '../../ui/index.ts';
 import s from './batch-page.module.css';
 import type { BatchRow } from './line-rows.ts';
 
@@ -57,8 +57,12 @@ function LineState({ row: { badge, status, progress, failure } }: { row: BatchRo
     <span className={s.state}>
       <Badge state={badge}>{status}</Badge>
       {progress !== undefined && <span className="num muted">{progress}%</span>}
-      {progress !== undefined && <Progress value={progress} />}
-      {failure && failure !== status && <span className="hint">{failure}</span>}
+      {progress !== undefined && (
+        <span className={s.wide}>
+          <Progress value={progress} />
+        </span>
+      )}
+      {failure && failure !== status && <span className={classes('hint', s.wide)}>{failure}</span>}
     </span>
   );
 }

@@ -41,7 +41,11 @@ export function MaterialFields({ materials, matchMode, onMatchMode, onChange }: 
       />
       {matchMode === 'normal' ? (
         <>
-          <SceneAndModel materials={materials} onChange={(changes) => onChange({ ...materials, ...changes })} />
+          <SceneAndModel
+            materials={materials}
+            note="选填，可多选"
+            onChange={(changes) => onChange({ ...materials, ...changes })}
+          />
           <p className="hint">普通匹配会把这里的场景图、模特图复用到每条商品线路，商品图仍为最高优先级。</p>
         </>
       ) : (
@@ -62,10 +66,12 @@ function ExactMatch({ materials, onChange }: Pick<MaterialFieldsProps, 'material
         const own = materialsOfProduct(materials, 'exact', index);
         return (
           <section key={key} className={s.product} aria-label={productName(file, index)}>
-            <div>
+            <div className={s.name}>
               <FileThumb file={file} label="商品" />
-              <p className="cut">
-                <b title={file.name}>{productName(file, index)}</b>
+              <p>
+                <b className="cut" title={file.name}>
+                  {productName(file, index)}
+                </b>
                 <span className="hint">当前商品线路专属素材</span>
               </p>
             </div>
@@ -82,32 +88,42 @@ function ExactMatch({ materials, onChange }: Pick<MaterialFieldsProps, 'material
   );
 }
 
-type SceneAndModelProps = { materials: ProductMaterials; onChange: (changes: Partial<ProductMaterials>) => void };
+type SceneAndModelProps = {
+  materials: ProductMaterials;
+  note?: string;
+  onChange: (changes: Partial<ProductMaterials>) => void;
+};
 
-const SceneAndModel = ({ materials: { sceneFiles, modelFiles }, onChange }: SceneAndModelProps) => (
+const SceneAndModel = ({ materials: { sceneFiles, modelFiles }, note, onChange }: SceneAndModelProps) => (
   <>
-    <Pictures title="场景图" word="场景" files={sceneFiles} onChange={(files) => onChange({ sceneFiles: files })} />
-    <Pictures title="模特图" word="模特" files={modelFiles} onChange={(files) => onChange({ modelFiles: files })} />
+    <Pictures kind="场景" note={note} files={sceneFiles} onChange={(files) => onChange({ sceneFiles: files })} />
+    <Pictures kind="模特" note={note} files={modelFiles} onChange={(files) => onChange({ modelFiles: files })} />
   </>
 );
 
-type PicturesProps = { title: string; word: string; files: readonly File[]; onChange: (files: File[]) => void };
+type PicturesProps = {
+  kind: '场景' | '模特';
+  note: string | undefined;
+  files: readonly File[];
+  onChange: (files: File[]) => void;
+};
 
-function Pictures({ title, word, files, onChange }: PicturesProps) {
+function Pictures({ kind, note, files, onChange }: PicturesProps) {
+  const title = `${kind}图`;
   return (
-    <>
-      <SectionHead title={title} end="选填，可多选" />
+    <div className={s.kind}>
+      <SectionHead title={title} end={note} />
       <Strip>
         {files.map((file, index) => (
           <FileThumb
             key={productKey(file, index)}
             file={file}
-            label={`${word}${index + 1}`}
+            label={`${kind}${index + 1}`}
             onRemove={() => onChange(files.filter((one) => one !== file))}
           />
         ))}
         <PictureDropTarget tile title={title} onFiles={(added) => onChange([...files, ...added])} />
       </Strip>
-    </>
+    </div>
   );
 }

@@ -25,8 +25,10 @@ export function RunBar({ fields, folder, onFolder, note, price, start }: RunBarP
         <OutputFolderRow folder={folder} label="输出目录" chooseLabel="选择输出目录" onChoose={onFolder} />
         <p className="hint">{note}</p>
       </div>
-      {price}
-      {start}
+      <div className={s.start}>
+        {price}
+        {start}
+      </div>
     </div>
   );
 }
