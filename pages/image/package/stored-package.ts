@@ -30,10 +30,11 @@ const isCancelled = (task: StoredGenerationTask) => hasStatus(task, '已取消�
 export const isCancelledUnsent = (task: StoredGenerationTask): boolean =>
   isCancelled(task) && !task.generationTerminalReceipt && isUnsent(task);
 
-/** Nothing more will become of it: the service has finished it, or never took it. */
+/** The service has finished it and its pictures were saved, as far as they could be; or the service never took it. */
 export function hasEnded(task: StoredGenerationTask): boolean {
-  const isRefused = !task.taskId && task.generationSubmissionState === 'rejected' && hasStatus(task, '生成失败');
-  return task.generationTerminalReceipt !== undefined || isCancelledUnsent(task) || isRefused;
+  const isFinished = hasStatus(task, '已完成', '部分完成', '保存失败', '生成失败') && task.generationTerminalReceipt;
+  const isRefused = hasStatus(task, '生成失败') && !task.taskId && task.generationSubmissionState === 'rejected';
+  return Boolean(isFinished) || isRefused || isCancelledUnsent(task);
 }
 
 /** The first that holds. */

@@ -154,7 +154,11 @@ const pages: Record<PageId, PageEntry> = {
     load: loadSocialCopy,
     inputs: { kind: 'douyin' },
   },
-  product_package: { title: '一键商品素材包', icon: Package },
+  product_package: {
+    title: '一键商品素材包',
+    icon: Package,
+    load: async () => (await import('../../image/package/product-package-page.tsx')).ProductPackagePage,
+  },
   buyer_show_batch: { title: '买家秀批量', icon: Images },
   dou_shop_collector: {
     title: '抖店榜单采集器',

@@ -1,0 +1,52 @@
+import { useState } from 'react';
+import { useStore } from 'zustand';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
+import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
+import { Button, Fold, SectionHead } from '../../ui/index.ts';
+import s from './package-page.module.css';
+import { isBusy, type PackageWork } from './package-work.ts';
+import { pageId } from './package-work-base.ts';
+import { storedPackageTasks } from './stored-package.ts';
+
+type PackageHistoryProps = { work: PackageWork; businessMode: BusinessMode };
+
+/** The requests of earlier packages. The reports of the 3.5 model are made from them. */
+export function PackageHistory({ work, businessMode }: PackageHistoryProps) {
+  const tasks = useStoredTasks(pageId, businessMode);
+  const busy = useStore(work.view, isBusy);
+  const [chosen, setChosen] = useState<StoredGenerationTask>();
+  const hasNewer = storedPackageTasks(tasks, businessMode).length > 0;
+  if (tasks.length === 0) return null;
+
+  const restore = (task: StoredGenerationTask, images: readonly string[]) => {
+    if (task.generationRoute !== 'v2') return;
+    setChosen(task);
+    work.restore(task, images);
+  };
+  return (
+    <section className={s.history}>
+      {hasNewer && (
+        <SectionHead
+          title="新模型素材包任务 · 按原任务保存与恢复"
+          end={
+            <span className={s.moves}>
+              {chosen && (
+                <Button size="s" disabled={busy} onClick={() => void work.saveAgain(chosen)}>
+                  重新保存选中任务
+                </Button>
+              )}
+              <Button size="s" onClick={() => void work.writeReports()}>
+                按实际结果保存报告
+              </Button>
+            </span>
+          }
+        />
+      )}
+      <Fold lazy title={hasNewer ? '任务记录' : '素材包任务'} summary={`${tasks.length} 个任务`}>
+        <TaskMediaWaterfall businessMode={businessMode} page={pageId} limit={tasks.length} onRestore={restore} />
+      </Fold>
+    </section>
+  );
+}

@@ -1,0 +1,41 @@
+import { useStore } from 'zustand';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { Button, Message } from '../../ui/index.ts';
+import s from './package-page.module.css';
+import { packageStepOrder, packageSteps } from './package-steps.ts';
+import { isBusy, type PackageWork } from './package-work.ts';
+
+/** The requests of the 3.5 model that are under way, step by step. What never left can be given up. */
+export function PendingPackages({ work }: { work: PackageWork }) {
+  const workflows = useStore(work.view, (view) => view.workflows);
+  const busy = useStore(work.view, isBusy);
+  const lines = packageStepOrder.filter((step) => workflows[step].pending.length > 0 || workflows[step].message);
+  if (lines.length === 0) return null;
+  const isLeft = packageStepOrder.some((step) => workflows[step].pending.some(isUnsent));
+  return (
+    <section aria-label="任务处理中" className={s.pending}>
+      {lines.map((step) => {
+        const { pending, message, hasFailed } = workflows[step];
+        const count = pending.length > 0 && `${pending.length} 个处理中`;
+        const cancel = pending.some(isUnsent) && (
+          <Button kind="quiet" size="xs" danger onClick={() => void work.cancelUnsent(step)}>
+            取消未提交请求
+          </Button>
+        );
+        return (
+          <Message
+            key={step}
+            bare
+            busy={pending.length > 0 && !pending.every(isUnsent)}
+            tone={hasFailed ? 'danger' : undefined}
+            action={cancel}
+          >
+            {`${packageSteps[step].label}：${[count, publicText(message)].filter(Boolean).join(' · ')}`}
+          </Message>
+        );
+      })}
+      {isLeft && !busy && !work.isBatchIntact() && <p className="hint">部分任务尚未提交；可取消未提交的请求。</p>}
+    </section>
+  );
+}

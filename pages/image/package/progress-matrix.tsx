@@ -1,0 +1,92 @@
+import { memo, useDeferredValue } from 'react';
+import { useStore } from 'zustand';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
+import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
+import { Badge, type BadgeState, type Column, SectionHead, Table } from '../../ui/index.ts';
+import s from './package-page.module.css';
+import type { PackageParts } from './package-parts.ts';
+import { type PackageStep, packageStepOrder, packageSteps } from './package-steps.ts';
+import { type PackageRow, pageId } from './package-work-base.ts';
+import { waitingRow } from './product-rows.ts';
+import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
+
+/** What has become of every product, step by step. */
+export function ProgressMatrix({ work, form, businessMode }: PackageParts & { businessMode: BusinessMode }) {
+  const { options, products } = useStore(form.state);
+  const liveRows = useStore(work.view, (view) => view.rows);
+  const tasks = useStoredTasks(pageId, businessMode);
+  const restored = () => restoredPackageRows(storedPackageTasks(tasks, businessMode));
+
+  function rows(): readonly PackageRow[] {
+    const stored = options.model !== 'legacy' || products.length === 0 ? restored() : [];
+    if (stored.length > 0) return stored;
+    return liveRows.length > 0 ? liveRows : products.map((product) => waitingRow(product, options));
+  }
+  return (
+    <section className={s.matrix}>
+      <SectionHead title="商品进度矩阵" note="每个商品会创建独立素材包文件夹，失败项会保留原因。" />
+      {/* A hundred products take their time: what is typed meanwhile goes first. */}
+      <Matrix rows={useDeferredValue(rows())} />
+    </section>
+  );
+}
+
+const Matrix = memo(function Matrix({ rows }: { rows: readonly PackageRow[] }) {
+  return (
+    <Table
+      className={s.table}
+      columns={columns}
+      rows={rows}
+      rowKey={({ id }) => id}
+      empty={<p className={s.noProducts}>请先上传商品图</p>}
+    />
+  );
+});
+
+const columns: readonly Column<PackageRow>[] = [
+  { head: '商品', cell: ({ name, fileName }) => <TwoLines first={<b>{name}</b>} second={fileName} /> },
+  ...packageStepOrder.map((step) => ({
+    head: packageSteps[step].label,
+    cell: (row: PackageRow) => <StepState row={row} step={step} />,
+  })),
+  { head: '输出目录', cell: ({ outputDir }) => <Folder path={outputDir} /> },
+];
+
+const badges: Readonly<Record<string, BadgeState>> = {
+  已完成: 'done',
+  失败: 'fail',
+  保存失败: 'fail',
+  生成中: 'run',
+  上传中: 'run',
+  保存中: 'run',
+  已取消生成: 'cancelled',
+};
+
+function StepState({ row: { statuses, details }, step }: { row: PackageRow; step: PackageStep }) {
+  const status = statuses[step];
+  if (status === '未启用') return <span className="muted">{status}</span>;
+  return (
+    <TwoLines
+      first={<Badge state={badges[status] ?? 'idle'}>{publicQuoteStatus(status)}</Badge>}
+      second={details[step] ?? ''}
+      isFailure={badges[status] === 'fail'}
+    />
+  );
+}
+
+function Folder({ path }: { path: string }) {
+  const [, parent = '', name = path] = /^(.*)[\\/]([^\\/]+)$/.exec(path) ?? [];
+  return path ? <TwoLines first={name} second={parent} title={path} /> : <span className="muted">-</span>;
+}
+
+type TwoLinesProps = { first: React.ReactNode; second: string; title?: string; isFailure?: boolean };
+
+function TwoLines({ first, second, title = second, isFailure }: TwoLinesProps) {
+  return (
+    <span className={s.lines} title={title} data-failed={isFailure || undefined}>
+      <span className="cut">{first}</span>
+      {second && <small className="cut">{second}</small>}
+    </span>
+  );
+}

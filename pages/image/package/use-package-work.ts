@@ -1,0 +1,40 @@
+import { useLayoutEffect, useMemo, useRef } from 'react';
+import { currentAccountScope } from '../../core/base/account-scope.ts';
+import { desktopBridge } from '../../core/base/desktop.ts';
+import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
+import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
+import * as tasks from '../../core/tasks/store/task-store.ts';
+import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { createPackageForm } from './package-form.ts';
+import { createPackageWork } from './package-work.ts';
+
+type PackageWorkOptions = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'>;
+
+/** The page's form and its paid work, for as long as the account and the market stay. */
+export function usePackageWork({ apiClient, session, businessMode }: PackageWorkOptions) {
+  const latest = useRef(session);
+  useLayoutEffect(() => {
+    latest.current = session;
+  });
+
+  const account = currentAccountScope();
+  const page = useMemo(() => {
+    const parts = {
+      ...pageParts,
+      tasks,
+      upload: uploadFiles,
+      host: desktopBridge() ?? {},
+      rememberFolder: rememberOutputDir,
+    };
+    const work = createPackageWork({ account, apiClient, businessMode, session: () => latest.current, parts });
+    return { work, form: createPackageForm(work.formChanged) };
+  }, [account, apiClient, businessMode]);
+
+  useLayoutEffect(() => {
+    page.work.start();
+    return page.work.stop;
+  }, [page]);
+
+  return page;
+}
