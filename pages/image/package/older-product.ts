@@ -238,7 +238,7 @@ function endOf(outcome: OlderTaskOutcome): RequestEnd {
   const taskId = outcome.state === 'abandoned' ? '' : (outcome.submitted?.taskId ?? '');
   const came = { taskId, files: (saved?.savedPaths ?? []).filter(Boolean), points: chargedPointsOf(reply) };
   if (!saved) return { ...came, isOpen: true };
-  return saved.complete ? came : { ...came, error: new Refusal(saved.failureMessage) };
+  return saved.complete ? came : { ...came, error: new Refusal(saved.failureMessage || '本地保存失败') };
 }
 
 /** 0 when the reply names no charge. */
