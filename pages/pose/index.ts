@@ -26,4 +26,5 @@ export {
   type OwnPose,
 } from './assets/pose-lists.ts';
 export { poseFamilyLabels, poseTemplateDisplayName, poseViewFilters } from './assets/pose-names.ts';
+export { checkDepthConfirmReceipt } from './own-poses/reference-confirm.ts';
 export { PoseCard } from './screen/pose-card.tsx';

@@ -135,7 +135,16 @@ export function createFolderRuns(base: PoseBase, items: TaskItems) {
       });
       if (!agreed || !isWanted() || view.getState().busy) return;
       folders.clear();
-      view.setState({ folderPlan: undefined, isFolderPlanDamaged: false, folderPhotos: [], notice: undefined });
+      const left = new Set(pending.readAll().map(({ body }) => body.clientRequestId));
+      view.setState(({ folderPlan, taskItems }) => ({
+        folderPlan: undefined,
+        isFolderPlanDamaged: false,
+        folderPhotos: [],
+        notice: undefined,
+        taskItems: taskItems.filter(
+          ({ batchId, clientRequestId }) => batchId !== folderPlan?.batchId || left.has(clientRequestId),
+        ),
+      }));
       base.bumpInputVersion();
     },
   };

@@ -223,6 +223,17 @@ describe('a folder', () => {
     expect([page.sent.poses, page.sent.photos]).toEqual([[], []]);
   });
 
+  it('with a lost request can be given up, and what has left is still looked up', async () => {
+    const work = await open();
+    page.answers.refuse = () => {
+      throw page.sent.poses.length === 1 ? lostReply() : refusal(422);
+    };
+    await begin(work);
+    expect(statuses(work)).toEqual(['submit_unknown', 'failed', 'failed', 'failed']);
+    await work.startNewFolderBatch();
+    expect([statuses(work), stored()]).toEqual([['submit_unknown'], null]);
+  });
+
   it('gives a job that was refused free again', async () => {
     const work = await open();
     page.answers.reply = async () => undefined;
