@@ -27,7 +27,7 @@ export class SetDesigner {
     await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
     if (await folderQuestion.isVisible()) await folderQuestion.click();
     await this.shell.navigation().getByRole('button', { name: '商品套图', exact: true }).click();
-    await this.page.getByRole('heading', { name: '商品套图' }).waitFor();
+    await this.prompt(1).waitFor();
   }
 
   async addPhotos(...names: string[]): Promise<void> {
