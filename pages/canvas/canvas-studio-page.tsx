@@ -38,6 +38,7 @@ function OpenCanvas({ canvas, businessMode, apiClient, session, onBack, ...page 
     canvasId,
     businessMode,
     outputDir,
+    isSignedIn: session !== null,
     onQuotaChanged,
     onOpenAgent,
     onOpenVideoTools,
@@ -50,6 +51,7 @@ function OpenCanvas({ canvas, businessMode, apiClient, session, onBack, ...page 
       title={canvas.title ?? ''}
       remainingPoints={session?.billing_account_balance}
       canOpenAgent
+      director={{ apiClient, session, onTaskSettled: onQuotaChanged }}
       onBack={onBack}
       onFillWindow={onFillWindow}
     />

@@ -42,6 +42,7 @@ export async function canvasComputer(service: Service) {
       },
       page: () => ({
         outputDir: '',
+        isSignedIn: true,
         onQuotaChanged: () => {
           quotaChanges += 1;
         },

@@ -99,6 +99,17 @@ test('a run that could not leave shows no card as running', async () => {
   expect(made().map(({ status }) => status)).toEqual(['idle']);
 });
 
+test('a script becomes a text card that feeds its video, or its prompt when there can be no card', async () => {
+  await canvas.placeScript(film, '镜头慢慢推近');
+  const [card] = made();
+  expect(card).toMatchObject({ position: { x: -320, y: 40 }, current_payload: { text: '镜头慢慢推近' } });
+  expect(canvas.upstreamReferenceNodes(film).map(({ id }) => id)).toEqual([card?.id]);
+
+  service.faults.order({ path: '/nodes', kind: 'refuse', status: 500, body: {} });
+  await canvas.placeScript(film, '转到侧面');
+  expect([made().length, canvas.nodePrompt(film)]).toEqual([1, '转到侧面']);
+});
+
 test('pressed twice, a video is split once; asked again meanwhile, the working card is shown', async () => {
   await Promise.all([canvas.runDerivative(film, 'video_shot_clips'), canvas.runDerivative(film, 'video_shot_clips')]);
   await canvas.runDerivative(film, 'video_shot_clips');

@@ -5,11 +5,13 @@ import { canvasNodeAsset } from '../media/node-asset.ts';
 import { togglePanel } from '../panels/toggle-panel.ts';
 import { actionRefusal } from '../video-actions/derivative-spec.ts';
 import { useIsOccupied, VideoActionButton } from '../video-actions/video-action-button.tsx';
-import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
+import { useCanvas, useDocument, useScreen } from '../workspace/open-canvas.tsx';
 
 /** What can be done with the video of the selected card. */
 export function VideoButtons({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
+  const refusal = canvas.scriptAssistRefusal();
+  const isAssisting = useScreen(({ textWork }) => textWork?.mode === 'assist' && textWork.nodeId === node.id);
   return (
     <>
       <VideoActionButton
@@ -20,6 +22,16 @@ export function VideoButtons({ node }: { node: CanvasNode }) {
       >
         脚本拆解
       </VideoActionButton>
+      <Button
+        kind="quiet"
+        size="s"
+        title={refusal || '打开智能编导'}
+        aria-pressed={isAssisting}
+        disabled={refusal !== ''}
+        onClick={() => canvas.openScriptAssist(node)}
+      >
+        智能编导
+      </Button>
       <VideoActionButton
         node={node}
         action="video_keyframe_grid"

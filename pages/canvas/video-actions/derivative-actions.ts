@@ -1,5 +1,6 @@
+import { boxOf, overlaps } from '../board/boxes.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
-import { type CanvasNode, isLocalNode, localEdgeId } from '../document/canvas-records.ts';
+import { type CanvasNode, isLocalNode, localEdgeId, newNodeSize, type Point } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
@@ -30,11 +31,24 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
   const { state, isOpen } = document;
   const underWay = new Set<string>();
 
+  /** To the right of the video, below what has been made of it before. */
+  function placeBeside({ position, size }: CanvasNode, count: number): Point {
+    const stack = {
+      x: position.x + size.width + besideSource,
+      y: position.y,
+      width: newNodeSize.width,
+      height: (count - 1) * rowHeight + newNodeSize.height,
+    };
+    const boxes = state.getState().nodes.map(boxOf);
+    while (boxes.some((box) => overlaps(box, stack))) stack.y += rowHeight;
+    return { x: stack.x, y: stack.y };
+  }
+
   /** They show at once. When one of them can't be kept, none stays. */
   async function makeCards(source: CanvasNode, { count, type, ...fields }: DerivedCards): Promise<string[]> {
-    const x = source.position.x + source.size.width + besideSource;
+    const { x, y } = placeBeside(source, count);
     const shown = Array.from({ length: count }, (_, row) =>
-      local.addNodeOptimistic(type, { x, y: source.position.y + row * rowHeight }, fields, source.id),
+      local.addNodeOptimistic(type, { x, y: y + row * rowHeight }, fields, source.id),
     );
     const ids: string[] = [];
     try {

@@ -16,6 +16,7 @@ import { InsertMenu } from './insert-menu.tsx';
 import { NoticeBar } from './notice-bar.tsx';
 import { OpenCanvasProvider, useCanvas, useNode, useScreen } from './open-canvas.tsx';
 import { Rail } from './rail.tsx';
+import { ScriptDesk, type ScriptDeskProps } from './script-desk.tsx';
 import { TextExpandDialog } from './text-expand-dialog.tsx';
 import { TopBar, type TopBarProps } from './top-bar.tsx';
 import type { CanvasWorkspace } from './workspace.ts';
@@ -24,10 +25,12 @@ interface CanvasScreenProps extends TopBarProps {
   canvas: CanvasWorkspace;
   /** Takes the whole window, in this scheme, until it is told null. */
   onFillWindow: (scheme: 'light' | 'dark' | null) => void;
+  /** What the director desk needs. */
+  director: ScriptDeskProps;
 }
 
 /** The board under everything, and what floats over it. */
-export function CanvasScreen({ canvas, onFillWindow, ...bar }: CanvasScreenProps) {
+export function CanvasScreen({ canvas, onFillWindow, director, ...bar }: CanvasScreenProps) {
   const [isDark, toggleDark] = useDarkBoard();
   const scheme = isDark ? 'dark' : 'light';
   useLayoutEffect(() => {
@@ -54,6 +57,7 @@ export function CanvasScreen({ canvas, onFillWindow, ...bar }: CanvasScreenProps
         <MediaPreview />
         <MediaPicker />
         <TextExpandDialog />
+        <ScriptDesk {...director} />
       </div>
     </OpenCanvasProvider>
   );

@@ -53,6 +53,7 @@ export interface WorkspaceSetup {
   /** As it is now: the page gives new ones with every rendering. */
   page: () => {
     outputDir: string;
+    isSignedIn: boolean;
     onQuotaChanged: () => void;
     onOpenAgent: (handoff: CanvasAgentHandoff) => void;
     onOpenVideoTools: (preset: VideoToolPreset) => void;
@@ -151,7 +152,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...createDerivativeActions({ document, local, changes, preparation, say, takeUndoSnapshot, ...selection }),
     ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
     ...createConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection }),
-    ...createDocumentText({ document, changes, screen, flights, say }),
+    ...createDocumentText({ document, changes, screen, flights, say, takeUndoSnapshot, ...drafts }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await document.reload()),
     clearNotice() {
@@ -186,6 +187,8 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
         say('复制失败，请检查剪贴板权限');
       }
     },
+
+    scriptAssistRefusal: () => (page().isSignedIn ? '' : '请先登录后使用智能编导'),
 
     openVideoTool(node, tool) {
       const { url, name } = canvasNodeAsset(node) ?? {};

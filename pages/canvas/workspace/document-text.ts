@@ -1,5 +1,6 @@
 import type { StoreApi } from 'zustand/vanilla';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
+import { newNodeSize } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { nodeDocumentText } from '../document/node-reading.ts';
@@ -12,14 +13,34 @@ interface DocumentTextParts {
   screen: StoreApi<ScreenState>;
   flights: StoreApi<FlightState>;
   say: Say;
+  takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
+  setNodePrompt: CanvasWorkspace['setNodePrompt'];
 }
 
+const besideVideo = 100;
+
 /** The text of a card, worked on outside of it. It never takes the place of one that was written meanwhile. */
-export function createDocumentText({ document, changes, screen, flights, say }: DocumentTextParts) {
+export function createDocumentText(parts: DocumentTextParts) {
+  const { document, changes, screen, flights, say, takeUndoSnapshot, setNodePrompt } = parts;
   const texts = {
     openScriptAssist(node) {
       const text = nodeDocumentText(node);
       if (document.isOpen()) screen.setState({ textWork: { nodeId: node.id, baseText: text, text, mode: 'assist' } });
+    },
+
+    async placeScript(videoId, script) {
+      const video = document.nodeOf(videoId);
+      if (!video || !document.isOpen()) return;
+      takeUndoSnapshot();
+      const place = { x: video.position.x - newNodeSize.width - besideVideo, y: video.position.y };
+      const card = await changes.addNode('markdown', place);
+      if (card && (await changes.writeNodePayload(card.id, { markdown: script, text: script }, 'edit'))) {
+        await changes.addEdge(card.id, videoId, 'instruction');
+        return;
+      }
+      // It was paid for.
+      setNodePrompt(videoId, script);
+      say('脚本未能保存为文本节点，已放入这个视频的生成指令');
     },
 
     async saveDocumentText(text) {

@@ -15,6 +15,7 @@ interface CanvasWorkspaceOptions {
   canvasId: string;
   businessMode: BusinessMode;
   outputDir: string;
+  isSignedIn: boolean;
   onQuotaChanged: () => void;
   onOpenAgent: (handoff: CanvasAgentHandoff) => void;
   onOpenVideoTools: (preset: VideoToolPreset) => void;

@@ -259,6 +259,10 @@ export interface CanvasWorkspace {
   showMediaPreview: (node: CanvasNode) => void;
 
   openScriptAssist: (node: CanvasNode) => void;
+  /** Why nobody can write a script; '' when one can be written. */
+  scriptAssistRefusal: () => string;
+  /** A text card that feeds the video for which the script was written. */
+  placeScript: (videoId: string, script: string) => Promise<void>;
   /** Into the card whose text is being worked on. */
   saveDocumentText: (text: string) => Promise<boolean>;
 
