@@ -1,6 +1,7 @@
 import { PersonStanding } from 'lucide-react';
 import { type CSSProperties, Fragment, type RefObject, useEffect, useRef } from 'react';
 import type { PoseTaskSummary } from '../../core/api/pose/history.ts';
+import { localTimeText } from '../../core/base/local-time.ts';
 import { Button, Empty, Message, Points, SectionHead, Wall } from '../../ui/index.ts';
 import { poseStatusLabel, resultsOf } from '../results/task-view.ts';
 import { preparedPose } from '../workspace/pose-recovery.ts';
@@ -132,9 +133,8 @@ function History({ work, view, onSelect }: PoseParts & { onSelect: () => void })
 
 /** What the page has learned of a task is newer than the list. */
 function historyText({ createdAt, count, mode, ...listed }: PoseTaskSummary, status = listed.status): string {
-  const time = Number.isNaN(Date.parse(createdAt)) ? createdAt : new Date(createdAt).toLocaleString('zh-CN');
   const label = poseModes.find(({ value }) => value === mode)?.label;
-  return [time, `${count} 张`, poseStatusLabel(status), label].filter(Boolean).join(' · ');
+  return [localTimeText(createdAt), `${count} 张`, poseStatusLabel(status), label].filter(Boolean).join(' · ');
 }
 
 function CurrentTaskDetails({ work, view, ref }: PoseParts & { ref: RefObject<HTMLDivElement | null> }) {
