@@ -34,14 +34,15 @@ export async function saveShareVideo(request: unknown, tools: ShareTools): Promi
   const { platform, download, lookup } = tools;
   const { sourceUrl, outputDir: chosen } = fieldsOf(request);
   // Apps copy a sentence around the link.
-  const [link] = /https?:\/\/[^\s"'<>，。！]+/i.exec(trimmedText(sourceUrl)) ?? [];
+  const [written = ''] = /https?:\/\/[^\s"'<>，。！]+/i.exec(trimmedText(sourceUrl)) ?? [];
+  const link = URL.canParse(written) ? new URL(written) : undefined;
   if (!link) return failure('请粘贴以 http 或 https 开头的分享链接');
   try {
     const outputDir = path.resolve(trimmedText(chosen) || path.join(defaultOutputRoot(platform), 'watermark'));
-    const video = await findPageVideo(link, platform, lookup);
+    const video = await findPageVideo(link.href, platform, lookup);
     if (!video) return failure('没有在该页面找到可以保存的视频，请确认链接公开且可以播放');
     const title = video.title || '视频';
-    const headers = { 'User-Agent': shareLinkUserAgent, Referer: link };
+    const headers = { 'User-Agent': shareLinkUserAgent, Referer: link.href };
     const limits = {
       maxBytes,
       headers,
@@ -55,7 +56,7 @@ export async function saveShareVideo(request: unknown, tools: ShareTools): Promi
       const name = `${safeFilePart(title)}_${uniqueStamp()}`;
       return publishTemporary(temporary, { folder: outputDir, name, extension }, fs);
     });
-    const sourcePlatform = new URL(link).hostname;
+    const sourcePlatform = link.hostname;
     return {
       ok: true,
       status: 'completed',

@@ -70,6 +70,14 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
     }),
   );
 
+  /** A page on which somebody shares a film. */
+  media.get('/share/:title', (c) =>
+    c.html(
+      `<!doctype html><title>${c.req.param('title').replace(/[<&]/g, '')}</title><video src="/film.mp4" autoplay muted>`,
+    ),
+  );
+  media.get('/film.mp4', (c) => fileReply(path.join(samples, 'film.mp4'), c.req.header('range')));
+
   media.get('/:name', async (c) => {
     for (const fault of faults.strike({ path: `media/${c.req.param('name')}`, method: 'GET', text: '' })) {
       if (fault.kind === 'refuse') return c.json(fault.body, fault.status as 400);

@@ -37,7 +37,7 @@ const factsByPage = {
   video_tools: {},
   video_replace_person: {},
   digital_human: {},
-  watermark_remove: {},
+  watermark_remove: { folder: 'watermark_remove' },
   hidden_watermark_remove: { recoversOwnTasks: true },
   xiaohongshu_note: { folder: 'xiaohongshu_note', workspace: ['小红书笔记生成', '小红书笔记生成'] },
   douyin_post: { folder: 'douyin_post', workspace: ['抖音图文生成', '抖音图文生成'] },

@@ -145,7 +145,12 @@ const pages: Record<PageId, PageEntry> = {
     icon: Mic,
     load: async () => (await import('../../presenter/digital-human-page.tsx')).DigitalHumanPage,
   },
-  watermark_remove: { title: '视频去水印', icon: Eraser, crossIcon: Link },
+  watermark_remove: {
+    title: '视频去水印',
+    icon: Eraser,
+    crossIcon: Link,
+    load: async () => (await import('../../toolbox/local-watermark-removal-page.tsx')).LocalWatermarkRemovalPage,
+  },
   hidden_watermark_remove: { title: '暗水印去除', icon: ScanEye },
   xiaohongshu_note: { title: '小红书笔记生成', icon: NotebookPen, load: loadSocialCopy },
   douyin_post: {
