@@ -1,0 +1,87 @@
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
+import type { Locator, Page } from 'playwright';
+import type { RunningProgram } from '../program/launch.ts';
+import { ShellPage } from '../program/shell-page.ts';
+
+const samples = path.join(import.meta.dirname, '../../service/samples');
+const photo = (name: string) => path.join(samples, `${name}.jpg`);
+
+/** How each page is filled, and what its main button is called. */
+const pages = {
+  // A best-seller, the own product, and two more best-sellers.
+  hot_clone: {
+    title: '一键复刻爆款',
+    button: '开始生成',
+    fill: (page: Page) =>
+      page.getByLabel('上传参考/商品图').setInputFiles(['candle', 'thermos-white', 'stool', 'vase-sage'].map(photo)),
+  },
+  sku_image: {
+    title: 'SKU 图片生成',
+    button: '生成 SKU 图',
+    async fill(page: Page) {
+      await page.getByLabel('商品图', { exact: true }).setInputFiles(photo('thermos-white'));
+      await page.getByRole('checkbox', { name: '三支装' }).check();
+    },
+  },
+  white: {
+    title: '白底图',
+    button: '开始生成',
+    fill: (page: Page) =>
+      page
+        .getByLabel('批量上传商品图')
+        .setInputFiles(['shoe-amber', 'kettle', 'lamp-red', 'mug-sand', 'stool', 'vase-sage', 'candle'].map(photo)),
+  },
+};
+
+export type OrderPageName = keyof typeof pages;
+
+/** A page that orders several images with one press, as a seller uses it. */
+export class OrderPage {
+  readonly shell: ShellPage;
+  readonly #program: RunningProgram;
+  readonly #name: OrderPageName;
+
+  constructor(program: RunningProgram, name: OrderPageName) {
+    this.#program = program;
+    this.#name = name;
+    this.shell = new ShellPage(program.page);
+  }
+
+  get page(): Page {
+    return this.shell.page;
+  }
+
+  async open(): Promise<void> {
+    await this.shell.signIn('demo');
+    const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
+    // Asked once for each computer.
+    await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
+    if (await folderQuestion.isVisible()) await folderQuestion.click();
+    // No entry leads to the page for clones.
+    await this.#program.launchAgain(`plrn://navigate?page=${this.#name}`);
+    await this.page.getByRole('heading', { name: pages[this.#name].title }).waitFor();
+  }
+
+  fill = (): Promise<void> => pages[this.#name].fill(this.page);
+
+  order = (): Promise<void> => this.page.getByRole('button', { name: pages[this.#name].button }).click();
+
+  chooseModel = (label: string): Promise<unknown> => this.page.getByLabel(/模型$/).selectOption({ label });
+
+  /** A line beside the main button. */
+  says = (text: string | RegExp): Locator => this.page.getByRole('complementary').getByText(text);
+
+  /** Cards in that state. */
+  cards = (state: string): Locator => this.page.getByRole('main').getByRole('listitem').filter({ hasText: state });
+
+  /** Images in the seller's folder. */
+  files = (): string[] => {
+    try {
+      const folder = path.join(this.#program.home, 'Pictures/Pelorin/domestic', this.#name);
+      return readdirSync(folder).filter((name) => !name.startsWith('.'));
+    } catch {
+      return [];
+    }
+  };
+}
