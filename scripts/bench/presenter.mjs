@@ -1,9 +1,9 @@
-import { execFileSync } from 'node:child_process';
 import { linkSync, readFileSync, writeFileSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { ask } from '../../service/ask.ts';
 import { mediaHost, startService } from '../../service/service.ts';
 import { launchProgram } from '../../tests/program/launch.ts';
+import { memoryOf } from '../program-memory.mjs';
 
 const films = 20;
 const megabytes = 30;
@@ -95,10 +95,4 @@ function filmOf({ state, clock }, index) {
     outcome: 'complete',
   });
   return `${id}.mp4`;
-}
-
-/** Host and browser together, in MB. */
-function memoryOf({ pid }) {
-  const sizes = execFileSync('ps', ['-o', 'rss=', '-g', String(pid)], { encoding: 'utf8' });
-  return Math.round(sizes.split('\n').reduce((sum, size) => sum + Number(size), 0) / 1024);
 }

@@ -29,7 +29,7 @@ const scenes = {
   // The page of that name is no longer offered; this one makes four images too.
   'manual/screenshots/03_product_main.png': () => pageOf('图片生成'),
   'manual/screenshots/05_white_factory.png': async () => (await pageOf('白底图')) ?? pageAfter(mentionPicture),
-  'manual/samples/poster_result.png': () => pageOf('视频生成'),
+  'manual/samples/poster_result.png': () => pageAfter(makeFilm),
   // No entry leads there, only a link.
   'manual/screenshots/06_batch_task.png': () => pageAfter(() => launchAgain('plrn://navigate?page=batch')),
   'manual/screenshots/07_template_library.png': () => pageOf('模板库'),
@@ -84,6 +84,14 @@ async function mentionPicture() {
   await page.getByLabel('上传参考图').setInputFiles('service/samples/bag-white.jpg');
   await page.getByRole('textbox', { name: '提示词' }).press('Control+End');
   await page.keyboard.type('@');
+}
+
+async function makeFilm() {
+  await openEntry('视频生成');
+  await page.getByLabel('添加参考图').setInputFiles('service/samples/thermos.jpg');
+  await page.getByLabel('提示词').fill('镜头从正面缓缓升起，停在俯拍位置，杯身有柔和高光。');
+  await page.getByRole('button', { name: '立即生成视频' }).click();
+  await page.getByRole('main').getByRole('listitem').filter({ hasText: '生成完成' }).waitFor();
 }
 
 function pageOf(entry) {

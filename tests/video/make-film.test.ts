@@ -39,7 +39,7 @@ test('a script from the desk becomes a film in the seller’s folder', async () 
   const { program, video } = await openProgram();
   await orderFromScript(video);
   // Fifteen seconds are more than the model can.
-  await video.page.getByText(/不支持脚本的 15 秒时长/).waitFor();
+  await video.page.getByText(/不支持脚本中的：15 秒时长/).waitFor();
   await video.cards('生成完成').waitFor();
   await video.shell.picture('video');
   expect(video.films()).toEqual([expect.stringMatching(/^domestic_video_.+\.mp4$/)]);

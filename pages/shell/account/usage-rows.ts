@@ -4,6 +4,7 @@ import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { storedTaskCost, taskPointDisplay } from '../../core/tasks/cost-labels.ts';
+import { pageFacts } from '../../core/tasks/page-facts.ts';
 import { publicImageTaskStatus, publicTaskStatus } from '../../core/tasks/public-texts.ts';
 import {
   isVideoWorkspace,
@@ -45,7 +46,7 @@ export function usageRowsFromPayload(reply: unknown, defaultOperator: string): U
 export function localUsageRows(tasks: readonly StoredGenerationTask[]): UsageRow[] {
   return tasks.slice(0, mostLocalRows).map((task) => {
     const { updatedAt, operator = '', outputCount = '', status = '' } = task;
-    const isVideo = task.page === 'video';
+    const isVideo = pageFacts(task.page).makesFilms === true;
     return [
       usageLogTime({ updatedAt }),
       operator,

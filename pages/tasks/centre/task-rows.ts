@@ -7,6 +7,7 @@ import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { videoModelOf } from '../../core/base/video-options.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
+import { pageFacts } from '../../core/tasks/page-facts.ts';
 import { pointValueOrFallback } from '../../core/tasks/points.ts';
 import { publicVideoFailureMessage } from '../../core/tasks/public-texts.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
@@ -46,7 +47,7 @@ export const videoType = '视频生成';
 export function taskCenterRowFromLocal(task: StoredGenerationTask): TaskCenterRow {
   const { id, taskId, workspace, page, title, status = '', details, message } = task;
   const type = taskCenterTypeLabel(workspace || page || '');
-  const isVideo = page === 'video' || keyOfText(workspace) === 'video';
+  const isVideo = pageFacts(page).makesFilms === true || keyOfText(workspace) === 'video';
   const reason = message || '任务失败';
   const failure = isVideo ? publicVideoFailureMessage : taskCenterFailureText;
   return {

@@ -5,6 +5,7 @@ import { recordText } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromRecord } from '../../core/base/task-replies.ts';
 import { storedTaskCost, taskPointDisplay } from '../../core/tasks/cost-labels.ts';
+import { pageFacts } from '../../core/tasks/page-facts.ts';
 import {
   publicImageTaskStatus,
   publicQuoteStatus,
@@ -78,7 +79,7 @@ export function localHistoryRows(tasks: readonly StoredGenerationTask[], busines
     .map((task) => {
       const { title = '', taskId, outputCount = '', operator = '', status = '', message, outputDir } = task;
       const code = publicTaskCode(taskId);
-      const isVideo = task.page === 'video';
+      const isVideo = pageFacts(task.page).makesFilms === true;
       const shownStatus = (isVideo ? publicTaskStatus : publicImageTaskStatus)(status);
       return [
         historyTitleText(title || code) || '生成任务',

@@ -78,5 +78,5 @@ export function leftOutOfScript(model: VideoModel, { imageRefs, settings }: Dire
     !ratios.includes(aspectRatio) && `${aspectRatio} 比例`,
     !resolutions.some((offered) => isSameText(offered, resolution)) && `${resolution} 分辨率`,
   ].filter(Boolean);
-  return left.length > 0 ? `${model.label} 不支持脚本的 ${left.join('、')}，已改用该模型的设置` : '';
+  return left.length > 0 ? `${model.label} 不支持脚本中的：${left.join('、')}，已改用该模型的设置` : '';
 }

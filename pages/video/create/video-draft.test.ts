@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { tierModel } from '../models/tier-model.ts';
+import type { VideoModel } from '../models/video-model.ts';
+import { draftFault, filmRequest } from './film-request.ts';
+import { draftOfScript, emptyDraft, leftOutOfScript, materialsFor, settingsFor } from './video-draft.ts';
+
+const capability = {
+  model_id: 'video_swift_720p',
+  display_name: '极速版 720P',
+  tier: 'fast',
+  resolution: '720p',
+  points_per_second: 0.6,
+  field_schema: {
+    duration: { type: 'integer', minimum: 4, maximum: 12, default: 5 },
+    aspect_ratio: { enum: ['9:16', '16:9'] },
+    image_urls: { type: 'array', maxItems: 1 },
+  },
+};
+const model: VideoModel = tierModel(capability);
+
+const picture = (name: string) => ({ placeholder: name, url: `https://media.example/${name}.png`, asset_id: name });
+const script = {
+  scriptText: '杯子落下。',
+  imageRefs: [picture('a'), picture('b')],
+  settings: { durationSeconds: 30, aspectRatio: '16:9', resolution: '720P', generateAudio: true },
+};
+
+test('a script becomes a draft, and the seller reads what the model can’t take', () => {
+  const draft = draftOfScript(emptyDraft, script);
+  expect(settingsFor(model, draft)).toEqual({ duration: 12, ratio: '16:9', resolution: '720p' });
+  expect(materialsFor(model, draft).map(({ name }) => name)).toEqual(['a']);
+  expect(leftOutOfScript(model, script)).toBe(
+    '极速版 720P 不支持脚本中的：第 1 张之后的参考图、30 秒时长，已改用该模型的设置',
+  );
+  const fitting = { ...script, imageRefs: [], settings: { ...script.settings, durationSeconds: 12 } };
+  expect(leftOutOfScript(model, fitting)).toBe('');
+});
+
+test('what isn’t shown for a model isn’t sent either', () => {
+  const draft = draftOfScript(emptyDraft, script);
+  const [first] = materialsFor(model, draft);
+  const own = { clientRequestId: 'r1', businessMode: 'domestic' } as const;
+  const materials = first ? [{ ...first, url: first.url ?? '' }] : [];
+  expect(filmRequest({ ...own, model, draft, materials })).toMatchObject({
+    model_id: 'video_swift_720p',
+    duration: 12,
+    image_urls: ['https://media.example/a.png'],
+  });
+  // Frames belong to the models that take them.
+  const withFrames = { ...model, takesFrames: true };
+  expect(materialsFor(withFrames, { ...draft, materialMode: 'frames' })).toEqual([]);
+});
+
+test.each([
+  ['请填写提示词', model, ' '],
+  ['暂不可用', tierModel({ ...capability, available: false }), '一'],
+  ['暂不可用', tierModel({ ...capability, field_schema: {} }), '一'],
+  ['', model, '一'],
+])('a draft has the fault "%s"', (fault, chosen, prompt) => {
+  expect(draftFault(chosen, { ...emptyDraft, prompt })).toBe(fault);
+});

@@ -1,0 +1,60 @@
+import { beforeEach, expect, test } from 'vitest';
+import { beginAccountScope } from '../core/base/account-scope.ts';
+import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
+import { memoryStorage } from '../core/tasks/store/memory-storage.fixture.ts';
+import { storedTask } from '../core/tasks/store/stored-task.fixture.ts';
+import { createTaskStore } from '../core/tasks/store/task-store.ts';
+import { repetitionOf } from './motion/earlier-order.ts';
+import { createPendingFilms } from './pending-films.ts';
+
+beforeEach(() => beginAccountScope({ actor_user_id: 7 }));
+
+const film = (changes: Partial<StoredGenerationTask> = {}) =>
+  storedTask({
+    page: 'video',
+    status: '提交任务',
+    createdAt: new Date().toISOString(),
+    updatedAt: new Date().toISOString(),
+    regenerateRequest: { submitMethod: 'generation', payload: { prompt: '一' } },
+    ...changes,
+  });
+
+function shop() {
+  const storage = memoryStorage();
+  const tasks = createTaskStore({ storage, now: Date.now, announce: () => {} });
+  return { storage, tasks, pending: createPendingFilms(storage, tasks) };
+}
+
+test('a film that the list of tasks has lost comes back, and one that has ended doesn’t', () => {
+  const { tasks, pending } = shop();
+  pending.add(film({ id: 'lost' }));
+  pending.add(film({ id: 'done' }));
+  tasks.upsertGenerationTask(film({ id: 'done', status: '已完成' }));
+  pending.tidy('domestic');
+  tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter(({ id }) => id !== 'done'));
+  pending.tidy('domestic');
+  expect(tasks.loadGenerationTasks().map(({ id }) => id)).toEqual(['lost']);
+});
+
+test('nothing is ordered beside a damaged or full list, which stays as it is', () => {
+  const { storage, pending } = shop();
+  const long = { submitMethod: 'generation', payload: { prompt: '长'.repeat(300_000) } } as const;
+  pending.add(film({ id: 'a', regenerateRequest: long }));
+  expect(() => pending.add(film({ id: 'b', regenerateRequest: long }))).toThrow('超过本地容量');
+  const [key = ''] = [...storage.texts.keys()].filter((name) => name.includes('video.pending'));
+  storage.setItem(key, '{damaged');
+  expect(() => pending.add(film({ id: 'c' }))).toThrow('无法读取');
+  expect(storage.getItem(key)).toBe('{damaged');
+});
+
+test.each<[what: string, task: Partial<StoredGenerationTask>, kind: string]>([
+  ['is being made', { status: '生成中', taskId: 't1' }, 'running'],
+  ['may have arrived', { status: '等待恢复', generationSubmissionState: 'unknown' }, 'running'],
+  ['was refused', { status: '提交失败' }, 'again'],
+  ['has failed', { status: '生成失败', taskId: 't1' }, 'new'],
+  ['is done', { status: '已完成', taskId: 't1' }, 'new'],
+])('an unchanged order that %s', (_what, task, kind) => {
+  const tasks = [film({ details: { signature: 's' }, ...task })];
+  expect(repetitionOf(tasks, 's').kind).toBe(kind);
+  expect(repetitionOf(tasks, 'other').kind).toBe('new');
+});
