@@ -8,7 +8,6 @@ import { SideNav } from './chrome/side-nav.tsx';
 import { TopBar } from './chrome/top-bar.tsx';
 import { DefaultOutputSetupDialog } from './dialogs/output-folder-dialog.tsx';
 import { routeTabKey } from './navigation/navigation-state.ts';
-import { crossNav, domesticNav } from './navigation/navigation-tables.ts';
 import { RouteTabs } from './navigation/route-tabs.tsx';
 import type { SignedInAccount } from './session/client-session.ts';
 import { useWorkSessionLoops } from './session/use-work-session-loops.ts';
@@ -41,9 +40,8 @@ export function Workspace({ account, active, endSession }: WorkspaceProps) {
         {!scheme && (
           <SideNav
             key={businessMode} // another market begins at its top
-            groups={businessMode === 'crossBorder' ? crossNav : domesticNav}
             activePage={page}
-            activeBusinessMode={businessMode}
+            businessMode={businessMode}
             onSelect={work.navigateToPage}
           />
         )}
