@@ -36,6 +36,8 @@ const crashPoints: Record<string, (shop: Shop) => Promise<unknown>> = {
     service.faults.order({ path: 'upload/', kind: 'late', ms: 60_000 });
     await outfit.submit().click();
     await until(() => !service.faults.list().some(({ fault }) => fault.kind === 'late'));
+    // The browser brings to the disk within seconds what nobody waits for, such as the arrangement.
+    await pause(10_000);
   },
   'after the requests were written down and before any leaves': async (shop) => {
     await shop.outfit.submit().click();

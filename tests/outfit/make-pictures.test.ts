@@ -90,10 +90,10 @@ test('models who stand alike come into one group; two people in a photo have no 
   await page.getByRole('button', { name: '重新分配' }).click();
   await page.getByText('已分配1张').waitFor();
   await page.getByText('2 张已识别，1 张未识别').click();
-  const groupOf = (name: string) => page.getByRole('textbox', { name: `模特 ${name} 的姿势组` }).inputValue();
+  const groupOf = (name: string) => page.getByRole('textbox', { name }).inputValue();
   expect(await Promise.all(['figure.png', 'smaller.png', 'two.png'].map(groupOf))).toEqual(['姿势 1', '姿势 1', '']);
 
-  const field = page.getByRole('textbox', { name: '模特 two.png 的姿势组' });
+  const field = page.getByRole('textbox', { name: 'two.png' });
   await field.pressSequentially('姿势 1');
   expect(await field.inputValue()).toBe('姿势 1');
   await rm(folder, { recursive: true });

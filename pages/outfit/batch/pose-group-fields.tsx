@@ -51,7 +51,6 @@ function GroupField({ name, group, disabled, onChange }: GroupFieldProps) {
     <TextField
       label={name}
       note={<span title={group?.message}>{group ? stateTexts[group.status] : '也可手动填写'}</span>}
-      aria-label={`模特 ${name} 的姿势组`}
       placeholder="分配时自动识别"
       value={typed ?? group?.group ?? ''}
       disabled={disabled}
