@@ -170,6 +170,18 @@ test('a card that was taken away comes back with its picture, which is saved onc
   expect([counts(computer), statuses(computer), computer.journal()]).toEqual([[1, 1], ['已完成'], []]);
 });
 
+test('a picture that the seller has saved on another page isn’t saved again', async () => {
+  const computer = outfitComputer();
+  computer.answers.save = () => '没有写入权限';
+  await openRoad(computer).submit(1);
+  await passMinutes(computer, 1);
+  const [task] = computer.tasks.loadGenerationTasks();
+  computer.tasks.patchGenerationTask(task?.id ?? '', { status: '已完成', message: '已保存' });
+  const saves = computer.saved.length;
+  await passMinutes(computer, 5);
+  expect([computer.saved.length, computer.journal(), statuses(computer)]).toEqual([saves, [], ['已完成']]);
+});
+
 test('a picture that lies in the folder isn’t saved again while the list of tasks can’t take it', async () => {
   const computer = outfitComputer();
   const road = openRoad(computer);

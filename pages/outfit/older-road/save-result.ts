@@ -34,7 +34,9 @@ export async function saveOutfitLegacyResult(
   // The file lies in the folder: only the end of the last try had failed.
   const earlier = earlierOutcome(request, 1);
   try {
-    if (earlier) run.note(id, 'completed', savedFields(request, earlier));
+    const elsewhere = savedElsewhere(run, request);
+    if (elsewhere) run.note(id, 'completed', elsewhere);
+    else if (earlier) run.note(id, 'completed', savedFields(request, earlier));
     else await saveFile(run, request, address);
     const saved = run.recordOf(id);
     if (!saved) return;
@@ -50,6 +52,19 @@ export async function saveOutfitLegacyResult(
     run.show({ message, hasFailed: true });
     timers.schedule(id, longPauseMs);
   }
+}
+
+/** Where saving has failed, the seller may have saved the picture on another page meanwhile. */
+function savedElsewhere(run: OutfitLegacyRun, { id, taskId, status }: OutfitLegacyPendingRequest) {
+  const task = run.tasks.loadGenerationTasks().find((one) => one.id === id);
+  if (status !== '保存失败' || !task || task.taskId !== taskId || task.status !== '已完成') return undefined;
+  const { message, resultImages, outputDir } = task;
+  return {
+    status: task.status,
+    ...(message && { message }),
+    ...(resultImages && { resultImages }),
+    ...(outputDir && { outputDir }),
+  };
 }
 
 async function saveFile(run: OutfitLegacyRun, request: OutfitLegacyPendingRequest, address: string): Promise<void> {
