@@ -19,6 +19,14 @@ const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, {
 
 const chargedIds = ({ service }: Shop) => service.state.records.tasks.map(({ clientRequestId }) => clientRequestId);
 
+/** The ids of those in the journal that may have left. */
+const sentRequests = ({ program }: Shop): Promise<string[]> =>
+  program.page.evaluate(() => {
+    const journal = Object.entries(localStorage).find(([key]) => key.startsWith('plrn.outfit.legacy.pending'))?.[1];
+    const requests: { id: string; generationSubmissionState: string }[] = JSON.parse(journal ?? '[]');
+    return requests.filter((request) => request.generationSubmissionState === 'unknown').map(({ id }) => id);
+  });
+
 /** Until so many requests of the journal say that. */
 const untilJournal = ({ program }: Shop, text: string, count = 1) =>
   program.page.waitForFunction(
@@ -96,23 +104,26 @@ test.concurrent.each(Object.entries(crashPoints))('the program dies %s', async (
   const charged = chargedIds(first).length;
 
   const later = await open(first.program.home);
-  const { outfit, program } = later;
-  /** What may have left comes to its end by itself; what never left waits. */
-  await program.page.waitForFunction(() => {
-    const journal = Object.entries(localStorage).find(([key]) => key.startsWith('plrn.outfit.legacy.pending'))?.[1];
-    return !journal?.includes('"unknown"');
+  const { outfit } = later;
+  /** May have left, and never arrived: nobody can know that, so these are looked up for good. */
+  let lost = 0;
+  await until(async () => {
+    const sent = await sentRequests(later);
+    lost = sent.length;
+    return !sent.some((id) => chargedIds(later).includes(id));
   });
   expect([chargedIds(later).length, outfit.files().length]).toEqual([charged, charged]);
 
+  // What never left can be given up, and is ordered anew.
   await outfit.submit().and(outfit.page.locator(':not([aria-busy])')).waitFor();
   const cancel = outfit.page.getByRole('button', { name: '取消未提交请求' });
   if (await cancel.isVisible()) await cancel.click();
-  await outfit.page.getByRole('button', { name: `开始生成（${total - charged} 张）` }).click();
-  await until(() => outfit.files().length >= total);
-  await outfit.page.getByText('后台任务').waitFor({ state: 'hidden' });
-  expect([new Set(chargedIds(later)).size, chargedIds(later).length, outfit.files().length]).toEqual(
-    Array(3).fill(total),
-  );
-  await program.crash();
+  const rest = total - charged - lost;
+  if (rest > 0) await outfit.page.getByRole('button', { name: `开始生成（${rest} 张）` }).click();
+  await until(() => outfit.files().length >= total - lost);
+  await until(async () => (await sentRequests(later)).length === lost);
+  const all = chargedIds(later);
+  expect([new Set(all).size, all.length, outfit.files().length]).toEqual(Array(3).fill(total - lost));
+  await later.program.crash();
   await service.stop();
 });
