@@ -1,9 +1,10 @@
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { currentAccountScope } from '../core/base/account-scope.ts';
 import type { LoginSession } from '../core/base/login-session.ts';
 import { uploadFiles } from '../core/tasks/uploads/upload-files.ts';
+import { useLatest } from '../forms/use-latest.ts';
 import { useConfirm } from '../ui/index.ts';
 import { chosenRatio, chosenStyle } from './choices.ts';
 import type { PresenterView } from './presenter-base.ts';
@@ -26,10 +27,7 @@ interface PresenterOptions {
 /** The page's work, for as long as the account stays. */
 export function usePresenterWork({ apiClient, session, active }: PresenterOptions) {
   const confirm = useConfirm();
-  const latest = useRef({ session, confirm });
-  useLayoutEffect(() => {
-    latest.current = { session, confirm };
-  });
+  const page = useLatest({ session, confirm });
 
   const account = currentAccountScope();
   const work = useMemo(
@@ -37,7 +35,7 @@ export function usePresenterWork({ apiClient, session, active }: PresenterOption
       createPresenterWork({
         account,
         apiClient,
-        page: () => latest.current,
+        page,
         parts: {
           store: localStorage,
           now: Date.now,
@@ -45,7 +43,7 @@ export function usePresenterWork({ apiClient, session, active }: PresenterOption
           copyText: (text) => navigator.clipboard.writeText(text),
         },
       }),
-    [account, apiClient],
+    [account, apiClient, page],
   );
   const view = useStore(work.view);
   const token = session?.access_token;

@@ -1,8 +1,9 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { pageClock } from '../../core/tasks/clock.ts';
+import { useLatest } from '../../forms/use-latest.ts';
 import type { CanvasAgentHandoff, VideoToolPreset } from '../../forms/workspace-page.ts';
 import { uploadCanvasMedia } from '../media/canvas-upload.ts';
 import { createCanvasWorkspace } from './create-workspace.ts';
@@ -23,20 +24,16 @@ interface CanvasWorkspaceOptions {
 
 /** The canvas is open for as long as it shows. Undefined in the first moment. */
 export function useCanvasWorkspace(options: CanvasWorkspaceOptions): CanvasWorkspace | undefined {
-  const latest = useRef(options);
-  useLayoutEffect(() => {
-    latest.current = options;
-  });
+  const page = useLatest(options);
 
   const [workspace, setWorkspace] = useState<CanvasWorkspace>();
   const account = currentAccountScope();
   const { apiClient, canvasId, businessMode } = options;
   useLayoutEffect(() => {
-    const page = () => latest.current;
     const opened = createCanvasWorkspace({ account, apiClient, canvasId, businessMode, page, parts: pageParts });
     opened.open();
     setWorkspace(opened.workspace);
     return opened.close;
-  }, [account, apiClient, canvasId, businessMode]);
+  }, [account, apiClient, canvasId, businessMode, page]);
   return workspace;
 }

@@ -1,7 +1,8 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { Button, SavePlace } from '../../ui/index.ts';
+import { useLatest } from '../use-latest.ts';
 
 type OutputFolderRowProps = {
   folder: string;
@@ -21,18 +22,15 @@ type OutputFolderRowProps = {
 /** Where a page saves, in one line above its main button. */
 export function OutputFolderRow(props: OutputFolderRowProps) {
   const { folder, chooseLabel, owner, onChoose, label, action = '选择', disabled, children } = props;
-  const latest = useRef({ owner, onChoose });
-  useLayoutEffect(() => {
-    latest.current = { owner, onChoose };
-  });
+  const latest = useLatest({ owner, onChoose });
 
   async function choose() {
     const account = currentAccountScope();
     const answer = await desktopBridge()
       ?.selectDirectory?.(folder)
       .catch(() => '');
-    const isWanted = isAccountScopeCurrent(account) && latest.current.owner === owner;
-    if (answer && isWanted) latest.current.onChoose(answer);
+    const isWanted = isAccountScopeCurrent(account) && latest().owner === owner;
+    if (answer && isWanted) latest().onChoose(answer);
   }
 
   return (

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo, useRef } from 'react';
+import { useLayoutEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
@@ -7,6 +7,7 @@ import type { LoginSession } from '../../core/base/login-session.ts';
 import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
 import * as tasks from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { useLatest } from '../../forms/use-latest.ts';
 import { createPageWork } from './page-work.ts';
 import type { PageWorkParts } from './page-work-base.ts';
 
@@ -24,16 +25,13 @@ interface PageWorkOptions {
 
 /** The page's paid work, for as long as the account and the market stay. */
 export function usePageWork(options: PageWorkOptions) {
-  const latest = useRef(options);
-  useLayoutEffect(() => {
-    latest.current = options;
-  });
+  const page = useLatest(options);
 
   const account = currentAccountScope();
   const { apiClient, businessMode } = options;
   const work = useMemo(
-    () => createPageWork({ account, apiClient, businessMode, page: () => latest.current, parts }),
-    [account, apiClient, businessMode],
+    () => createPageWork({ account, apiClient, businessMode, page, parts }),
+    [account, apiClient, businessMode, page],
   );
 
   useLayoutEffect(() => {

@@ -1,7 +1,8 @@
-import { useLayoutEffect, useMemo, useRef } from 'react';
+import { useLayoutEffect, useMemo } from 'react';
 import { type StoreApi, useStore } from 'zustand';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
+import { useLatest } from '../../forms/use-latest.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import type { OutfitPage } from '../older-road/pending-outfit.ts';
@@ -24,15 +25,12 @@ export function useTwoRoadWork<View, Own extends Work<View>>(
   create: (setup: TwoRoadSetup) => Own & Work<View>,
 ) {
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
-  const latest = useRef<PageState>({ session, outputDir, chooseOutputDir });
-  useLayoutEffect(() => {
-    latest.current = { session, outputDir, chooseOutputDir };
-  });
+  const state = useLatest<PageState>({ session, outputDir, chooseOutputDir });
 
   const account = currentAccountScope();
   const work = useMemo(
-    () => create({ account, apiClient, businessMode, state: () => latest.current, parts: pageParts }),
-    [account, apiClient, businessMode, create],
+    () => create({ account, apiClient, businessMode, state, parts: pageParts }),
+    [account, apiClient, businessMode, create, state],
   );
 
   useLayoutEffect(() => {

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { PoseSubTask } from '../../core/api/pose/task-view.ts';
+import { useLatest } from '../../forms/use-latest.ts';
 import { type ResultReader, resolvePoseResultUrl } from './result-address.ts';
 import { hasPoseResult } from './task-view.ts';
 
@@ -22,31 +23,28 @@ export function useResultAddress(client: ResultReader, mainTaskId: string, item:
   const key = JSON.stringify([mainTaskId, subTaskId, attemptCount, resultAccessPath, genericResultUrl]);
   const [resolved, setResolved] = useState<Resolved>();
   const tries = useRef({ key, count: 0 });
-  const latest = useRef(item);
-  useEffect(() => {
-    latest.current = item;
-  });
+  const latestItem = useLatest(item);
 
   const resolve = useCallback(
     async (before?: string) => {
       const isWanted = () => tries.current.key === key;
       try {
-        const address = await resolvePoseResultUrl(client, mainTaskId, latest.current);
+        const address = await resolvePoseResultUrl(client, mainTaskId, latestItem());
         if (isWanted()) setResolved(address === before ? { key, error: outdated } : { key, address });
       } catch (error) {
         if (isWanted()) setResolved({ key, error: messageForSeller(error) });
       }
     },
-    [client, mainTaskId, key],
+    [client, mainTaskId, key, latestItem],
   );
 
   useEffect(() => {
     tries.current = { key, count: 0 };
-    if (isSeen && hasPoseResult(latest.current)) void resolve();
+    if (isSeen && hasPoseResult(latestItem())) void resolve();
     return () => {
       tries.current = { key: '', count: 0 };
     };
-  }, [key, isSeen, resolve]);
+  }, [key, isSeen, resolve, latestItem]);
 
   const { address, error } = resolved?.key === key ? resolved : {};
   return {

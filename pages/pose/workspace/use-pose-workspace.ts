@@ -1,7 +1,8 @@
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { accountScopeOf, currentAccountScope } from '../../core/base/account-scope.ts';
 import { saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
+import { useLatest } from '../../forms/use-latest.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { useConfirm } from '../../ui/index.ts';
 import type { PoseView } from './pose-view.ts';
@@ -13,10 +14,7 @@ type PoseWorkspaceOptions = Pick<WorkspacePageProps, 'apiClient' | 'session' | '
 export function usePoseWorkspace({ apiClient, session, active, outputDir }: PoseWorkspaceOptions) {
   const confirm = useConfirm();
   const isSignedIn = accountScopeOf(session) !== '';
-  const latest = useRef({ active, isSignedIn, outputDir, confirm });
-  useLayoutEffect(() => {
-    latest.current = { active, isSignedIn, outputDir, confirm };
-  });
+  const page = useLatest({ active, isSignedIn, outputDir, confirm });
 
   const account = currentAccountScope();
   const work = useMemo(
@@ -26,9 +24,9 @@ export function usePoseWorkspace({ apiClient, session, active, outputDir }: Pose
         apiClient,
         storage: localStorage,
         save: saveResultsForPreview,
-        page: () => latest.current,
+        page,
       }),
-    [account, apiClient],
+    [account, apiClient, page],
   );
   const view = useStore(work.view);
   useEffect(() => work.open(), [work]);

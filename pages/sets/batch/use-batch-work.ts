@@ -1,9 +1,10 @@
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
 import * as tasks from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { useLatest } from '../../forms/use-latest.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { followerOf } from './batch-follower.ts';
 import type { BatchTaskType } from './batch-lines.ts';
@@ -20,16 +21,13 @@ interface BatchWorkOptions extends Pick<WorkspacePageProps, 'apiClient' | 'sessi
 
 /** The page's batches. A run goes on when its tab is closed; lost lines and notices are the business of all such pages. */
 export function useBatchWork({ apiClient, session, businessMode, taskType, isPreparing }: BatchWorkOptions) {
-  const latest = useRef(session);
-  useLayoutEffect(() => {
-    latest.current = session;
-  });
+  const latestSession = useLatest(session);
 
   const account = currentAccountScope();
   const work = useMemo(() => {
     const follower = followerOf(account, () => ({ apiClient, parts, storage: localStorage }));
-    return createBatchWork({ apiClient, businessMode, parts, follower, session: () => latest.current });
-  }, [account, apiClient, businessMode]);
+    return createBatchWork({ apiClient, businessMode, parts, follower, session: latestSession });
+  }, [account, apiClient, businessMode, latestSession]);
   const { follower } = work;
 
   useEffect(() => {

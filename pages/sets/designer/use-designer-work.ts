@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo, useRef } from 'react';
+import { useLayoutEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
@@ -8,6 +8,7 @@ import type { LoginSession } from '../../core/base/login-session.ts';
 import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
 import * as tasks from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { useLatest } from '../../forms/use-latest.ts';
 import type { DesignerParts } from './designer-base.ts';
 import type { DesignerState } from './designer-state.ts';
 import { createDesignerWork, type DesignerWork } from './designer-work.ts';
@@ -36,16 +37,13 @@ interface DesignerOptions {
 
 /** The page's work, for as long as the account and the market stay. Parts of the page ask it for what they show. */
 export function useDesignerWork(options: DesignerOptions): DesignerWork {
-  const latest = useRef(options);
-  useLayoutEffect(() => {
-    latest.current = options;
-  });
+  const page = useLatest(options);
 
   const account = currentAccountScope();
   const { apiClient, businessMode } = options;
   const work = useMemo(
-    () => createDesignerWork({ account, apiClient, businessMode, page: () => latest.current, parts }),
-    [account, apiClient, businessMode],
+    () => createDesignerWork({ account, apiClient, businessMode, page, parts }),
+    [account, apiClient, businessMode, page],
   );
 
   useLayoutEffect(() => {
