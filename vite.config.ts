@@ -34,7 +34,11 @@ const transcoderCore: Plugin = {
       this.emitFile({ type: 'asset', fileName: `ffmpeg/${name}`, source: readCoreFile(name) });
   },
   configureServer({ middlewares }) {
-    for (const name of coreFiles) middlewares.use(`/ffmpeg/${name}`, (_, reply) => void reply.end(readCoreFile(name)));
+    middlewares.use((request, reply, next) => {
+      const name = coreFiles.find((file) => request.url?.endsWith(`/ffmpeg/${file}`));
+      if (name) reply.end(readCoreFile(name));
+      else next();
+    });
   },
 };
 

@@ -4,6 +4,7 @@ import { Board } from '../board/board.tsx';
 import { EmptyBoard } from '../cards/empty-board.tsx';
 import { Inspector } from '../composer/inspector.tsx';
 import { ModelPicker } from '../composer/model-picker.tsx';
+import { NodeVideoEditor } from '../editor/node-video-editor.tsx';
 import { AssetPicker } from '../media/asset-picker.tsx';
 import { OpenPanel } from '../panels/open-panel.tsx';
 import { MultiSelectionToolbar } from '../toolbars/multi-selection-toolbar.tsx';
@@ -58,6 +59,7 @@ export function CanvasScreen({ canvas, onFillWindow, director, ...bar }: CanvasS
         <MediaPicker />
         <TextExpandDialog />
         <ScriptDesk {...director} />
+        <NodeVideoEditor />
       </div>
     </OpenCanvasProvider>
   );

@@ -76,6 +76,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     arrangedFrom: null,
     panel: null,
     preview: null,
+    editorNodeId: null,
     textWork: null,
     notice: '',
   }));

@@ -18,7 +18,8 @@ export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
   }, [canvas, isListening]);
 }
 
-const isEditable = (target: EventTarget | null) =>
+/** The key belongs to the field in which it was pressed. */
+export const isEditable = (target: EventTarget | null) =>
   target instanceof Element && target.closest('input, textarea, [contenteditable="true"]') !== null;
 
 /** False: the key isn't one of the canvas. */

@@ -104,6 +104,8 @@ export interface ScreenState {
   /** Beside the rail. */
   panel: 'edit' | 'template' | 'history' | 'concat' | null;
   preview: { url: string; kind: 'image' | 'video' } | null;
+  /** The card whose video is open in the editor. No control opens it yet. */
+  editorNodeId: string | null;
   textWork: TextWork | null;
   notice: string;
 }
