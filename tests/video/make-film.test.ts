@@ -106,3 +106,17 @@ test('two pictures copy the movement of a film; a wrong start second sends nothi
   await expect.poll(() => charges().length).toBe(2);
   await program.closeWindow();
 });
+
+test('a seller without points reads so, and nothing is looked for afterwards', async () => {
+  const { program, video } = await openProgram();
+  const { page } = video;
+  service.state.account(1001).video = 0;
+  await video.open('视频生成');
+  await page.getByLabel('模型').selectOption({ label: 'OMNI' });
+  await page.getByLabel('提示词').fill('绕手冲壶半圈');
+  await video.press('立即生成视频');
+  await page.getByRole('alert').getByText('点数不足，请充值后再试').waitFor();
+  await video.cards('生成失败').waitFor();
+  expect(charges()).toEqual([]);
+  await program.closeWindow();
+});

@@ -10,6 +10,7 @@ import type { H3Material } from '../../core/contracts/video/minimax-h3/materials
 import { buildMiniMaxH3Request } from '../../core/contracts/video/minimax-h3/request-body.ts';
 import { isOmniInvalidParametersRejection } from '../../core/contracts/video/omni/refusal.ts';
 import { buildOmniRequest, type OmniRequest } from '../../core/contracts/video/omni/request-body.ts';
+import { isLostReply } from '../../core/tasks/older-request-run.ts';
 import type { UploadedMaterial } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { type FilmMaterial, materialsFor, settingsFor, type VideoDraft } from './video-draft.ts';
@@ -82,8 +83,15 @@ export async function withQuote(apiClient: ApiClient, body: Fields): Promise<Fie
   return { ...body, quote_fingerprint };
 }
 
+interface Submission {
+  onBody: OnBody;
+  /** Who pays. */
+  actorUserId: number;
+}
+
 /** Sends a request by the route of its model. */
-export function submitFilm(apiClient: ApiClient, { family, capability }: VideoModel, body: Fields, onBody: OnBody) {
+export function submitFilm(apiClient: ApiClient, model: VideoModel, body: Fields, { onBody, actorUserId }: Submission) {
+  const { family, capability } = model;
   if (family === 'h3') return apiClient.submitGenerationV2(body, onBody);
   if (family === 'tier') return apiClient.submitGeneration(body, onBody);
   let hasLeft = false;
@@ -91,9 +99,11 @@ export function submitFilm(apiClient: ApiClient, { family, capability }: VideoMo
     onBody(sent);
     hasLeft = true;
   };
-  return apiClient.submitOmbrix41(body as unknown as OmniRequest, capability, note).catch((error) => {
-    if (!hasLeft || isOmniInvalidParametersRejection(error)) throw error;
-    // Any other refusal may stand beside a task: it is looked up.
-    throw new TaskQueryRecoveryError('', messageForSeller(error));
+  return apiClient.submitOmbrix41(body as unknown as OmniRequest, capability, note).catch(async (error) => {
+    if (!hasLeft || isOmniInvalidParametersRejection(error) || isLostReply(error)) throw error;
+    // Any other refusal may stand beside a task: only the service can say that there is none.
+    const id = String(body.client_request_id);
+    const answer = await apiClient.lookupOriginalGenerationRequest(id, actorUserId, model.id).catch(() => undefined);
+    throw answer?.kind === 'rejected' ? error : new TaskQueryRecoveryError('', messageForSeller(error));
   });
 }

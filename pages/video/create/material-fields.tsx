@@ -4,7 +4,7 @@ import { applyVideoModeSwitch, planVideoModeSwitch } from '../../core/contracts/
 import { Field, FieldGrid, LinkButton, Picture, SectionHead, Segmented, Strip, useConfirm } from '../../ui/index.ts';
 import { type MaterialKind, materialsOf } from '../materials/material.ts';
 import { MaterialDrop } from '../materials/material-drop.tsx';
-import { MaterialThumb, MaterialViewer, useMaterialAddress } from '../materials/material-thumb.tsx';
+import { MaterialThumb, MaterialViewer, UploadingMark, useMaterialAddress } from '../materials/material-thumb.tsx';
 import type { VideoModel } from '../models/video-model.ts';
 import s from './create.module.css';
 import { type FilmMaterial, materialsFor, referenceRole, type VideoDraft } from './video-draft.ts';
@@ -12,6 +12,8 @@ import { type FilmMaterial, materialsFor, referenceRole, type VideoDraft } from 
 type MaterialFieldsProps = {
   model: VideoModel;
   draft: VideoDraft;
+  /** Materials that the service doesn't have yet, while all are brought there. */
+  uploading: ReadonlySet<string>;
   onChange: (changes: Partial<VideoDraft>) => void;
 };
 
@@ -22,7 +24,7 @@ const modes: { value: H3MaterialMode; label: string }[] = [
 const words: Record<MaterialKind, string> = { image: '参考图', video: '参考视频', audio: '参考音频' };
 
 /** The materials that the model takes: the ends of the film, or references of each kind. */
-export function MaterialFields({ model, draft, onChange }: MaterialFieldsProps) {
+export function MaterialFields({ model, draft, uploading, onChange }: MaterialFieldsProps) {
   const confirm = useConfirm();
   const { materialMode, materials } = draft;
 
@@ -43,8 +45,8 @@ export function MaterialFields({ model, draft, onChange }: MaterialFieldsProps) 
       {model.takesFrames && <Segmented label="素材" value={materialMode} options={modes} onChange={switchMode} />}
       {isWithFrames ? (
         <FieldGrid>
-          <FrameField label="首帧" end="first_frame" materials={materials} onChange={replace} />
-          <FrameField label="尾帧" end="last_frame" materials={materials} onChange={replace} />
+          <FrameField label="首帧" end="first_frame" {...{ materials, uploading }} onChange={replace} />
+          <FrameField label="尾帧" end="last_frame" {...{ materials, uploading }} onChange={replace} />
         </FieldGrid>
       ) : (
         (['image', 'video', 'audio'] as const)
@@ -54,6 +56,7 @@ export function MaterialFields({ model, draft, onChange }: MaterialFieldsProps) 
               key={kind}
               kind={kind}
               most={model.most[kind]}
+              uploading={uploading}
               materials={materialsFor(model, draft).filter((material) => material.kind === kind)}
               onChange={(references) => replace(referenceRole(kind), references)}
             />
@@ -67,16 +70,17 @@ type FrameFieldProps = {
   label: string;
   end: 'first_frame' | 'last_frame';
   materials: readonly FilmMaterial[];
+  uploading: ReadonlySet<string>;
   onChange: (role: H3MaterialRole, replacement: readonly FilmMaterial[]) => void;
 };
 
 /** The picture that the film begins or ends with. */
-function FrameField({ label, end: role, materials, onChange }: FrameFieldProps) {
+function FrameField({ label, end: role, materials, uploading, onChange }: FrameFieldProps) {
   const frame = materials.find((material) => material.role === role);
   return (
     <Field label={label} note={frame && <LinkButton onClick={() => onChange(role, [])}>移除</LinkButton>}>
       {frame ? (
-        <FramePicture frame={frame} label={label} />
+        <FramePicture frame={frame} label={label} uploading={uploading.has(frame.id)} />
       ) : (
         <MaterialDrop
           kind="image"
@@ -96,12 +100,14 @@ function FrameField({ label, end: role, materials, onChange }: FrameFieldProps) 
   );
 }
 
-function FramePicture({ frame, label }: { frame: FilmMaterial; label: string }) {
+function FramePicture({ frame, label, uploading }: { frame: FilmMaterial; label: string; uploading: boolean }) {
   const [isOpen, setOpen] = useState(false);
   const address = useMaterialAddress(frame, 480);
   return (
     <>
-      <Picture className={s.frame} src={address} alt={`${label} ${frame.name}`} onOpen={() => setOpen(true)} />
+      <Picture className={s.frame} src={address} alt={`${label} ${frame.name}`} onOpen={() => setOpen(true)}>
+        {uploading ? <UploadingMark /> : undefined}
+      </Picture>
       {isOpen && <MaterialViewer material={frame} label={label} onClose={() => setOpen(false)} />}
     </>
   );
@@ -111,10 +117,11 @@ type ReferenceStripProps = {
   kind: MaterialKind;
   most: number;
   materials: readonly FilmMaterial[];
+  uploading: ReadonlySet<string>;
   onChange: (materials: readonly FilmMaterial[]) => void;
 };
 
-function ReferenceStrip({ kind, most, materials, onChange }: ReferenceStripProps) {
+function ReferenceStrip({ kind, most, materials, uploading, onChange }: ReferenceStripProps) {
   const word = words[kind];
   const role = referenceRole(kind);
   return (
@@ -126,6 +133,7 @@ function ReferenceStrip({ kind, most, materials, onChange }: ReferenceStripProps
             key={material.id}
             material={material}
             label={`${word.slice(2)}${index + 1}`}
+            uploading={uploading.has(material.id)}
             onRemove={() => onChange(materials.toSpliced(index, 1))}
           />
         ))}

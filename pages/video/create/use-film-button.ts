@@ -28,10 +28,12 @@ export function useFilmButton({ apiClient, session, businessMode, onTaskSettled 
   const isSending = useRef(false);
   /** What the button says while it works. */
   const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
+  const [uploading, setUploading] = useState<ReadonlySet<string>>(new Set());
   const [failure, setFailure] = useState('');
   const release = () => {
     isSending.current = false;
     setStage('');
+    setUploading(new Set());
   };
 
   async function press({ model, draft, outputDir, estimatedPoints }: FilmForm) {
@@ -41,11 +43,16 @@ export function useFilmButton({ apiClient, session, businessMode, onTaskSettled 
     setFailure('');
     try {
       refuseUnless(Boolean(session?.access_token), '请先登录后再生成视频');
+      const actorUserId = session?.actor_user_id ?? 0;
       refuseUnless(model !== undefined, '请先选择视频模型');
       const fault = draftFault(model, draft);
       refuseUnless(fault === '', fault);
       setStage('上传中');
-      const materials = await uploadMaterials(apiClient, materialsFor(model, draft));
+      const chosen = materialsFor(model, draft);
+      setUploading(new Set(chosen.map(({ id }) => id)));
+      const materials = await uploadMaterials(apiClient, chosen, ({ id: arrived }) =>
+        setUploading((left) => new Set([...left].filter((id) => id !== arrived))),
+      );
       setStage('提交中');
       const clientRequestId = makeClientRequestId(`${businessMode}-video`, session);
       const request = filmRequest({ model, draft, materials, clientRequestId, businessMode });
@@ -69,7 +76,7 @@ export function useFilmButton({ apiClient, session, businessMode, onTaskSettled 
       void orderFilm(apiClient, {
         task,
         body,
-        submit: (payload, onBody) => submitFilm(apiClient, model, payload, onBody),
+        submit: (payload, onBody) => submitFilm(apiClient, model, payload, { onBody, actorUserId }),
         ...(isNewer && { route: 'v2' }),
         onAnswered: release,
         tell: (message, hasFailed) => hasFailed && setFailure(message),
@@ -80,5 +87,5 @@ export function useFilmButton({ apiClient, session, businessMode, onTaskSettled 
     }
   }
 
-  return { press, stage, failure };
+  return { press, stage, uploading, failure };
 }

@@ -31,7 +31,7 @@ export function VideoCreation(props: VideoCreationProps) {
     model,
     draft,
   );
-  const { press, stage, failure } = useFilmButton(props);
+  const { press, stage, uploading, failure } = useFilmButton(props);
   const isRunning = useStoredTasks('video', businessMode).some(isTaskRunning);
 
   function change(changes: Partial<VideoDraft>) {
@@ -63,7 +63,7 @@ export function VideoCreation(props: VideoCreationProps) {
           ) : (
             <ModelsState failure={session ? modelsFailure : '请先登录后选择视频模型'} onReload={reload} />
           )}
-          {model && <MaterialFields model={model} draft={draft} onChange={change} />}
+          {model && <MaterialFields {...{ model, draft, uploading }} onChange={change} />}
           <TextArea
             label="提示词"
             rows={4}

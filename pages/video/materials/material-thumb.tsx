@@ -10,21 +10,34 @@ const thumbSide = 160;
 /** Large enough for any window, small enough to be decoded at once. */
 const previewSide = 2400;
 
-type MaterialThumbProps = { material: Material; label: string; onRemove?: (() => void) | undefined };
+type MaterialThumbProps = {
+  material: Material;
+  label: string;
+  /** It is on its way to the service. */
+  uploading?: boolean | undefined;
+  onRemove?: (() => void) | undefined;
+};
 
 /** A material among the settings. A press shows it large. */
-export function MaterialThumb({ material, label, onRemove }: MaterialThumbProps) {
+export function MaterialThumb({ material, label, uploading, onRemove }: MaterialThumbProps) {
   const [isOpen, setOpen] = useState(false);
   const address = useMaterialAddress(material, thumbSide);
   return (
     <>
       <Thumb src={address} label={label} onOpen={() => setOpen(true)} onRemove={onRemove}>
-        {standIn(material, address)}
+        {uploading ? <UploadingMark /> : standIn(material, address)}
       </Thumb>
       {isOpen && <MaterialViewer material={material} label={label} onClose={() => setOpen(false)} />}
     </>
   );
 }
+
+/** Takes the place of a material until the service has it. */
+export const UploadingMark = () => (
+  <span role="status" aria-label="上传中">
+    <Spinner />
+  </span>
+);
 
 /** What is shown of a material that is no picture. */
 function standIn({ kind }: Material, address: string | undefined): ReactNode {

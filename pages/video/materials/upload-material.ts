@@ -17,10 +17,13 @@ const uploads = new WeakMap<ApiClient, WeakMap<File, Promise<Uploaded>>>();
 export function uploadMaterials<Item extends Material>(
   client: ApiClient,
   materials: readonly Item[],
+  onArrived?: (material: Item) => void,
 ): Promise<(Item & UploadedMaterial)[]> {
   return runWithConcurrency(materials, async (material) => {
     const { file, kind, url = '' } = material;
-    return { ...material, url, ...(file && (await uploadOnce(client, file, kind))) };
+    const uploaded = file && (await uploadOnce(client, file, kind));
+    onArrived?.(material);
+    return { ...material, url, ...uploaded };
   });
 }
 
