@@ -1,3 +1,4 @@
+import { recordOrEmpty } from '../core/base/reply-readers.ts';
 import type { VideoToolJob } from './tool-jobs.ts';
 import { videoToolTabs } from './tools.ts';
 
@@ -26,6 +27,12 @@ export const tabOf = (tool: string) => videoToolTabs.find(({ tools }) => tools.s
 /** The choice with which a tool opens. */
 export function choiceFor(tool: ToolKey): ToolChoice {
   return { tool, resolution: tool.startsWith('enhance') ? '1080p' : 'source' };
+}
+
+/** Whether the service has the tool. Until it says otherwise, it has all of them. */
+export function isOffered(capabilities: unknown, tool: ToolKey): boolean {
+  const { tools } = recordOrEmpty(capabilities);
+  return !Array.isArray(tools) || tools.some((offered) => recordOrEmpty(offered).tool === tool);
 }
 
 /** The resolutions between which the seller chooses; none where the video keeps its own. */

@@ -6,7 +6,7 @@ import type { VideoToolsOpenRequest, WorkspacePageProps } from '../forms/workspa
 import { Button, Empty, Message, Points, SectionHead, Segmented, Tabs, Wall, WorkPage } from '../ui/index.ts';
 import { resolutionLabel, videoToolQuote } from './job-states.ts';
 import { SourceVideo } from './source-video.tsx';
-import { choiceFor, resolutionsFor, type ToolKey, tabOf, toolLabels } from './tool-choice.ts';
+import { choiceFor, isOffered, resolutionsFor, type ToolKey, tabOf, toolLabels } from './tool-choice.ts';
 import { ToolJobCard } from './tool-job-card.tsx';
 import s from './toolbox.module.css';
 import { videoToolTabs } from './tools.ts';
@@ -22,7 +22,7 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
   const { session, active, openRequest } = props;
   const { work, view } = useVideoTools(props);
   const [{ tool, resolution }, setChoice] = useState(() => choiceFor('enhance_fast'));
-  const { preparation, cards, submitting, loadingHistory, nextCursor, notice } = view;
+  const { capabilities, preparation, cards, submitting, loadingHistory, nextCursor, notice } = view;
   const isExpired = preparation !== null && work.isExpired(preparation);
   const quote = preparation && !isExpired ? videoToolQuote(preparation, tool, resolution) : undefined;
   const tab = tabOf(tool);
@@ -65,7 +65,11 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
             <Segmented
               label={tab.key === 'enhance' ? '处理速度' : '处理效果'}
               value={tool}
-              options={tab.tools.map((value) => ({ value, label: toolLabels[value] }))}
+              options={tab.tools.map((value) => ({
+                value,
+                label: toolLabels[value],
+                disabled: !isOffered(capabilities, value),
+              }))}
               onChange={choose}
             />
           )}

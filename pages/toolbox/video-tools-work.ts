@@ -165,6 +165,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
       } catch (error) {
         fail(error, '');
       }
+      const known = apiClient.getVideoToolsCapabilities().then(videoToolEnvelope);
+      known.then((capabilities) => show({ capabilities })).catch(() => undefined); // all tools stay open then
       await list();
     },
 

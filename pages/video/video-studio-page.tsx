@@ -10,7 +10,13 @@ type VideoStudioPageProps = VideoCreationProps & { mode: 'general' | 'motionTran
 export function VideoStudioPage({ mode, ...inputs }: VideoStudioPageProps) {
   const { businessMode } = inputs;
   useEffect(() => {
-    const tidy = () => pendingFilms.tidy(businessMode);
+    const tidy = () => {
+      try {
+        pendingFilms.tidy(businessMode);
+      } catch {
+        // A list that can't be read stays as it is. The next order says so.
+      }
+    };
     tidy();
     window.addEventListener(taskStoreChangeEvent, tidy);
     return () => window.removeEventListener(taskStoreChangeEvent, tidy);

@@ -89,7 +89,9 @@ async function mentionPicture() {
 async function makeFilm() {
   await openEntry('视频生成');
   await page.getByLabel('添加参考图').setInputFiles('service/samples/thermos.jpg');
-  await page.getByLabel('提示词').fill('镜头从正面缓缓升起，停在俯拍位置，杯身有柔和高光。');
+  await page
+    .getByRole('textbox', { name: '提示词', exact: true })
+    .fill('镜头从正面缓缓升起，停在俯拍位置，杯身有柔和高光。');
   await page.getByRole('button', { name: '立即生成视频' }).click();
   await page.getByRole('main').getByRole('listitem').filter({ hasText: '生成完成' }).waitFor();
 }

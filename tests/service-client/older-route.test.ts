@@ -223,6 +223,11 @@ describe('a video', () => {
     expect((await ask(service, result_urls[0])).bytes.toString('latin1', 4, 8)).toBe('ftyp');
   });
 
+  test('has a price before it is ordered', async () => {
+    const order = { ...film, model: 'video_google_omni', duration: 10, aspect_ratio: '9:16' };
+    expect(await client.quoteGeneration(order)).toMatchObject({ allowed: true, estimated_points: 5 });
+  });
+
   test('of a tier model takes the fields that its capability names', async () => {
     const order = { ...film, model_id: 'video_swift_fast_720p', client_request_id: 'film-3', image_urls: [photo] };
     const settings = { aspect_ratio: '1:1', resolution: '720p', client_no_video_input_spec: true };

@@ -1,17 +1,22 @@
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { Button, ButtonRow, Message, SectionHead, WorkPage } from '../../ui/index.ts';
-import { defaultDirectorRequest } from '../director-request.ts';
+import { type DirectorRequest, defaultDirectorRequest } from '../director-request.ts';
 import s from './desk.module.css';
 import { DeskFields, WriteScripts } from './desk-fields.tsx';
 import { ScriptCards } from './script-cards.tsx';
 import { useDirectorDesk } from './use-director-desk.ts';
 
 type DirectorWorkspacePageProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> &
-  Pick<Parameters<typeof useDirectorDesk>[0], 'onTaskSettled' | 'onApply'> & { onReturn: () => void };
+  Pick<Parameters<typeof useDirectorDesk>[0], 'onTaskSettled' | 'onApply'> & {
+    /** What another page wants a script for. */
+    request?: DirectorRequest;
+    onReturn: () => void;
+  };
 
 /** Writes scripts for short films. The chosen one goes to the video page. */
-export function DirectorWorkspacePage({ onReturn, ...inputs }: DirectorWorkspacePageProps) {
-  const desk = useDirectorDesk({ ...inputs, request: defaultDirectorRequest });
+export function DirectorWorkspacePage(props: DirectorWorkspacePageProps) {
+  const { request = defaultDirectorRequest, onReturn, ...inputs } = props;
+  const desk = useDirectorDesk({ ...inputs, request });
   return (
     <WorkPage
       title="Ombrix编导台"
