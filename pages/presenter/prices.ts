@@ -1,3 +1,4 @@
+import { inBothSpellings } from '../core/base/read-first.ts';
 import { recordOrEmpty } from '../core/base/reply-readers.ts';
 import { compactPointText } from '../core/tasks/points.ts';
 
@@ -10,40 +11,20 @@ export interface PresenterBillingRules {
 }
 
 const keys = {
-  scriptGeneratePoints: [
-    'script_generate_points',
-    'scriptGeneratePoints',
-    'script_generation_points',
-    'scriptGenerationPoints',
-    'script_points_per_task',
-    'scriptPointsPerTask',
-  ],
-  ttsCharsPerUnit: [
+  scriptGeneratePoints: inBothSpellings('script_generate_points', 'script_generation_points', 'script_points_per_task'),
+  ttsCharsPerUnit: inBothSpellings(
     'tts_chars_per_unit',
-    'ttsCharsPerUnit',
     'tts_chars_per_step',
-    'ttsCharsPerStep',
     'audio_chars_per_unit',
-    'audioCharsPerUnit',
     'audio_chars_per_point',
-    'audioCharsPerPoint',
-  ],
-  ttsPointsPerUnit: [
+  ),
+  ttsPointsPerUnit: inBothSpellings(
     'tts_points_per_unit',
-    'ttsPointsPerUnit',
     'tts_points_per_step',
-    'ttsPointsPerStep',
     'audio_points_per_unit',
-    'audioPointsPerUnit',
     'tts_points_per_200_chars',
-    'ttsPointsPer200Chars',
-  ],
-  videoPointsPerSecond: [
-    'video_points_per_second',
-    'videoPointsPerSecond',
-    'video_points_per_sec',
-    'videoPointsPerSec',
-  ],
+  ),
+  videoPointsPerSecond: inBothSpellings('video_points_per_second', 'video_points_per_sec'),
 } as const;
 
 export function presenterBillingRules(rules: unknown): PresenterBillingRules {

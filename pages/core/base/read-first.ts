@@ -28,3 +28,8 @@ export function readFirstText(source: unknown, names: readonly string[]): string
   }
   return '';
 }
+
+/** Each name as the service writes it in one reply and in the next: `task_id`, `taskId`. */
+export function inBothSpellings(...names: string[]): string[] {
+  return names.flatMap((name) => [...new Set([name, name.replace(/_(\w)/g, (_, letter) => letter.toUpperCase())])]);
+}

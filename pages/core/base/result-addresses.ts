@@ -1,17 +1,8 @@
 import { httpUrlList } from './http-url.ts';
+import { inBothSpellings } from './read-first.ts';
 import { responseRecord, standardDataRecord } from './reply-readers.ts';
 
-const singleKeys = [
-  'result_url',
-  'resultUrl',
-  'image_url',
-  'imageUrl',
-  'output_url',
-  'outputUrl',
-  'download_url',
-  'downloadUrl',
-  'url',
-];
+const singleKeys = inBothSpellings('result_url', 'image_url', 'output_url', 'download_url', 'url');
 
 function addressesIn(value: unknown): string[] {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return httpUrlList(value);

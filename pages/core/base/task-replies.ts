@@ -1,3 +1,4 @@
+import { inBothSpellings } from './read-first.ts';
 import {
   numericFromResponse,
   recordText,
@@ -8,40 +9,20 @@ import {
 import { isFailureMessage, isTaskDone, isTaskFailed, isTaskUnavailable } from './status-words.ts';
 import { isRunningStatusText } from './task-status.ts';
 
-export const statusKeys = [
-  'status',
-  'state',
-  'task_status',
-  'taskStatus',
-  'generation_status',
-  'generationStatus',
-  'provider_status',
-  'providerStatus',
-];
+export const statusKeys = inBothSpellings('status', 'state', 'task_status', 'generation_status', 'provider_status');
 
-export const statusCodeKeys = [
-  'status_code',
-  'statusCode',
-  'http_status',
-  'httpStatus',
-  'upstream_status',
-  'upstreamStatus',
-  'provider_status_code',
-  'providerStatusCode',
-];
+export const statusCodeKeys = inBothSpellings('status_code', 'http_status', 'upstream_status', 'provider_status_code');
 
-export const messageKeys = [
+export const messageKeys = inBothSpellings(
   'message',
   'reason',
   'msg',
   'error',
   'detail',
   'failure_reason',
-  'failureReason',
   'status_message',
-  'statusMessage',
   'log',
-];
+);
 
 function isFailureCode(text: string): boolean {
   const code = Number(text);

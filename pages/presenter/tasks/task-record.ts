@@ -1,4 +1,4 @@
-import { type Fields, isRecord, readFirstText } from '../../core/base/read-first.ts';
+import { type Fields, inBothSpellings, isRecord, readFirstText } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { formatExactPoints, hasPointValue } from '../../core/tasks/points.ts';
 import { mergedReply, replyField, replyNumber } from '../reply-fields.ts';
@@ -19,20 +19,7 @@ function mediaAddress(record: TaskRecord, keys: readonly string[]): string {
   return readFirstText(result, keys) || readFirstText(merged, keys);
 }
 
-const videoKeys = [
-  'video_url',
-  'videoUrl',
-  'video',
-  'url',
-  'result_url',
-  'resultUrl',
-  'download_url',
-  'downloadUrl',
-  'output_url',
-  'outputUrl',
-  'file_url',
-  'fileUrl',
-];
+const videoKeys = inBothSpellings('video_url', 'video', 'url', 'result_url', 'download_url', 'output_url', 'file_url');
 export const videoAddressOf = (record: TaskRecord): string => mediaAddress(record, videoKeys);
 export const audioAddressOf = (record: TaskRecord): string => mediaAddress(record, ['audio_url', 'audioUrl']);
 export const subtitleAddressOf = (record: TaskRecord): string => mediaAddress(record, ['subtitle_url', 'subtitleUrl']);
@@ -60,16 +47,7 @@ export function statusLabel(record: TaskRecord): string {
   return ['queued', 'pending'].includes(status) ? '排队中' : status;
 }
 
-const failureKeys = [
-  'failure_reason',
-  'failureReason',
-  'error_message',
-  'errorMessage',
-  'reason',
-  'detail',
-  'message',
-  'error',
-];
+const failureKeys = inBothSpellings('failure_reason', 'error_message', 'reason', 'detail', 'message', 'error');
 export const failureTextOf = (record: TaskRecord): string => replyField(record, failureKeys, '生成失败，请稍后重试。');
 
 export const stepTextOf = (record: TaskRecord): string =>

@@ -1,6 +1,6 @@
 import { friendlyErrorText } from '../../core/api/error-texts/customer-message.ts';
 import { isHttpUrl } from '../../core/base/http-url.ts';
-import { type Fields, isRecord, readFirstText } from '../../core/base/read-first.ts';
+import { type Fields, inBothSpellings, isRecord, readFirstText } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { resultUrlsFromResponse } from '../../core/base/result-addresses.ts';
 import {
@@ -56,17 +56,7 @@ function newerSlots(reply: unknown): ReadSlot {
   };
 }
 
-const addressKeys = [
-  'image_url',
-  'imageUrl',
-  'download_url',
-  'downloadUrl',
-  'result_url',
-  'resultUrl',
-  'output_url',
-  'outputUrl',
-  'url',
-];
+const addressKeys = inBothSpellings('image_url', 'download_url', 'result_url', 'output_url', 'url');
 
 function olderSlots(reply: unknown): ReadSlot {
   const items = replyItems(reply).map(recordOrEmpty);

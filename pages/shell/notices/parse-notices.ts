@@ -1,5 +1,6 @@
 import { noticeFlag } from '../../core/base/flags.ts';
 import type { PageId } from '../../core/base/page-id.ts';
+import { inBothSpellings } from '../../core/base/read-first.ts';
 import { notificationItemsFromReply } from '../../core/base/reply-lists.ts';
 import { noticeField, recordOrEmpty, responseRecord, scalarText } from '../../core/base/reply-readers.ts';
 import { navigablePage } from '../navigation/navigation-tables.ts';
@@ -30,14 +31,7 @@ function noticeKind(text: string): NoticeKind {
 export function parseNotifications(reply: unknown): NotificationItem[] {
   return notificationItemsFromReply(reply).map((record, position) => {
     const kind = noticeKind(noticeField(record, ['type', 'kind', 'scope', 'category'], 'notice'));
-    const createdAt = noticeField(record, [
-      'created_at',
-      'createdAt',
-      'published_at',
-      'publishedAt',
-      'time',
-      'created',
-    ]);
+    const createdAt = noticeField(record, inBothSpellings('created_at', 'published_at', 'time', 'created'));
     const title = noticeField(record, ['title', 'subject', 'name'], kind === 'ticket' ? '工单有新回复' : '系统通知');
     const page = navigablePage(noticeField(record, ['action_page', 'actionPage', 'page', 'target_page', 'targetPage']));
     return {

@@ -1,5 +1,5 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import type { Fields } from '../../core/base/read-first.ts';
+import { type Fields, inBothSpellings } from '../../core/base/read-first.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
 import type { RegenerateRequest, SaveAs } from '../../core/base/stored-generation-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
@@ -25,16 +25,7 @@ export interface ListedTask {
   regenerateRequest?: RegenerateRequest;
 }
 
-const taskIdNames = [
-  'task_id',
-  'taskId',
-  'generation_task_id',
-  'generationTaskId',
-  'generation_id',
-  'generationId',
-  'client_task_id',
-  'clientTaskId',
-];
+const taskIdNames = inBothSpellings('task_id', 'generation_task_id', 'generation_id', 'client_task_id');
 
 /** A plain number under `id` is the number of the entry, not that of its task. */
 export function historyTaskId(item: Fields): string {

@@ -1,42 +1,26 @@
-import type { Fields } from '../../base/read-first.ts';
+import { type Fields, inBothSpellings } from '../../base/read-first.ts';
 import { ApiRequestError } from '../../base/request-errors.ts';
 
-const httpStatusErrorKeys = [
-  'http_status',
-  'httpStatus',
-  'status_code',
-  'statusCode',
-  'upstream_status',
-  'upstreamStatus',
-  'status',
-];
+const httpStatusErrorKeys = inBothSpellings('http_status', 'status_code', 'upstream_status', 'status');
 
-const errorMessageKeys = [
+const errorMessageKeys = inBothSpellings(
   'message',
   'reason',
   'msg',
   'error_message',
-  'errorMessage',
   'failure_reason',
-  'failureReason',
   'status_message',
-  'statusMessage',
   'raw',
-];
+);
 
-const errorCodeKeys = [
+const errorCodeKeys = inBothSpellings(
   'error_code',
-  'errorCode',
   'failure_code',
-  'failureCode',
   'reason_code',
-  'reasonCode',
   'safe_code',
-  'safeCode',
   'availability_status',
-  'availabilityStatus',
   'code',
-];
+);
 
 const nestedErrorKeys = ['payload', 'data', 'error', 'detail', 'response', 'result'];
 const deepestLevel = 4;

@@ -1,34 +1,26 @@
-import { type Fields, readFirstText } from '../../base/read-first.ts';
+import { type Fields, inBothSpellings, readFirstText } from '../../base/read-first.ts';
 import { isPlainRequestObject } from '../walk-request.ts';
 import { holdsAnyKey } from './forbidden-keys.ts';
 
 /** Addresses, files and routing: scripts are written about uploaded material, named by the service's ids alone. */
-export const scriptRefForbiddenKeys = [
+export const scriptRefForbiddenKeys = inBothSpellings(
   'url',
   'image_url',
-  'imageUrl',
   'video_url',
-  'videoUrl',
   'file',
   'file_path',
-  'filePath',
   'local_path',
-  'localPath',
   'base64',
   'data',
   'model',
   'model_name',
-  'modelName',
   'model_key',
-  'modelKey',
   'provider',
   'channel',
   'upstream',
   'upstream_url',
-  'upstreamUrl',
   'upstream_key',
-  'upstreamKey',
-];
+);
 
 const scriptImageRoles = [
   'product_image',

@@ -1,6 +1,7 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
 import { pageUploadConfig } from '../../api/uploads/settings.ts';
 import { uploadMaterialFile } from '../../api/uploads/upload-material.ts';
+import { inBothSpellings } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
 import { replyText, responseRecord, stringFromResponse } from '../../base/reply-readers.ts';
 import { fileRulesOf } from './file-rules.ts';
@@ -94,17 +95,7 @@ function uploadedFile(reply: unknown, withoutAddress: string): UploadedFile {
   return { url, ...(assetId && { assetId }), ...(imageId && { imageId }) };
 }
 
-const addressKeys = [
-  'url',
-  'file_url',
-  'fileUrl',
-  'oss_url',
-  'ossUrl',
-  'public_url',
-  'publicUrl',
-  'asset_url',
-  'assetUrl',
-];
+const addressKeys = inBothSpellings('url', 'file_url', 'oss_url', 'public_url', 'asset_url');
 
 /** The address of an upload: in its reply, in the reply's `data`, else in the other record. */
 export function uploadedUrlFromResponse(reply: unknown, otherwise?: unknown): string {

@@ -1,32 +1,27 @@
+import { inBothSpellings } from '../../../core/base/read-first.ts';
 import { sanitizeTicketDiagnosticText } from './mask-diagnostic-text.ts';
 
 /** Fields of a reply that tell what went wrong and where. */
-const diagnosticErrorKeys = new Set([
-  'message',
-  'reason',
-  'msg',
-  'error',
-  'detail',
-  'status_message',
-  'statusMessage',
-  'failure_reason',
-  'failureReason',
-  'request_id',
-  'requestId',
-  'status_code',
-  'statusCode',
-  'http_status',
-  'httpStatus',
-  'upstream_status',
-  'upstreamStatus',
-  'raw_code',
-  'rawCode',
-  'provider',
-  'channel',
-  'traceid',
-  'trace_id',
-  'traceId',
-]);
+const diagnosticErrorKeys = new Set(
+  inBothSpellings(
+    'message',
+    'reason',
+    'msg',
+    'error',
+    'detail',
+    'status_message',
+    'failure_reason',
+    'request_id',
+    'status_code',
+    'http_status',
+    'upstream_status',
+    'raw_code',
+    'provider',
+    'channel',
+    'traceid',
+    'trace_id',
+  ),
+);
 
 const deepestLevel = 5;
 const longestText = 600;

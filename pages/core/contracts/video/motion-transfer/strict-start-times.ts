@@ -1,31 +1,17 @@
-import { type Fields, isRecord } from '../../../base/read-first.ts';
+import { type Fields, inBothSpellings, isRecord } from '../../../base/read-first.ts';
 import { fieldLimits } from '../capability/field-schemas.ts';
 
-const generalFlags = [
+const generalFlags = inBothSpellings(
   'start_time_strict_increasing',
-  'startTimeStrictIncreasing',
   'start_times_strictly_increasing',
-  'startTimesStrictlyIncreasing',
   'strict_increasing_start_times',
-  'strictIncreasingStartTimes',
   'strict_start_times_increasing',
-  'strictStartTimesIncreasing',
   'start_time_seconds_strict_increasing',
-  'startTimeSecondsStrictIncreasing',
   'require_strict_increasing_start_times',
-  'requireStrictIncreasingStartTimes',
   'require_strictly_increasing_start_times',
-  'requireStrictlyIncreasingStartTimes',
-];
+);
 
-const fieldFlags = [
-  'strict_increasing',
-  'strictIncreasing',
-  'strictly_increasing',
-  'strictlyIncreasing',
-  'require_strict_increasing',
-  'requireStrictIncreasing',
-];
+const fieldFlags = inBothSpellings('strict_increasing', 'strictly_increasing', 'require_strict_increasing');
 
 /** Whether each reference image must start later than the one before it. The demand may stand in many places. */
 export function demandsIncreasingStartTimes(capability: Fields, schemas: ReadonlyMap<string, Fields>): boolean {
