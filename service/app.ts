@@ -4,7 +4,7 @@ import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
 import { HTTPException } from 'hono/http-exception';
 import type { EventFault, Faults } from './faults.ts';
-import type { Account, AnalysisFault, Outcome, Session } from './records.ts';
+import type { Account, AnalysisFault, Outcome, PictureSize, Session } from './records.ts';
 import type { ServiceState } from './state.ts';
 
 export type Env = {
@@ -17,7 +17,7 @@ export type Env = {
     /** What a fault does to an order of prompts. */
     analysis?: AnalysisFault;
     /** What a fault decided for the task that this request starts. */
-    outcome?: { outcome: Outcome; delayMs?: number; decideMs?: number };
+    outcome?: { outcome: Outcome; delayMs?: number; decideMs?: number; size?: PictureSize };
   };
 };
 export type Routes = Hono<Env>;

@@ -1,4 +1,4 @@
-import type { AnalysisFault, Outcome } from './records.ts';
+import type { AnalysisFault, Outcome, PictureSize } from './records.ts';
 
 /** What happens to a stream of the agent's events. */
 export interface EventFault {
@@ -37,8 +37,11 @@ export type Fault = {
   | EventFault
   /** What is wrong with the answer to an order of prompts. */
   | { kind: 'analysis'; answer: AnalysisFault }
-  /** What becomes of the generation task that the request starts; a look-up says "accepting" for `decideMs`. */
-  | { kind: 'outcome'; outcome: Outcome; delayMs?: number; decideMs?: number }
+  /**
+   * What becomes of the generation task that the request starts; a look-up says "accepting" for `decideMs`, and pictures
+   * may come in another `size` than ordered.
+   */
+  | { kind: 'outcome'; outcome: Outcome; delayMs?: number; decideMs?: number; size?: PictureSize }
 );
 
 /** Whoever adds a route that costs points names it here. */

@@ -44,7 +44,7 @@ export function startTask(context: ServiceContext, c: Ctx, { wallet, ...order }:
   if (account.totalLimit !== null && state.used(account.id, 'ever') + order.points > account.totalLimit) {
     reject(403, '超过账号点数上限');
   }
-  const { outcome = 'complete', delayMs = state.taskMs, decideMs = 0 } = c.get('outcome') ?? {};
+  const { outcome = 'complete', delayMs = state.taskMs, decideMs = 0, size } = c.get('outcome') ?? {};
   const now = state.clock.now();
   const task: GenerationTask = {
     id: state.id(idPrefixes[order.route]),
@@ -54,6 +54,7 @@ export function startTask(context: ServiceContext, c: Ctx, { wallet, ...order }:
     readyAt: now + delayMs,
     outcome,
     ...order,
+    outputs: order.outputs.map((output) => ({ ...output, ...size })),
   };
   state.records.tasks.push(task);
   state.charge(task, wallet);

@@ -57,6 +57,11 @@ export interface Upload {
 
 export type Outcome = 'complete' | 'partial' | 'failed' | 'review' | 'stuck' | 'no-results' | 'expired-results';
 
+export interface PictureSize {
+  width: number;
+  height: number;
+}
+
 export interface GenerationTask {
   id: string;
   route:
@@ -76,7 +81,7 @@ export interface GenerationTask {
   businessMode: string;
   body: Record<string, unknown>;
   /** Pictures to deliver, with the pixel size and the grid of each. */
-  outputs: { width: number; height: number; rows: number; cols: number }[];
+  outputs: (PictureSize & { rows: number; cols: number })[];
   /** It delivers films in place of pictures. */
   film?: true;
   points: Hundredths;

@@ -11,14 +11,16 @@ type FoldProps = {
   group?: string;
   /** For heavy content without entries: it is there only while the fold is open. */
   lazy?: boolean;
+  /** Open at first, where most will need it. */
+  startsOpen?: boolean;
   children: ReactNode;
 };
 
 /** Settings that few need: closed at first, but mounted, so that a form sends them all the same. */
-export function Fold({ title, summary, group, lazy, children }: FoldProps) {
-  const [isOpen, setOpen] = useState(false);
+export function Fold({ title, summary, group, lazy, startsOpen = false, children }: FoldProps) {
+  const [isOpen, setOpen] = useState(startsOpen);
   return (
-    <details className={s.fold} name={group} onToggle={(event) => setOpen(event.currentTarget.open)}>
+    <details className={s.fold} name={group} open={startsOpen} onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>
         <Icon of={ChevronRight} />
         <b>{title}</b>

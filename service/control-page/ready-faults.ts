@@ -1,6 +1,6 @@
 import type { Fault } from '../faults.ts';
 import { notCharged } from '../generation-tasks.ts';
-import type { Outcome } from '../records.ts';
+import type { Outcome, PictureSize } from '../records.ts';
 
 /** What may happen to a request that costs points, for a click. */
 interface ReadyFault {
@@ -11,7 +11,7 @@ interface ReadyFault {
 const paid = true;
 const minute = 60_000;
 
-const outcome = (label: string, kind: Outcome, more: { delayMs?: number } = {}): ReadyFault => ({
+const outcome = (label: string, kind: Outcome, more: { delayMs?: number; size?: PictureSize } = {}): ReadyFault => ({
   label,
   faults: [{ paid, kind: 'outcome', outcome: kind, ...more }],
 });
@@ -50,6 +50,8 @@ export const readyFaults: ReadyFault[] = [
   outcome('Results after 5 minutes', 'complete', { delayMs: 5 * minute }),
   outcome('Reviewed for 5 minutes', 'review', { delayMs: 5 * minute }),
   outcome('Never ends', 'stuck'),
+  outcome('Pictures of another proportion', 'complete', { size: { width: 2400, height: 2400 } }),
+  outcome('Pictures with odd sides', 'complete', { size: { width: 1215, height: 1620 } }),
   {
     label: 'Own pose takes 20 minutes',
     faults: [{ path: 'mannequin/prepare', kind: 'outcome', outcome: 'complete', delayMs: 20 * minute }],

@@ -26,8 +26,24 @@ export function contentRoutes(app: Routes, { state }: ServiceContext): void {
     });
     state.save();
     const charged = { success: true, task_id: taskId, status: 'completed', charged_points: points(price) };
-    return c.json({ ...charged, data: copyFor(name, body) });
+    const isComment = body.content_type === 'buyer_show_comment';
+    return c.json({ ...charged, data: isComment ? commentFor(name, body) : copyFor(name, body) });
   });
+}
+
+/** What a buyer might write beside photos of the product: 150 Chinese characters and more. */
+function commentFor(name: string, body: Record<string, unknown>) {
+  const scene = text(body.usage_scene) || '平常的一天';
+  return {
+    body: [
+      `这款${name}和商品图里的样子一致，颜色看着很舒服，不会太抢眼😊。`,
+      `拍照的时候是${scene}，自然光落在上面，边角和纹理都能看清楚📷。`,
+      '放在手边的位置刚刚好，拿起来、放下去都顺手，和身边的小物件也搭得起来🌿。',
+      '我喜欢它干干净净的感觉，没有多余的装饰，看久了也不会腻✨。',
+      '几张照片换了不同的角度，远一点能看到整体的比例，近一点能看到细节，大家可以对照着看🔍。',
+      '如果你也在找一件日常里用得上的东西，可以先把照片存下来，再按自己的习惯慢慢挑💛。',
+    ].join(''),
+  };
 }
 
 function copyFor(name: string, body: Record<string, unknown>) {

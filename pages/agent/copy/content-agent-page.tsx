@@ -1,4 +1,5 @@
 import { Copy, FileText, ScrollText, Video } from 'lucide-react';
+import { copyTextToClipboard } from '../../core/base/copy-text.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import {
   Button,
@@ -15,7 +16,6 @@ import {
 import s from './content-agent-page.module.css';
 import { type ContentDraft, contentKindLabel, contentKindOptions, contentPlatformOptions } from './content-draft.ts';
 import { contentAgentResultText } from './content-package.ts';
-import { copyTextToClipboard } from './copy-texts.ts';
 import { missingContent, useContentAgent } from './use-content-agent.ts';
 
 type ContentAgentPageProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'onNavigate'>;

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { copyByAnyMeans } from '../../core/base/copy-text.ts';
 import { pointsSettledNote } from '../../core/tasks/image-requests/point-prices.ts';
 import { isRuntimeBusy, setRuntimeStep } from '../../core/tasks/run-steps.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -8,7 +9,6 @@ import {
   failedCopyGenerationRuntime,
   failedCopyRuntime,
 } from './copy-runtime.ts';
-import { copyByAnyMeans } from './copy-texts.ts';
 import { parseSocialCopyReply, type SocialCopyResult } from './social-copy-reply.ts';
 
 export interface SocialCopyFacts {

@@ -14,9 +14,12 @@ export function isTierOpen(capability: TierCapability, tier: string): boolean {
   return capability.available && tierOption(capability, tier)?.disabled === false;
 }
 
-/** The tiers of the service. One that is closed says why. */
-export function capabilityTierOptions({ resolutionOptions, message }: TierCapability): ComposerOption[] {
-  if (resolutionOptions.length === 0) return [{ value: '1K', label: '1K', disabled: true, note: message }];
+/** The tiers of the service. One that is closed says why. Until they are known there is only the chosen one. */
+export function capabilityTierOptions(
+  { resolutionOptions, message }: TierCapability,
+  chosen: string = '1K',
+): ComposerOption[] {
+  if (resolutionOptions.length === 0) return [{ value: chosen, label: chosen, disabled: true, note: message }];
   return resolutionOptions.map(({ value, label, disabled, disabledReason }) => ({
     value,
     label: disabled && disabledReason ? `${label}（${disabledReason}）` : label,

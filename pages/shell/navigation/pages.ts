@@ -118,7 +118,11 @@ const pages: Record<PageId, PageEntry> = {
     icon: Boxes,
     load: async () => (await import('../../image/sku/sku-image-page.tsx')).SkuImagePage,
   },
-  buyer_show: { title: '买家秀生成', icon: Camera },
+  buyer_show: {
+    title: '买家秀生成',
+    icon: Camera,
+    load: async () => (await import('../../sets/buyer-show/buyer-show-page.tsx')).BuyerShowPage,
+  },
   pose_studio: {
     title: '模特换姿',
     icon: PersonStanding,
@@ -164,7 +168,11 @@ const pages: Record<PageId, PageEntry> = {
     icon: Package,
     load: async () => (await import('../../image/package/product-package-page.tsx')).ProductPackagePage,
   },
-  buyer_show_batch: { title: '买家秀批量', icon: Images },
+  buyer_show_batch: {
+    title: '买家秀批量',
+    icon: Images,
+    load: async () => (await import('../../sets/buyer-show/buyer-show-batch-page.tsx')).BuyerShowBatchPage,
+  },
   dou_shop_collector: {
     title: '抖店榜单采集器',
     icon: Flame,

@@ -1,0 +1,62 @@
+import { createStore } from 'zustand/vanilla';
+import { fileBaseName } from '../../core/tasks/file-names.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import type { ShowTexts } from './show-choices.ts';
+
+export type BuyerRowStatus =
+  | '待生成'
+  | '上传中'
+  | '提交中'
+  | '生成中'
+  | '保存中'
+  | '已完成'
+  | '失败'
+  /** With the service, or ready to be sent on: the row can't be ordered anew. */
+  | '等待恢复';
+
+/** A product of the batch. Its request outlives it: rows are gone with the page. */
+export interface BuyerShowBatchRow extends ShowTexts {
+  id: string;
+  productFile: File;
+  /** Of a buyer. */
+  referenceFile?: File | undefined;
+  status: BuyerRowStatus;
+  message: string;
+  requestId?: string | undefined;
+}
+
+export type RowChanges = Partial<Omit<BuyerShowBatchRow, 'id'>>;
+
+export const isRowOpen = ({ status }: BuyerShowBatchRow): boolean => status === '待生成' || status === '失败';
+
+/** What an open row becomes when its request was never sent. */
+export const waiting = (message = ''): RowChanges => ({ status: '待生成', message, requestId: undefined });
+
+export function createBatchRows() {
+  const rows = createStore<readonly BuyerShowBatchRow[]>(() => []);
+  const changeWhere = (isMeant: (row: BuyerShowBatchRow) => boolean, changes: RowChanges) =>
+    rows.setState((known) => known.map((row) => (isMeant(row) ? { ...row, ...changes } : row)), true);
+
+  return {
+    rows,
+    changeWhere,
+    change: (id: string, changes: RowChanges) => changeWhere((row) => row.id === id, changes),
+
+    add(files: readonly File[], category: string, scene: string): void {
+      const added = files.map((productFile): BuyerShowBatchRow => {
+        const texts = { productName: fileBaseName(productFile.name), category: category.trim(), scene: scene.trim() };
+        return { id: makeClientRequestId('buyer-row'), productFile, ...texts, status: '待生成', message: '' };
+      });
+      rows.setState((known) => [...known, ...added], true);
+    },
+
+    /** Rows that say what they are keep their type. */
+    fillTypes: (category: string) =>
+      changeWhere((row) => isRowOpen(row) && row.category.trim() === '', { category: category.trim() }),
+
+    remove: (id: string) => rows.setState((known) => known.filter((row) => row.id !== id), true),
+    clear: () => rows.setState([], true),
+  };
+}
+
+export type BatchRows = ReturnType<typeof createBatchRows>;

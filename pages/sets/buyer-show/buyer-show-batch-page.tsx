@@ -1,0 +1,161 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
+import { PendingRequests } from '../../forms/pending-requests.tsx';
+import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { BatchPage, Button, Message, SectionHead, Tag } from '../../ui/index.ts';
+import s from './batch-page.module.css';
+import { BatchSettings } from './batch-settings.tsx';
+import { BuyerShowResultWall } from './result-wall.tsx';
+import { RowTable } from './row-table.tsx';
+import { firstChoices } from './show-choices.ts';
+import { useBuyerBatch } from './use-buyer-batch.ts';
+
+type BuyerShowBatchPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'>;
+
+/** Many products at once: each gets four photos of its own, in a folder of its own. */
+export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) {
+  const { businessMode, session } = page;
+  const { batch, workflow, rows, view } = useBuyerBatch(page);
+  const [choices, setChoices] = useState(firstChoices);
+  const [bulk, setBulk] = useState({ category: '', scene: '' });
+  const [outputDir, chooseOutputDir] = useToolOutputDir('buyer_show_batch', businessMode);
+  const [fileNotice, setFileNotice] = useState('');
+
+  const { capability, pending, busy } = workflow;
+  const { isRunning } = view;
+  const locked = isRunning || busy;
+  const count = (status: string) => rows.filter((row) => row.status === status).length;
+  const waitingCount = count('待生成');
+  const failedCount = count('失败');
+  const isUnfinished = !locked && unsentOfDraft(pending).length > 0;
+  const canStart = !locked && capability.available;
+  const order = { session, choices, scene: bulk.scene, outputDir };
+
+  /** Nothing changes under a run, and what was prepared for the rows as they were isn't sent. */
+  const editing =
+    <Values extends unknown[]>(edit: (...values: Values) => void) =>
+    (...values: Values) => {
+      if (locked) return;
+      workflow.invalidateQuote();
+      edit(...values);
+    };
+
+  function fillTypes() {
+    if (bulk.category.trim()) batch.fillTypes(bulk.category);
+    else batch.tell('请先填写批量商品类型', true);
+  }
+  function clear() {
+    batch.clear();
+    batch.tell('');
+  }
+
+  return (
+    <BatchPage
+      title={title}
+      status={<Tag>Ombrix3.5</Tag>}
+      products={
+        <>
+          <PictureDropTarget
+            title="上传商品图"
+            hint="可一次选择多张"
+            icon={Plus}
+            disabled={locked}
+            onFiles={editing((files) => batch.add(files, bulk.category, bulk.scene))}
+            onNotice={setFileNotice}
+          />
+          {fileNotice && (
+            <Message bare tone="warning">
+              {fileNotice}
+            </Message>
+          )}
+          <BatchSettings
+            capability={capability}
+            choices={choices}
+            onChoose={editing((changes) => setChoices({ ...choices, ...changes }))}
+            bulk={bulk}
+            onBulk={editing((changes) => setBulk({ ...bulk, ...changes }))}
+            onFill={editing(fillTypes)}
+            locked={locked}
+          />
+        </>
+      }
+    >
+      <div className={s.run}>
+        <div>
+          <OutputFolderRow
+            folder={outputDir}
+            label="输出目录"
+            chooseLabel="选择输出目录"
+            disabled={locked}
+            onChoose={editing(chooseOutputDir)}
+          />
+          <p className="hint">
+            {capability.available ? capability.priceLabel || '消耗以服务端报价为准' : capability.message}
+          </p>
+        </div>
+        {isRunning ? (
+          <Button onClick={() => batch.stop(workflow)}>停止后续任务</Button>
+        ) : (
+          <Button kind="quiet" danger disabled={locked || rows.length === 0} onClick={editing(clear)}>
+            清空列表
+          </Button>
+        )}
+        <Button
+          kind="spend"
+          size="l"
+          busy={isRunning && '正在批量生成…'}
+          disabled={!isRunning && !(canStart && (isUnfinished || waitingCount > 0))}
+          onClick={() => void batch.start(workflow, order)}
+        >
+          {isUnfinished ? '继续生成' : `开始生成${waitingCount > 0 ? ` ${waitingCount} 个任务` : ''}`}
+        </Button>
+      </div>
+      <div className={s.scroll}>
+        {view.message && (
+          <Message bare busy={isRunning} tone={view.hasFailed ? 'danger' : undefined}>
+            {publicStatusText(view.message)}
+          </Message>
+        )}
+        {workflow.message && (workflow.hasFailed || !view.message) && (
+          <Message bare tone={workflow.hasFailed ? 'danger' : undefined}>
+            {publicStatusText(workflow.message)}
+          </Message>
+        )}
+        {!locked && <PendingRequests requests={pending} onCancel={() => void batch.cancelUnsent(workflow)} />}
+        <SectionHead
+          title="商品"
+          note={`完成 ${count('已完成')} / ${rows.length}${failedCount > 0 ? ` · 失败 ${failedCount}` : ''}`}
+          end={
+            <Button
+              size="xs"
+              disabled={!canStart || isUnfinished || failedCount === 0}
+              onClick={() => void batch.start(workflow, order, true)}
+            >
+              重试生成失败
+            </Button>
+          }
+        />
+        {rows.length > 0 ? (
+          <RowTable rows={rows} locked={locked} onChange={editing(batch.change)} onRemove={editing(batch.remove)} />
+        ) : (
+          <p className="hint">点击左侧“上传商品图”开始。</p>
+        )}
+        <SectionHead title="生成结果" />
+        <BuyerShowResultWall
+          businessMode={businessMode}
+          page="buyer_show_batch"
+          busy={locked}
+          onSaveOriginal={async (task, images) => {
+            workflow.selectTask(task, images);
+            await workflow.saveSelected();
+          }}
+        />
+      </div>
+    </BatchPage>
+  );
+}

@@ -1,0 +1,96 @@
+import { useStore } from 'zustand';
+import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { PendingRequests } from '../../forms/pending-requests.tsx';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { Button, Message, Tag, WorkPage } from '../../ui/index.ts';
+import { BuyerShowCommentBox } from './comment-box.tsx';
+import { BuyerShowResultWall } from './result-wall.tsx';
+import { ShowFields } from './show-fields.tsx';
+import { type BuyerShow, useBuyerShow } from './use-buyer-show.ts';
+
+type BuyerShowPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'>;
+
+/** Four photos of a product as its buyers might have taken them, at home with a comment to go with them. */
+export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
+  const { businessMode } = page;
+  const show = useBuyerShow(page);
+  const { workflow, comments } = show;
+  const cards = useStore(comments.cards);
+  const hasComments = businessMode === 'domestic';
+  return (
+    <WorkPage
+      title={title}
+      status={<Tag>Ombrix3.5</Tag>}
+      locked={workflow.busy}
+      fields={<ShowFields show={show} hasComments={hasComments} />}
+      dock={<ShowDock show={show} isSignedIn={Boolean(page.session?.access_token)} />}
+    >
+      <BuyerShowResultWall
+        businessMode={businessMode}
+        page="buyer_show"
+        busy={workflow.busy}
+        onSaveOriginal={show.saveOriginal}
+        {...(hasComments && {
+          renderComment: ({ id }) => (
+            <BuyerShowCommentBox
+              card={cards.find(({ generationTaskId }) => generationTaskId === id)}
+              onCopy={(card) => void comments.copy(card)}
+              onBodyChange={comments.edit}
+            />
+          ),
+        })}
+      />
+    </WorkPage>
+  );
+}
+
+/** What is going on, where the photos go, and the button that costs points. */
+function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }) {
+  const { workflow, outputDir, message, hasFailed, isSent, isUnfinished, canGenerate } = show;
+  const { capability, busy, pending } = workflow;
+  return (
+    <>
+      <OutputFolderRow
+        folder={outputDir}
+        action="选择目录"
+        chooseLabel="选择目录"
+        disabled={busy}
+        onChoose={show.chooseFolder}
+      />
+      <PendingRequests requests={pending} onCancel={() => void workflow.cancelPending()} />
+      {message && (
+        <Message bare tone={hasFailed ? 'danger' : undefined}>
+          {message}
+        </Message>
+      )}
+      <Button
+        kind="spend"
+        size="l"
+        wide
+        busy={busy && '正在处理'}
+        disabled={!busy && !canGenerate}
+        onClick={() => void show.generate()}
+      >
+        {isUnfinished ? '继续生成' : '生成 4 张买家秀'}
+      </Button>
+      {capability.available ? (
+        <p className="hint">
+          {isSent ? '这份任务正在处理，结果会自动更新' : capability.priceLabel || '消耗以服务端报价为准'}
+        </p>
+      ) : (
+        <Message
+          bare
+          action={
+            isSignedIn && (
+              <Button kind="quiet" size="xs" onClick={() => void workflow.refreshCapability()}>
+                重试连接
+              </Button>
+            )
+          }
+        >
+          {capability.message}
+        </Message>
+      )}
+    </>
+  );
+}

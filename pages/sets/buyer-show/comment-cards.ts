@@ -1,0 +1,74 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { copyByAnyMeans } from '../../core/base/copy-text.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { buyerShowCommentErrorText, requestBuyerComment } from './buyer-comment.ts';
+import type { ShowTexts } from './show-choices.ts';
+
+export interface BuyerShowCommentCard {
+  id: string;
+  /** The photos that it goes with. */
+  generationTaskId: string;
+  status: 'submitting' | 'succeeded' | 'failed';
+  /** As the seller has edited it. */
+  body: string;
+  message: string;
+  taskId: string;
+  chargedPoints: string;
+  /** What became of the last copy. */
+  actionMessage: string;
+}
+
+/** The comments of a page. They are gone with it: whoever wants to keep one copies it. */
+export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentPackage'>) {
+  const account = currentAccountScope();
+  const cards = createStore<readonly BuyerShowCommentCard[]>(() => []);
+  /** What is still to be asked for, by the photos' request. */
+  const wanted = new Map<string, ShowTexts>();
+
+  function change(id: string, changes: Partial<BuyerShowCommentCard>): void {
+    if (!isAccountScopeCurrent(account)) return;
+    cards.setState((known) => known.map((card) => (card.id === id ? { ...card, ...changes } : card)), true);
+  }
+
+  async function generateBuyerShowComment(generationTaskId: string, texts: ShowTexts): Promise<void> {
+    if (!isAccountScopeCurrent(account)) return;
+    const id = makeClientRequestId('domestic-buyer-show-comment');
+    const nothingYet = { body: '', taskId: '', chargedPoints: '', actionMessage: '' };
+    const card = { id, generationTaskId, status: 'submitting', message: '正在生成评语', ...nothingYet } as const;
+    cards.setState((known) => [card, ...known], true);
+    try {
+      const comment = await requestBuyerComment(apiClient, id, texts);
+      change(id, { status: 'succeeded', ...comment, message: comment.body ? '评语已生成' : '服务端未返回评语正文' });
+    } catch (error) {
+      change(id, { status: 'failed', message: buyerShowCommentErrorText(error) });
+    }
+  }
+
+  return {
+    cards,
+
+    /** A comment will be asked for once the service has taken the request for the photos. */
+    want: (generationTaskId: string, texts: ShowTexts) => void wanted.set(generationTaskId, texts),
+
+    /** Told again with every later query of the photos. */
+    photosAccepted(generationTaskId: string): void {
+      const texts = wanted.get(generationTaskId);
+      if (!texts) return;
+      wanted.delete(generationTaskId);
+      void generateBuyerShowComment(generationTaskId, texts);
+    },
+
+    edit: (id: string, body: string) => change(id, { body }),
+
+    async copy({ id, body }: BuyerShowCommentCard): Promise<void> {
+      const text = body.trim();
+      const isCopied = text !== '' && (await copyByAnyMeans(text));
+      const failure = text ? '复制失败，请手动选择文本' : '暂无可复制内容';
+      change(id, { actionMessage: isCopied ? '评语已复制' : failure });
+    },
+  };
+}
+
+export type BuyerComments = ReturnType<typeof createBuyerComments>;

@@ -1,0 +1,127 @@
+import { Camera } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { desktopBridge } from '../../core/base/desktop.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
+import { Button, Empty, Viewer, Wall } from '../../ui/index.ts';
+import { type BuyerShowPageId, photosOfShow, taskPreviewImages } from './buyer-show-workflow.ts';
+import s from './result-wall.module.css';
+import { maySaveShow, type SaveOriginal, saveShowAgain } from './save-show-again.ts';
+import { ShowCard, ShowRow, type WallEntry } from './wall-entries.tsx';
+
+/** Older ones are found on the history page. */
+const shownRows = 30;
+
+type BuyerShowResultWallProps = {
+  businessMode: BusinessMode;
+  page: BuyerShowPageId;
+  /** The page is at work: nothing is saved meanwhile. */
+  busy: boolean;
+  /** Saves what the 3.5 model has made, through the page's own workflow. */
+  onSaveOriginal: SaveOriginal;
+  /** Stands beside the photos. */
+  renderComment?: ((task: StoredGenerationTask) => ReactNode) | undefined;
+};
+
+/** The buyer shows of a page, the newest first. */
+export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
+  const { businessMode, page, busy, onSaveOriginal, renderComment } = props;
+  const tasks = useStoredTasks(page, businessMode).slice(0, shownRows);
+  const [preview, setPreview] = useState<{ images: readonly string[]; position: number }>();
+  const saving = useSaving(onSaveOriginal);
+
+  if (tasks.length === 0) return <Empty icon={Camera} title="生成后可在这里查看和保存图片" />;
+
+  const entries = tasks.map((task): WallEntry => {
+    const images = taskPreviewImages(task);
+    const { id, outputDir } = task;
+    return {
+      task,
+      images: Array.from({ length: photosOfShow }, (_, index) => images[index]),
+      outcome: saving.outcome.id === id ? publicStatusText(saving.outcome.message) : '',
+      onOpen: (position) => setPreview({ images, position }),
+      actions: (
+        <>
+          <Button
+            size="xs"
+            busy={saving.savingId === id && '保存中…'}
+            disabled={busy || saving.savingId !== '' || !maySaveShow(task, images)}
+            onClick={() => void saving.save(task, images)}
+          >
+            保存图片
+          </Button>
+          {outputDir && (
+            <Button
+              size="xs"
+              onClick={() =>
+                void desktopBridge()
+                  ?.openPath?.(outputDir)
+                  .catch(() => undefined)
+              }
+            >
+              打开目录
+            </Button>
+          )}
+        </>
+      ),
+    };
+  });
+  return (
+    <>
+      {page === 'buyer_show_batch' ? (
+        <Wall>
+          {entries.map((entry) => (
+            <ShowCard key={entry.task.id} {...entry} />
+          ))}
+        </Wall>
+      ) : (
+        <ul className={s.shows}>
+          {entries.map((entry) => (
+            <ShowRow key={entry.task.id} {...entry} comment={renderComment?.(entry.task)} />
+          ))}
+        </ul>
+      )}
+      {preview && (
+        <Viewer
+          label="买家秀图片预览"
+          closeLabel="关闭买家秀预览"
+          title="买家秀"
+          position={preview.position}
+          count={preview.images.length}
+          onMove={(position) => setPreview({ ...preview, position })}
+          onClose={() => setPreview(undefined)}
+        >
+          <img src={preview.images[preview.position - 1]} alt={`买家秀第 ${preview.position} 张`} />
+        </Viewer>
+      )}
+    </>
+  );
+}
+
+/** One save at a time. What comes of it when the page has gone changes nothing. */
+function useSaving(onSaveOriginal: SaveOriginal) {
+  const isMounted = useRef(false);
+  const running = useRef(false);
+  const [savingId, setSavingId] = useState('');
+  const [outcome, setOutcome] = useState({ id: '', message: '' });
+  useEffect(() => {
+    isMounted.current = true;
+    return () => {
+      isMounted.current = false;
+    };
+  }, []);
+
+  async function save(task: StoredGenerationTask, images: readonly string[]) {
+    if (running.current) return;
+    running.current = true;
+    setSavingId(task.id);
+    setOutcome({ id: '', message: '' });
+    const message = await saveShowAgain(task, images, onSaveOriginal, () => isMounted.current);
+    running.current = false;
+    setSavingId('');
+    setOutcome({ id: task.id, message });
+  }
+  return { savingId, outcome, save };
+}

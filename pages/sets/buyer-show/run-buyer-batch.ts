@@ -1,0 +1,151 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import type { Clock } from '../../core/tasks/clock.ts';
+import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
+import { isUnsent, type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { roomForTasks } from '../../core/tasks/store/task-records.ts';
+import type { TaskStore } from '../../core/tasks/store/task-store.ts';
+import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type { ImageGenerationWorkflow } from '../../forms/use-image-generation-workflow.ts';
+import { createBatchProgress } from './batch-progress.ts';
+import { type BatchOrder, buildBatchRequests, orderFault } from './batch-requests.ts';
+import { type BuyerShowBatchRow, createBatchRows, waiting } from './batch-rows.ts';
+
+/** How often a run looks whether all of its requests have come to their end. */
+const lookPauseMs = 250;
+
+interface BuyerBatchSetup {
+  account: AccountScopeSnapshot;
+  apiClient: ApiClient;
+  businessMode: BusinessMode;
+  parts: {
+    ledger: ImageRecoveryLedger;
+    tasks: Pick<TaskStore, 'loadGenerationTasks'>;
+    clock: Clock;
+    upload: typeof uploadFiles;
+  };
+}
+
+type BatchWorkflow = Pick<ImageGenerationWorkflow, 'capability' | 'busy' | 'beginQuote' | 'cancelPending'>;
+
+/** The rows of a page and the runs that send them: one run at a time, one request for each row. */
+export function createBuyerBatch({ account, apiClient, businessMode, parts }: BuyerBatchSetup) {
+  const rows = createBatchRows();
+  const progress = createBatchProgress(rows);
+  const view = createStore(() => ({ isRunning: false, message: '', hasFailed: false }));
+  let isStopped = false;
+
+  const pair = { page: 'buyer_show_batch', workspace: 'buyer_show' };
+  const readLedger = () => parts.ledger.readImageRecoveryLedger(businessMode, account, pair);
+  const isCurrent = () => isAccountScopeCurrent(account);
+  const tell = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
+
+  /** What was never sent goes first, as it was: the rows of the page come with the next press. */
+  async function start(workflow: BatchWorkflow, order: BatchOrder, isRetry = false): Promise<void> {
+    if (view.getState().isRunning || workflow.busy) return;
+    isStopped = false;
+    try {
+      const unsent = unsentOfDraft(readLedger());
+      const chosen = rows.rows.getState().filter(isRetry ? hasFailed : isWaiting);
+      const noRows = isRetry ? '暂无可重试的生成失败任务' : '请先导入商品图，已完成任务不会重复提交';
+      const fault = unsent.length > 0 ? '' : orderFault(order, chosen, workflow.capability, noRows);
+      refuseUnless(fault === '', fault);
+      const room = roomForTasks(parts.tasks.loadGenerationTasks(), parts.clock.now());
+      refuseUnless(unsent.length > 0 || chosen.length <= room, `一次最多提交 ${room} 个任务，请分批生成`);
+      view.setState({ isRunning: true, message: '正在处理，每行单独保存四张买家秀', hasFailed: false });
+      let requests: readonly PendingImageRequest[] = unsent;
+      await workflow.beginQuote(async () => {
+        const built = await build(chosen, order);
+        requests = built;
+        return built;
+      });
+      if (isCurrent()) await follow(requests);
+    } catch (error) {
+      if (isCurrent()) tell(messageForSeller(error), true);
+    } finally {
+      view.setState({ isRunning: false });
+    }
+  }
+
+  async function build(chosen: readonly BuyerShowBatchRow[], order: BatchOrder): Promise<PendingImageRequest[]> {
+    const runId = makeClientRequestId(`${businessMode}-buyer-batch`, order.session);
+    const assertWanted = () => refuseUnless(!isStopped && isCurrent(), '原操作已停止');
+    const startedAt = parts.clock.now();
+    const { upload } = parts;
+    const run = { apiClient, businessMode, upload, rows, chosen, order, runId, startedAt, assertWanted };
+    try {
+      const requests = await buildBatchRequests(run);
+      progress.begin(requests);
+      return requests;
+    } catch (error) {
+      rows.changeWhere(({ status }) => status === '上传中', waiting('尚未提交'));
+      throw error;
+    }
+  }
+
+  /** Stays until all have ended, or one of them can't without help. */
+  async function follow(requests: readonly PendingImageRequest[]): Promise<void> {
+    const ledger = readLedger();
+    const isGivenBack = requests.some(({ id }) => progress.isGivenBack(id, ledger));
+    progress.giveBack(ledger, isStopped ? '已取消未提交请求' : '本批尚未提交，请处理提示后重试');
+    const areDone = await untilDone(requests.map(({ id }) => id));
+    if (!isCurrent()) return;
+    const unsent = readLedger().filter(isUnsent);
+    for (const request of unsent) progress.hold(request, reasonToWait(request));
+    if (isStopped && (isGivenBack || !areDone || requests.length === 0)) {
+      tell('已停止后续任务，未提交的行可继续生成');
+    } else if (unsent.length > 0) tell('部分任务尚未提交，可继续生成');
+    // The workflow itself says why nothing was sent.
+    else if (isGivenBack || requests.length === 0) tell('');
+    else tell(areDone ? '本批已处理完成；失败行可单独重试' : '任务处理中，结果会自动更新');
+  }
+
+  async function untilDone(ids: readonly string[]): Promise<boolean> {
+    while (isCurrent()) {
+      const open = readLedger().filter(({ id }) => ids.includes(id));
+      if (open.length === 0) return true;
+      const unsaved = open.filter(({ status }) => status === '保存失败');
+      for (const request of unsaved) progress.hold(request, request.message || '原结果需要重新保存');
+      if (unsaved.length > 0 || !open.every(({ id }) => progress.isUnderWay(id))) return false;
+      await parts.clock.pause(lookPauseMs);
+    }
+    return false;
+  }
+
+  return {
+    ...rows,
+    view,
+    tell,
+    start,
+    onEvent: progress.onEvent,
+    onPreview: progress.onPreview,
+    followTasks: progress.followTasks,
+
+    /** What the service has taken goes on. */
+    stop(workflow: BatchWorkflow): void {
+      isStopped = true;
+      tell('已停止后续提交，已受理任务会继续处理');
+      void workflow.cancelPending();
+    },
+
+    async cancelUnsent(workflow: BatchWorkflow): Promise<void> {
+      await workflow.cancelPending();
+      if (isCurrent()) progress.giveBack(readLedger(), '已取消未提交请求');
+    },
+  };
+}
+
+/** Most unsent requests only say that they were being prepared. */
+function reasonToWait({ status = '', message }: PendingImageRequest): string {
+  return (['准备失败', '报价变化'].includes(status) && message) || '尚未提交，可继续生成';
+}
+
+const hasFailed = ({ status }: BuyerShowBatchRow) => status === '失败';
+const isWaiting = ({ status, requestId }: BuyerShowBatchRow) => status === '待生成' && !requestId;
+
+export type BuyerBatch = ReturnType<typeof createBuyerBatch>;

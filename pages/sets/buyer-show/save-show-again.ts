@@ -1,0 +1,53 @@
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { currentAccountScope, taskAccountScope } from '../../core/base/account-scope.ts';
+import { Refusal } from '../../core/base/refusal.ts';
+import { isTaskDone } from '../../core/base/status-words.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+
+export type SaveOriginal = (task: StoredGenerationTask, images: readonly string[]) => Promise<void>;
+
+const isOwnAccount = (task: StoredGenerationTask) => taskAccountScope(task) === currentAccountScope().accountScope;
+
+/** Made by the 3.5 model: its page can save it whole, also from what only the service still has. */
+function isNewerShow({ generationRoute, regenerateRequest }: StoredGenerationTask): boolean {
+  const isNewer = generationRoute === 'v2' && regenerateRequest?.submitMethod === 'generation-v2';
+  return isNewer && regenerateRequest.payload.workspace === 'buyer_show';
+}
+
+export function maySaveShow(task: StoredGenerationTask, images: readonly string[]): boolean {
+  return images.length > 0 || (isNewerShow(task) && Boolean(task.taskId) && task.status !== '生成失败');
+}
+
+/** Saves the photos of a row once more. Gives the line for the row; '' where the page itself says how it went. */
+export async function saveShowAgain(
+  task: StoredGenerationTask,
+  images: readonly string[],
+  saveOriginal: SaveOriginal,
+  isWanted: () => boolean,
+): Promise<string> {
+  if (!isOwnAccount(task)) return '';
+  try {
+    if (isNewerShow(task)) {
+      await saveOriginal(task, images);
+      return '';
+    }
+    if (images.length === 0) throw new Refusal('图片暂未就绪，系统将继续处理');
+    const { id, status = '', progress } = task;
+    const isSettled = isTaskDone(status) || status.includes('保存');
+    const outcome = await saveTaskResults(task, undefined, {
+      images: [...images],
+      copy: { baseName: `buyer_history_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
+      describe: (saved) => ({
+        progress,
+        ...(isSettled && { status: saved.complete ? '已完成' : '保存失败' }),
+        message: saveOutcomeMessage(saved),
+      }),
+      isWanted,
+    });
+    return outcome ? saveOutcomeMessage(outcome) : '';
+  } catch (error) {
+    return messageForSeller(error);
+  }
+}

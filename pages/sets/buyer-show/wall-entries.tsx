@@ -1,0 +1,88 @@
+import type { ReactNode } from 'react';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { publicTaskCode } from '../../core/tasks/public-texts.ts';
+import { taskCardState } from '../../tasks/cards/card-state.ts';
+import { Badge, ButtonRow, Card, Message, Picture, PictureGrid } from '../../ui/index.ts';
+import s from './result-wall.module.css';
+
+/** A buyer show as its wall shows it. */
+export interface WallEntry {
+  task: StoredGenerationTask;
+  /** Always four places. */
+  images: readonly (string | undefined)[];
+  /** What became of the last press on it. */
+  outcome: string;
+  actions: ReactNode;
+  /** Counted from 1. */
+  onOpen: (position: number) => void;
+}
+
+function Photos({ images, onOpen }: Pick<WallEntry, 'images' | 'onOpen'>) {
+  return images.map((image, index) => (
+    <Picture
+      // biome-ignore lint/suspicious/noArrayIndexKey: a photo is its place
+      key={index}
+      className={s.photo}
+      src={image}
+      alt={`查看买家秀第 ${index + 1} 张`}
+      {...(image && { onOpen: () => onOpen(index + 1) })}
+    />
+  ));
+}
+
+function StateBadge({ task }: { task: StoredGenerationTask }) {
+  const { badge, statusText } = taskCardState(task);
+  return (
+    <Badge state={badge} bare>
+      {statusText}
+    </Badge>
+  );
+}
+
+/** Four photos in a row with their comment beside them; two rows of two where the page is narrow. */
+export function ShowRow({ task, images, outcome, actions, onOpen, comment }: WallEntry & { comment: ReactNode }) {
+  const { failureText } = taskCardState(task);
+  // The picture that the photos were cut from may have come in another size than ordered.
+  const remark = failureText || task.details?.裁切提示;
+  return (
+    <li className={s.show} data-commented={comment ? true : undefined}>
+      <div className={s.title}>
+        <b className="cut">{task.title}</b>
+        {task.taskId && <span className="hint">{publicTaskCode(task.taskId)}</span>}
+        <StateBadge task={task} />
+        <ButtonRow>{actions}</ButtonRow>
+      </div>
+      <div className={s.photos}>
+        <Photos images={images} onOpen={onOpen} />
+        {remark && (
+          <Message bare tone={failureText ? 'danger' : undefined}>
+            {remark}
+          </Message>
+        )}
+        {outcome && <Message bare>{outcome}</Message>}
+      </div>
+      {comment}
+    </li>
+  );
+}
+
+export function ShowCard({ task, images, outcome, actions, onOpen }: WallEntry) {
+  const { needsSeller, failureText } = taskCardState(task);
+  return (
+    <Card
+      title={task.title ?? ''}
+      picture={
+        <PictureGrid>
+          <Photos images={images} onOpen={onOpen} />
+        </PictureGrid>
+      }
+      badge={<StateBadge task={task} />}
+      actions={actions}
+      waiting={needsSeller}
+      error={failureText}
+      outcome={outcome}
+    >
+      {!failureText && task.details?.裁切提示 && <p>{task.details.裁切提示}</p>}
+    </Card>
+  );
+}
