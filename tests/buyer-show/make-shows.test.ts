@@ -44,3 +44,53 @@ test('a product photo and one of a buyer become four photos with a comment that 
   expect(pages.shell.errors).toEqual([]);
   await program.closeWindow();
 });
+
+const products = [
+  ...['bag-white.jpg', 'mug-white.jpg', 'shoe-white.jpg', 'thermos-white.jpg', 'lamp-white.jpg'],
+  ...['kettle-white.jpg', 'candle.jpg', 'bowls.jpg', 'skin-peach.jpg', 'phones-dark.jpg'],
+];
+
+test('ten products, one upload broken, stopped and continued: each is paid once and has its own four photos', async () => {
+  const { program, pages } = await openPage('买家秀批量');
+  await pages.says('点击左侧').waitFor();
+  await pages.shell.picture('buyer-batch-empty');
+  await pages.bring('上传商品图', ...products.map(photo));
+  await pages.bring('参考图 1', photo('mug-sand.jpg'));
+  await pages.fill('批量商品类型', '家居用品');
+  await pages.button('填入空白商品类型').click();
+  await pages.shell.picture('buyer-batch-filled');
+
+  service.faults.order({
+    path: 'upload/',
+    clientRequestId: 'shoe-white',
+    kind: 'refuse',
+    status: 422,
+    body: {},
+    times: 9,
+  });
+  service.faults.order({ path: 'generation-v2/submit', kind: 'late', ms: 2_000, times: 4 });
+  await pages.button('开始生成 10 个任务').click();
+  await pages.says('提交中').waitFor();
+  await pages.shell.picture('buyer-batch-sending');
+  await pages.button('停止后续任务').click();
+  await pages.says('已停止后续任务，未提交的行可继续生成').waitFor();
+  await pages.shell.picture('buyer-batch-stopped');
+  expect(charges()).toHaveLength(4);
+  service.faults.clear();
+
+  await pages.button('开始生成 5 个任务').click();
+  await pages.says('生成中').waitFor();
+  await pages.shell.picture('buyer-batch-running');
+  await pages.says('完成 9 / 10 · 失败 1').waitFor();
+  await pages.says('本批已处理完成').waitFor();
+  await pages.button('重试生成失败').click();
+  await pages.says('完成 10 / 10').waitFor();
+  await pages.says('本批已处理完成').waitFor();
+  await pages.shell.picture('buyer-batch-done');
+
+  expect(charges()).toHaveLength(10);
+  const folders = Object.entries(pages.files('buyer_show_batch'));
+  expect(folders.map(([folder]) => `${folder.slice(3)}.jpg`).sort()).toEqual(products.toSorted());
+  expect(new Set(folders.map(([, count]) => count))).toEqual(new Set([4]));
+  await program.closeWindow();
+});

@@ -2,6 +2,7 @@ import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState } from '../../core/tasks/image-requests/request-events.ts';
+import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { type BatchRows, type BuyerRowStatus, waiting } from './batch-rows.ts';
 
 /**
@@ -23,6 +24,12 @@ const steps: Record<ImageRequestState, readonly [RequestState, BuyerRowStatus]> 
   terminal_failed: ['done', '失败'],
 };
 
+/** What goes well needs no words of the service. */
+const ownMessages: Partial<Record<ImageRequestState, string>> = {
+  awaiting_confirmation: '',
+  result_ready: '正在切图并保存',
+};
+
 const isSaved = (status = '') => status === '已完成' || status === '部分完成';
 
 /** Keeps the rows in step with their requests. Requests may name rows that are gone with an earlier page. */
@@ -41,11 +48,12 @@ export function createBatchProgress(rows: BatchRows) {
   return {
     /** They are about to be written down. */
     begin(requests: readonly PendingImageRequest[]): void {
-      for (const request of requests) take(request, 'preparing', '提交中', '提交中');
+      for (const request of requests) take(request, 'preparing', '提交中', '');
     },
 
     onEvent({ task, state, message }: ImageRequestEvent): void {
-      take(task, ...steps[state], message || task.message || '正在处理原任务');
+      const own = state === 'accepted' ? publicTaskCode(task.taskId) : ownMessages[state];
+      take(task, ...steps[state], own ?? (message || task.message || '正在处理原任务'));
     },
 
     onPreview(task: StoredGenerationTask, images: readonly string[]): void {

@@ -4,6 +4,7 @@ import { publicStatusText } from '../../core/api/error-texts/customer-message.ts
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { cancelledRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Button, Empty, Viewer, Wall } from '../../ui/index.ts';
 import { type BuyerShowPageId, photosOfShow, taskPreviewImages } from './buyer-show-workflow.ts';
@@ -13,6 +14,9 @@ import { ShowCard, ShowRow, type WallEntry } from './wall-entries.tsx';
 
 /** Older ones are found on the history page. */
 const shownRows = 30;
+
+/** A stopped batch may have given up a hundred requests that never left. */
+const wasWanted = ({ status }: StoredGenerationTask) => status !== cancelledRequest.status;
 
 type BuyerShowResultWallProps = {
   businessMode: BusinessMode;
@@ -28,7 +32,7 @@ type BuyerShowResultWallProps = {
 /** The buyer shows of a page, the newest first. */
 export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
   const { businessMode, page, busy, onSaveOriginal, renderComment } = props;
-  const tasks = useStoredTasks(page, businessMode).slice(0, shownRows);
+  const tasks = useStoredTasks(page, businessMode).filter(wasWanted).slice(0, shownRows);
   const [preview, setPreview] = useState<{ images: readonly string[]; position: number }>();
   const saving = useSaving(onSaveOriginal);
 
