@@ -33,7 +33,7 @@ test('one picture of four photos is ordered, and its record says how it is cut',
   expect(details).toMatchObject({ buyerShowRowId: 'row', 母图清晰度: '4K · 2448x3264' });
 });
 
-test.each([
+test.each<[Partial<BuyerShowRequestInput>, string]>([
   [{}, '整张母图目标尺寸为 2448x3264，四切后每格为 1224x1632。'],
   [{ ratio: '1:1' }, '整张母图目标尺寸为 2880x2880，四切后每格为 1440x1440。'],
   [{ scene: '整张母图目标尺寸为 1x1。' }, '整张母图目标尺寸为 2448x3264，四切后每格为 1224x1632。'],
