@@ -83,7 +83,7 @@ test('a lost reply holds its row, which is never sent again and finishes by itse
   };
   const { lookup } = page.answers;
   page.answers.lookup = () => {
-    throw transportError('network');
+    throw transportError('request_timeout');
   };
   await page.passWhile(batch.start());
   expect([batch.states()[0], batch.says()]).toEqual(['等待恢复', '任务处理中，结果会自动更新']);
