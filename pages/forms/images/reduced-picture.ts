@@ -4,7 +4,11 @@ import ReduceWorker from './reduce-picture.worker.ts?worker&inline';
 /** The longest side of a picture among settings and in cards, sharp on dense screens too. */
 const thumbnailSide = 480;
 
-let worker: Worker | undefined;
+/** So many pictures at once: a large photo takes 150 MB while it is open. */
+const mostWorkers = 3;
+
+const workers: Worker[] = [];
+let lastWorker = 0;
 const known = new WeakMap<File, Map<number, Promise<Blob>>>();
 
 /**
@@ -20,10 +24,11 @@ export function reducedPicture(file: File, longestSide = thumbnailSide): Promise
 }
 
 function reduce(file: File, longestSide: number): Promise<Blob> {
-  worker ??= new ReduceWorker();
+  lastWorker = (lastWorker + 1) % mostWorkers;
+  workers[lastWorker] ??= new ReduceWorker();
   const { port1: answer, port2: reply } = new MessageChannel();
   const request: ReduceRequest = { picture: file, longestSide, reply };
-  worker.postMessage(request, [reply]);
+  workers[lastWorker]?.postMessage(request, [reply]);
   return new Promise((resolve) => {
     answer.onmessage = ({ data }: MessageEvent<Blob | undefined>) => {
       answer.close();

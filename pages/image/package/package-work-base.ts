@@ -25,6 +25,8 @@ export interface PackageRow {
   outputDir: string;
   statuses: Readonly<Record<PackageStep, string>>;
   details: Readonly<Partial<Record<PackageStep, string>>>;
+  /** Requests of a step that were still open when the run ended. Their tasks tell the rest. */
+  open?: Readonly<Partial<Record<PackageStep, readonly string[]>>>;
 }
 
 /** What the work stands on. Tests hand in their own. */

@@ -8,7 +8,7 @@ import s from './package-page.module.css';
 import type { PackageParts } from './package-parts.ts';
 import { type PackageStep, packageStepOrder, packageSteps } from './package-steps.ts';
 import { type PackageRow, pageId } from './package-work-base.ts';
-import { waitingRow } from './product-rows.ts';
+import { waitingRow, withLateResults } from './product-rows.ts';
 import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
 
 /** What has become of every product, step by step. */
@@ -21,7 +21,9 @@ export function ProgressMatrix({ work, form, businessMode }: PackageParts & { bu
   function rows(): readonly PackageRow[] {
     const stored = options.model !== 'legacy' || products.length === 0 ? restored() : [];
     if (stored.length > 0) return stored;
-    return liveRows.length > 0 ? liveRows : products.map((product) => waitingRow(product, options));
+    return liveRows.length > 0
+      ? withLateResults(liveRows, tasks)
+      : products.map((product) => waitingRow(product, options));
   }
   return (
     <section className={s.matrix}>

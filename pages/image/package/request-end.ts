@@ -1,0 +1,41 @@
+import { Refusal } from '../../core/base/refusal.ts';
+import { pointFromResponse } from '../../core/base/reply-readers.ts';
+import type { OlderTaskOutcome } from '../../core/tasks/older-task.ts';
+import type { PackageStepRecord } from './package-steps.ts';
+
+/** What a request of the older models has left. */
+export interface RequestEnd {
+  id: string;
+  taskId: string;
+  files: readonly string[];
+  points: number;
+  /** The service may still work on it. It is looked up, and saved when it comes. */
+  isOpen?: boolean;
+  /** Why there are no pictures, or not all of them in the folder. */
+  error?: unknown;
+}
+
+export function requestEnd(id: string, outcome: OlderTaskOutcome): RequestEnd {
+  if (outcome.state === 'failed') return { id, taskId: '', files: [], points: 0, error: outcome.error };
+  const { reply, saved } = outcome;
+  const taskId = outcome.state === 'abandoned' ? '' : (outcome.submitted?.taskId ?? '');
+  const came = { id, taskId, files: (saved?.savedPaths ?? []).filter(Boolean), points: chargedPointsOf(reply) };
+  if (!saved) return { ...came, isOpen: true };
+  return saved.complete ? came : { ...came, error: new Refusal(saved.failureMessage || '本地保存失败') };
+}
+
+/** 0 when the reply names no charge. */
+function chargedPointsOf(reply: unknown): number {
+  const names = ['charged_points', 'chargedPoints', 'actual_points', 'actualPoints'];
+  return Number(pointFromResponse(reply, names)) || 0;
+}
+
+/** What stays of a step in its record, however it ends: of several requests some may have come. */
+export function whatCame(ends: readonly RequestEnd[]): Pick<PackageStepRecord, 'task_ids' | 'files' | 'points_actual'> {
+  const points = ends.reduce((sum, end) => sum + end.points, 0);
+  return {
+    task_ids: ends.flatMap(({ taskId }) => taskId || []),
+    files: ends.flatMap(({ files }) => files),
+    points_actual: points > 0 ? points : null,
+  };
+}
