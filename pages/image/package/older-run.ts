@@ -34,7 +34,7 @@ export function createOlderRun(work: PackageWorkBase) {
     const refusal = refusalOf(order);
     if (refusal) return work.show(refusal, true);
     const { options, products, outputRoot } = order;
-    const rows = products.map((product) => waitingRow(product, options));
+    const rows = products.map((product) => waitingRow(product, options.enabled));
     view.setState({ isRunning: true, log: [], message: '', hasFailed: false, lastRoot: outputRoot, rows });
     work.rememberFolder(pageId, businessMode, outputRoot);
     try {

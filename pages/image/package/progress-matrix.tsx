@@ -1,4 +1,4 @@
-import { memo, useDeferredValue } from 'react';
+import { type CSSProperties, memo, type ReactNode, useDeferredValue, useMemo } from 'react';
 import { useStore } from 'zustand';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
@@ -13,23 +13,24 @@ import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
 
 /** What has become of every product, step by step. */
 export function ProgressMatrix({ work, form, businessMode }: PackageParts & { businessMode: BusinessMode }) {
-  const { options, products } = useStore(form.state);
+  const products = useStore(form.state, (state) => state.products);
+  const enabled = useStore(form.state, (state) => state.options.enabled);
+  const isNewer = useStore(form.state, (state) => state.options.model !== 'legacy');
   const liveRows = useStore(work.view, (view) => view.rows);
   const tasks = useStoredTasks(pageId, businessMode);
-  const restored = () => restoredPackageRows(storedPackageTasks(tasks, businessMode));
 
-  function rows(): readonly PackageRow[] {
-    const stored = options.model !== 'legacy' || products.length === 0 ? restored() : [];
+  const rows = useMemo((): readonly PackageRow[] => {
+    const showsStored = isNewer || products.length === 0;
+    const stored = showsStored ? restoredPackageRows(storedPackageTasks(tasks, businessMode)) : [];
     if (stored.length > 0) return stored;
-    return liveRows.length > 0
-      ? withLateResults(liveRows, tasks)
-      : products.map((product) => waitingRow(product, options));
-  }
+    if (liveRows.length > 0) return withLateResults(liveRows, tasks);
+    return products.map((product) => waitingRow(product, enabled));
+  }, [isNewer, products, enabled, liveRows, tasks, businessMode]);
   return (
-    <section className={s.matrix}>
+    <section className={s.matrix} style={{ '--rows': Math.max(rows.length, 1) } as CSSProperties}>
       <SectionHead title="商品进度矩阵" note="每个商品会创建独立素材包文件夹，失败项会保留原因。" />
       {/* A hundred products take their time: what is typed meanwhile goes first. */}
-      <Matrix rows={useDeferredValue(rows())} />
+      <Matrix rows={useDeferredValue(rows)} />
     </section>
   );
 }
@@ -47,13 +48,18 @@ const Matrix = memo(function Matrix({ rows }: { rows: readonly PackageRow[] }) {
 });
 
 const columns: readonly Column<PackageRow>[] = [
-  { head: '商品', cell: ({ name, fileName }) => <TwoLines first={<b>{name}</b>} second={fileName} /> },
+  { head: '商品', cell: (row) => <Product row={row} /> },
   ...packageStepOrder.map((step) => ({
     head: packageSteps[step].label,
     cell: (row: PackageRow) => <StepState row={row} step={step} />,
   })),
   { head: '输出目录', cell: ({ outputDir }) => <Folder path={outputDir} /> },
 ];
+
+// Every cell is drawn anew only with its own row.
+const Product = memo(function Product({ row: { name, fileName } }: { row: PackageRow }) {
+  return <TwoLines first={<b>{name}</b>} second={fileName} />;
+});
 
 const badges: Readonly<Record<string, BadgeState>> = {
   已完成: 'done',
@@ -65,7 +71,8 @@ const badges: Readonly<Record<string, BadgeState>> = {
   已取消生成: 'cancelled',
 };
 
-function StepState({ row: { statuses, details }, step }: { row: PackageRow; step: PackageStep }) {
+const StepState = memo(function StepState({ row, step }: { row: PackageRow; step: PackageStep }) {
+  const { statuses, details } = row;
   const status = statuses[step];
   if (status === '未启用') return <span className="muted">{status}</span>;
   return (
@@ -75,14 +82,14 @@ function StepState({ row: { statuses, details }, step }: { row: PackageRow; step
       isFailure={badges[status] === 'fail'}
     />
   );
-}
+});
 
-function Folder({ path }: { path: string }) {
+const Folder = memo(function Folder({ path }: { path: string }) {
   const [, parent = '', name = path] = /^(.*)[\\/]([^\\/]+)$/.exec(path) ?? [];
   return path ? <TwoLines first={name} second={parent} title={path} /> : <span className="muted">-</span>;
-}
+});
 
-type TwoLinesProps = { first: React.ReactNode; second: string; title?: string; isFailure?: boolean };
+type TwoLinesProps = { first: ReactNode; second: string; title?: string; isFailure?: boolean };
 
 function TwoLines({ first, second, title = second, isFailure }: TwoLinesProps) {
   return (
