@@ -9,6 +9,7 @@ import { type Clock, pageClock } from './clock.ts';
 import { type OlderRequestOutcome, runOlderRequest } from './older-request-run.ts';
 import { type Changes, stepsOfRecord, type TaskWords } from './older-task-steps.ts';
 import type { PollOptions } from './poll-task.ts';
+import { progressNotesOf } from './progress-notes.ts';
 import { hasPartialResults, restoredFields } from './restore/restore-task.ts';
 import { ownResults } from './saving/reply-images.ts';
 import { type SaveOutcome, saveResultsForPreview } from './saving/save-results.ts';
@@ -82,7 +83,8 @@ export async function runOlderTask(
   const { id } = task;
   const steps = stepsOfRecord(words);
   const stored = () => tasks.loadGenerationTasks().find((record) => record.id === id);
-  const note = (changes: Changes) => tasks.patchGenerationTask(id, changes);
+  const progress = progressNotesOf(tasks, clock);
+  const note = (changes: Changes) => tasks.patchGenerationTask(id, { ...progress.take(id), ...changes });
   const noteAndTell = (changes: Changes, hasFailed = false) => {
     note(changes);
     tell?.(changes.message ?? '', hasFailed);
@@ -115,7 +117,7 @@ export async function runOlderTask(
         const isStored = stored()?.taskId === (taskId || undefined);
         if (!isStored) throw new TaskQueryRecoveryError(taskId, '任务已受理，正在恢复连接');
       },
-      onProgress: (reply, attempt) => note(steps.progress(reply, attempt)),
+      onProgress: (reply, attempt) => progress.note(id, steps.progress(reply, attempt)),
       onTransientError: (...errors) => noteAndTell(steps.unstable(...errors)),
       hasPartialResult: (reply) => hasPartialResults(task, reply),
       async onFinished(reply) {
