@@ -14,7 +14,12 @@ export function TutorialButton({ page }: { page: string }) {
         使用教程
       </Button>
       {isOpen && (
-        <Viewer label="使用教程" title={tutorial.title} onClose={() => setOpen(false)}>
+        <Viewer
+          label="使用教程"
+          title={tutorial.title}
+          note="教程视频可直接播放，按 Esc 或关闭按钮退出。"
+          onClose={() => setOpen(false)}
+        >
           {/* biome-ignore lint/a11y/useMediaCaption: it has no speech */}
           <video src={tutorial.file} controls autoPlay />
         </Viewer>

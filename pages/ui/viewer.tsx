@@ -9,6 +9,8 @@ type ViewerProps = {
   label?: string;
   closeLabel?: string;
   title: string;
+  /** Follows the title. */
+  note?: string;
   /** Counted from 1. */
   position?: number;
   count?: number;
@@ -23,6 +25,7 @@ export function Viewer({
   label = '生成结果预览',
   closeLabel = `关闭${label}`,
   title,
+  note,
   position = 1,
   count = 1,
   onMove,
@@ -43,6 +46,7 @@ export function Viewer({
         <p className="cut">
           <b>{title}</b>
           {count > 1 && ` · ${position} / ${count}`}
+          {note && ` · ${note}`}
         </p>
         <IconButton icon={X} label={closeLabel} onClick={onClose} />
       </header>

@@ -57,6 +57,7 @@ export function SkuImagePage(props: SkuImagePageProps) {
     <WorkPage
       title={title}
       status={<OrderState orders={orders} />}
+      locked={orders.workflow.isSending}
       fields={
         <>
           <SkuMaterials {...form} onChange={change} />

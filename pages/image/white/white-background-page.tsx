@@ -70,6 +70,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
     <WorkPage
       title={title}
       status={<OrderState orders={orders} />}
+      locked={orders.workflow.isSending}
       actions={<Segmented aria-label="显示的任务" value={segment} options={segmentNames} onChange={setSegment} />}
       fields={
         <>

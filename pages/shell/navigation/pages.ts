@@ -64,6 +64,8 @@ const loadSocialCopy = async () => (await import('../../agent/copy/social-copy-p
 const loadVideoStudio = async () => (await import('../../video/video-studio-page.tsx')).VideoStudioPage;
 const loadVideoTools = async () => (await import('../../toolbox/video-tools-page.tsx')).VideoToolsPage;
 const loadBatches = async () => (await import('../../sets/batch/batch-generation-page.tsx')).BatchGenerationPage;
+const loadMainPictures = async () =>
+  (await import('../../image/workspace/generation-workspace.tsx')).GenerationWorkspace;
 const loadUsageLog = async () => (await import('../account/usage-log-page.tsx')).UsageLogPage;
 
 /**
@@ -228,8 +230,8 @@ const pages: Record<PageId, PageEntry> = {
     load: loadBatches,
     inputs: { fixedTaskType: 'video' },
   },
-  product: { title: '四图生成', crossTitle: '跨境主图' },
-  product_main_ai: { title: '四图 AI 智能匹配' },
+  product: { title: '四图生成', crossTitle: '跨境主图', load: loadMainPictures },
+  product_main_ai: { title: '四图 AI 智能匹配', load: loadMainPictures },
   detail: { title: '详情页图片', crossTitle: '跨境详情页' },
   poster: { title: '图片生成', crossTitle: '跨境图片生成' },
   content_agent: {
