@@ -2,6 +2,7 @@ import { ArrowDownUp } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
 import { classes } from './classes.ts';
 import { Icon } from './icon.tsx';
+import { Skeleton } from './progress.tsx';
 import s from './table.module.css';
 
 export type Column<Row> = {
@@ -45,6 +46,8 @@ type TableProps<Row> = {
   under?: (row: Row) => ReactNode;
   /** Stands in place of the rows when there are none. */
   empty?: ReactNode;
+  /** The rows are being read: that there are none would be a guess. */
+  loading?: boolean;
   /** Without a border of its own, inside a panel. */
   bare?: boolean;
   className?: string;
@@ -52,8 +55,22 @@ type TableProps<Row> = {
 
 /** A table whose head stays in view while its rows scroll. */
 export function Table<Row>(props: TableProps<Row>) {
-  const { columns, rows, rowKey, isSelected, onOpen, under, keepLast, tall, dense, fine, empty, bare, className } =
-    props;
+  const {
+    columns,
+    rows,
+    rowKey,
+    isSelected,
+    onOpen,
+    under,
+    keepLast,
+    tall,
+    dense,
+    fine,
+    empty,
+    loading,
+    bare,
+    className,
+  } = props;
   return (
     <div className={classes(s.box, className)} data-bare={bare || undefined}>
       <table
@@ -95,7 +112,17 @@ export function Table<Row>(props: TableProps<Row>) {
           })}
         </tbody>
       </table>
-      {rows.length === 0 && empty}
+      {rows.length === 0 && (loading ? <RowsToCome /> : empty)}
+    </div>
+  );
+}
+
+function RowsToCome() {
+  return (
+    <div className={s.toCome}>
+      <Skeleton />
+      <Skeleton />
+      <Skeleton />
     </div>
   );
 }

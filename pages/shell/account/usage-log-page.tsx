@@ -41,7 +41,8 @@ export function UsageLogPage(props: Pick<PageInputs, 'apiClient' | 'session' | '
             columns={columns}
             rows={shown}
             rowKey={(row) => rows.indexOf(row)}
-            empty={!loading && <Empty icon={Coins} title={isUnread ? '未能读取消耗记录' : '暂无消耗记录'} />}
+            loading={loading}
+            empty={<Empty icon={Coins} title={isUnread ? '未能读取消耗记录' : '暂无消耗记录'} />}
           />
         )}
       </LongList>

@@ -1,5 +1,5 @@
 import { LifeBuoy } from 'lucide-react';
-import { type Column, Empty, Skeleton, Table, Tag } from '../../ui/index.ts';
+import { type Column, Empty, Table, Tag } from '../../ui/index.ts';
 import type { TicketView } from './ticket-view.ts';
 import s from './tickets.module.css';
 
@@ -31,17 +31,8 @@ export function TicketTable({ tickets, isUnread, selected, onOpen }: TicketTable
       rowKey={(ticket) => ticket.number || rows.indexOf(ticket)}
       isSelected={(ticket) => ticket === selected}
       onOpen={onOpen}
-      empty={tickets ? <Empty icon={LifeBuoy} title={isUnread ? '未能读取工单。' : '暂无工单。'} /> : <TicketsToCome />}
+      loading={!tickets}
+      empty={<Empty icon={LifeBuoy} title={isUnread ? '未能读取工单。' : '暂无工单。'} />}
     />
-  );
-}
-
-function TicketsToCome() {
-  return (
-    <div className={s.ticketsToCome}>
-      <Skeleton />
-      <Skeleton />
-      <Skeleton />
-    </div>
   );
 }

@@ -53,10 +53,9 @@ export function TaskCenterPage({ apiClient, session, onNavigate }: TaskCenterPag
             columns={taskCenterColumns(onNavigate)}
             rows={shown}
             rowKey={({ id }) => id}
+            loading={loading}
             empty={
-              !loading && (
-                <Empty icon={ListChecks} title={message === unreadTasks ? unreadTasks : '暂无任务记录或尚未登录。'} />
-              )
+              <Empty icon={ListChecks} title={message === unreadTasks ? unreadTasks : '暂无任务记录或尚未登录。'} />
             }
           />
         )}

@@ -11,7 +11,6 @@ type HistoryTableProps = {
   businessMode: BusinessMode;
   userName: string;
   savingKey: string;
-  /** The list isn't known yet: that it is empty would be a guess. */
   loading: boolean;
   isUnread: boolean;
   resave: (row: HistoryEntry) => void;
@@ -28,12 +27,11 @@ export const HistoryTable = memo(function HistoryTable(props: HistoryTableProps)
           columns={historyColumns(savingKey, resave)}
           rows={historyRows(shown, businessMode, userName)}
           rowKey={({ key }) => key}
+          loading={loading}
           empty={
-            !loading && (
-              <Empty icon={History} title={isUnread ? '未能读取服务端记录。' : '暂无记录。'}>
-                提交任务后会在这里显示实时状态。
-              </Empty>
-            )
+            <Empty icon={History} title={isUnread ? '未能读取服务端记录。' : '暂无记录。'}>
+              提交任务后会在这里显示实时状态。
+            </Empty>
           }
         />
       )}

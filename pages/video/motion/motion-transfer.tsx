@@ -9,6 +9,7 @@ import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Badge, Button, Message, Points, WorkPage } from '../../ui/index.ts';
+import s from './motion.module.css';
 import { emptyMotion, type MotionDraft } from './motion-form.ts';
 import { MotionReferences } from './motion-references.tsx';
 import { MotionSettingFields } from './motion-setting-fields.tsx';
@@ -59,7 +60,9 @@ export function MotionTransfer(props: MotionTransferProps) {
             </Message>
           )}
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
-          <Points>{videoPriceHint(capability, draft.seconds)}</Points>
+          <p className={s.price}>
+            <Points>{videoPriceHint(capability, draft.seconds)}</Points>
+          </p>
           <Button
             kind="spend"
             size="l"
