@@ -89,11 +89,9 @@ export function VideoCard({ record, title, accessToken, fileId, media, children,
         })}
         {actions}
       </div>
-      {mediaFailure && (
-        <Message bare tone="danger">
-          {mediaFailure}
-        </Message>
-      )}
+      <Message bare tone="danger">
+        {mediaFailure}
+      </Message>
     </Card>
   );
 }

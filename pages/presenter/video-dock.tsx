@@ -30,11 +30,9 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
           ? `画面 ${part('video_points', 'videoPoints')} 点 · 音频 ${part('audio_points', 'audioPoints')} 点 · 计费时长 ${part('billable_seconds', 'billableSeconds')} 秒`
           : `${videoPriceText(options.billing)}，最终扣点以服务端返回为准`}
       </p>
-      {estimateError && (
-        <Message bare tone="danger">
-          {estimateError}
-        </Message>
-      )}
+      <Message bare tone="danger">
+        {estimateError}
+      </Message>
       <Button
         kind="spend"
         size="l"

@@ -60,11 +60,9 @@ export function LocalWatermarkRemovalPage({ title, businessMode }: Pick<Workspac
       }
       dock={
         <>
-          {failure && (
-            <Message bare tone="danger">
-              {failure}
-            </Message>
-          )}
+          <Message bare tone="danger">
+            {failure}
+          </Message>
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           <Button kind="primary" size="l" wide busy={isSaving && '正在查找并保存'} onClick={save}>
             保存视频

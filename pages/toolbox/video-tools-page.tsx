@@ -85,11 +85,9 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
       }
       dock={
         <>
-          {notice && (
-            <Message bare tone="danger">
-              {notice}
-            </Message>
-          )}
+          <Message bare tone="danger">
+            {notice}
+          </Message>
           {preparation && (
             <p className={s.price}>
               <span>{facts}</span>

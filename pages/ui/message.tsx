@@ -27,8 +27,9 @@ export type MessageProps = {
   className?: string;
 };
 
-/** The outcome of an action, beside the control that caused it. */
+/** The outcome of an action, beside the control that caused it. Nothing shows while there is nothing to say. */
 export function Message({ tone, busy, bare, action, children, className }: MessageProps) {
+  if (!children) return null;
   return (
     <div
       role={tone === 'danger' ? 'alert' : 'status'}

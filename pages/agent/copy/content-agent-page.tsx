@@ -70,11 +70,9 @@ export function ContentAgentPage({ apiClient, session, onNavigate }: ContentAgen
       }
       dock={
         <>
-          {message && (
-            <Message bare tone={hasFailed ? 'danger' : 'success'}>
-              {message}
-            </Message>
-          )}
+          <Message bare tone={hasFailed ? 'danger' : 'success'}>
+            {message}
+          </Message>
           <Button
             kind="spend"
             size="l"

@@ -43,11 +43,9 @@ export function MultiSelectionToolbar() {
       <Button kind="quiet" size="s" disabled={isOff} onClick={() => run(() => canvas.saveNodeMedia(nodes, 'library'))}>
         保存到资产库
       </Button>
-      {error && (
-        <Message tone="danger" className={s.error}>
-          {error}
-        </Message>
-      )}
+      <Message tone="danger" className={s.error}>
+        {error}
+      </Message>
     </FloatAt>
   );
 }

@@ -69,11 +69,9 @@ export function ComposerImages(props: ComposerImagesProps) {
           </ImageStrip>
         </>
       )}
-      {props.notice && (
-        <Message tone="warning" bare>
-          {props.notice}
-        </Message>
-      )}
+      <Message tone="warning" bare>
+        {props.notice}
+      </Message>
       {shown && (
         <Viewer
           label="参考图预览"

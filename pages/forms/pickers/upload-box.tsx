@@ -36,11 +36,9 @@ export function UploadBox({
           删除
         </Button>
       )}
-      {notice && (
-        <Message bare tone="danger">
-          {notice}
-        </Message>
-      )}
+      <Message bare tone="danger">
+        {notice}
+      </Message>
       {first && (
         <Strip>
           <PickedThumbs files={files} label="图片" onChange={onFilesSelected} />

@@ -123,11 +123,9 @@ function MotherImageSubmit({ status, problem }: { status: MotherImageStatus | un
   const note = problem || status?.message;
   return (
     <>
-      {note && (
-        <Message tone={problem ? 'danger' : undefined} bare>
-          {note}
-        </Message>
-      )}
+      <Message tone={problem ? 'danger' : undefined} bare>
+        {note}
+      </Message>
       <Button type="submit" kind="spend" size="l" wide disabled={!status || status.disabled || problem !== ''}>
         {status?.submitLabel || '暂不可用'}
       </Button>

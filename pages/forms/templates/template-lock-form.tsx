@@ -117,11 +117,9 @@ export function TemplateLockForm({ state, session, onForgotten, onBack, onDone }
           onChange={setConfirmation}
         />
       )}
-      {message && (
-        <Message tone="danger" bare>
-          {message}
-        </Message>
-      )}
+      <Message tone="danger" bare>
+        {message}
+      </Message>
     </form>
   );
   const ways = isNew ? (

@@ -34,11 +34,9 @@ export function TemplateLockPanel({ session }: { session: LoginSession | null })
           ? '当前会话已解锁。关闭软件后需要重新输入模板库密码。'
           : '未设置模板库密码锁，设置后读取模板前需要先解锁。'}
       </p>
-      {message && (
-        <Message tone="success" bare>
-          {message}
-        </Message>
-      )}
+      <Message tone="success" bare>
+        {message}
+      </Message>
       <ButtonRow>
         {hasLock && (
           <Button size="s" onClick={() => setTemplateLibraryUnlocked(false)}>

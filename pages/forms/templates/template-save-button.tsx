@@ -77,11 +77,9 @@ export function TemplateSaveButton({ page, businessMode, apiClient }: TemplateSa
             onChange={setName}
             onKeyDown={onEnter(save)}
           />
-          {message && (
-            <Message tone={isSaved ? 'success' : 'danger'} bare>
-              {message}
-            </Message>
-          )}
+          <Message tone={isSaved ? 'success' : 'danger'} bare>
+            {message}
+          </Message>
         </Dialog>
       )}
     </>

@@ -40,11 +40,9 @@ export function SkuMaterials({ product, references, onChange }: SkuMaterialsProp
         )}
       </Strip>
       <p className="hint">可选，最多 3 张，只参考背景、光影、构图或整体风格。</p>
-      {notice && (
-        <Message bare tone="danger">
-          {notice}
-        </Message>
-      )}
+      <Message bare tone="danger">
+        {notice}
+      </Message>
     </>
   );
 }

@@ -49,11 +49,9 @@ export function PoseLibraryDialog({ work, view }: PoseParts) {
       onClose={cancel}
       aside={
         <div className={s.chosen}>
-          {problem && (
-            <Message tone="danger" bare>
-              {problem}
-            </Message>
-          )}
+          <Message tone="danger" bare>
+            {problem}
+          </Message>
           {browseOnly ? (
             <p className="hint">生成前会检查全部姿势，再随机抽取不同素材。</p>
           ) : (

@@ -32,11 +32,9 @@ export function ProductUpload({ taskType, files, lineCount, onFiles }: ProductUp
         onFiles={onFiles}
         onNotice={setNotice}
       />
-      {notice && (
-        <Message bare tone="warning">
-          {notice}
-        </Message>
-      )}
+      <Message bare tone="warning">
+        {notice}
+      </Message>
       {!isEmpty && (
         <div className={s.chosen}>
           <Strip>

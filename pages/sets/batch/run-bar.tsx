@@ -62,11 +62,9 @@ export function RunMessages({ view, sheets }: { view: BatchWorkView; sheets: She
   const { message, hasFailed } = view;
   return (
     <div className={s.messages}>
-      {message && (
-        <Message bare tone={hasFailed ? 'danger' : undefined}>
-          {message}
-        </Message>
-      )}
+      <Message bare tone={hasFailed ? 'danger' : undefined}>
+        {message}
+      </Message>
       {sheets?.message && (
         <Message bare tone={sheets.hasFailed ? 'danger' : undefined}>
           {sheets.message}

@@ -68,11 +68,9 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
             onFiles={editing((files) => batch.add(files, bulk.category, bulk.scene))}
             onNotice={setFileNotice}
           />
-          {fileNotice && (
-            <Message bare tone="warning">
-              {fileNotice}
-            </Message>
-          )}
+          <Message bare tone="warning">
+            {fileNotice}
+          </Message>
           <BatchSettings
             capability={capability}
             choices={choices}

@@ -58,11 +58,9 @@ function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }
         onChoose={show.chooseFolder}
       />
       <PendingRequests requests={pending} onCancel={() => void workflow.cancelPending()} />
-      {message && (
-        <Message bare tone={hasFailed ? 'danger' : undefined}>
-          {message}
-        </Message>
-      )}
+      <Message bare tone={hasFailed ? 'danger' : undefined}>
+        {message}
+      </Message>
       <Button
         kind="spend"
         size="l"

@@ -54,12 +54,10 @@ export function ShowRow({ task, images, outcome, actions, onOpen, comment }: Wal
       </div>
       <div className={s.photos}>
         <Photos images={images} onOpen={onOpen} />
-        {remark && (
-          <Message bare tone={failureText ? 'danger' : undefined}>
-            {remark}
-          </Message>
-        )}
-        {outcome && <Message bare>{outcome}</Message>}
+        <Message bare tone={failureText ? 'danger' : undefined}>
+          {remark}
+        </Message>
+        <Message bare>{outcome}</Message>
       </div>
       {comment}
     </li>

@@ -76,16 +76,12 @@ export function VideoCreation(props: VideoCreationProps) {
       }
       dock={
         <>
-          {leftOut && (
-            <Message bare tone="warning">
-              {leftOut}
-            </Message>
-          )}
-          {failure && (
-            <Message bare tone="danger">
-              {failure}
-            </Message>
-          )}
+          <Message bare tone="warning">
+            {leftOut}
+          </Message>
+          <Message bare tone="danger">
+            {failure}
+          </Message>
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           {price.label && <Points>{price.label}</Points>}
           <Button

@@ -88,11 +88,9 @@ export function DeskFields({ form, change }: DirectorDeskWork) {
 export function WriteScripts({ isWriting, failure, write }: DirectorDeskWork) {
   return (
     <>
-      {failure && (
-        <Message bare tone="danger">
-          {failure}
-        </Message>
-      )}
+      <Message bare tone="danger">
+        {failure}
+      </Message>
       <Button kind="spend" size="l" wide busy={isWriting && '生成中'} onClick={write}>
         生成脚本
       </Button>

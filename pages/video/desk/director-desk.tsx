@@ -35,11 +35,9 @@ function OpenDesk({
       onClose={onClose}
       actions={
         <>
-          {desk.refusal && (
-            <Message bare tone="danger">
-              {desk.refusal}
-            </Message>
-          )}
+          <Message bare tone="danger">
+            {desk.refusal}
+          </Message>
           <Button onClick={onClose}>取消</Button>
           <Button kind="primary" disabled={desk.isWriting} onClick={() => desk.apply() && onClose()}>
             应用脚本

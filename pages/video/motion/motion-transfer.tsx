@@ -41,7 +41,7 @@ export function MotionTransfer(props: MotionTransferProps) {
       locked={stage !== ''}
       fields={
         <>
-          {closed && <Message tone="warning">{closed}</Message>}
+          <Message tone="warning">{closed}</Message>
           <MotionVideoField draft={draft} onChange={change} />
           <MotionReferences
             most={view?.maxReferenceImages ?? 7}
@@ -53,12 +53,10 @@ export function MotionTransfer(props: MotionTransferProps) {
       }
       dock={
         <>
-          {notice && <Message bare>{notice}</Message>}
-          {failure && (
-            <Message bare tone="danger">
-              {failure}
-            </Message>
-          )}
+          <Message bare>{notice}</Message>
+          <Message bare tone="danger">
+            {failure}
+          </Message>
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           <p className={s.price}>
             <Points>{videoPriceHint(capability, draft.seconds)}</Points>
