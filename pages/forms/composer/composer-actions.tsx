@@ -39,15 +39,12 @@ export function ComposerActions(props: ComposerActionsProps) {
       {submitLabel}
     </Button>
   );
-  // Above the button, which so keeps its place.
-  const problem = error && (
-    <Message tone="danger" bare>
-      {error}
-    </Message>
-  );
   return (
     <>
-      {problem}
+      {/* Above the button, which so keeps its place. */}
+      <Message tone="danger" bare>
+        {error}
+      </Message>
       {isSeparate ? (
         <div className={s.row}>
           {toolbar}

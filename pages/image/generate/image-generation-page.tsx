@@ -175,11 +175,9 @@ function Progress({ view: { workflow, message, hasFailed }, onCancel }: Progress
   return (
     <>
       <PendingRequests requests={workflow.pending} note="，结果会自动更新" onCancel={onCancel} />
-      {message && (
-        <Message bare tone={hasFailed ? 'danger' : undefined}>
-          {publicText(message)}
-        </Message>
-      )}
+      <Message bare tone={hasFailed ? 'danger' : undefined}>
+        {publicText(message)}
+      </Message>
     </>
   );
 }
