@@ -175,7 +175,8 @@ async function pageWithAudios(...texts: string[]) {
   await work.submitAudioBatch();
   await settled();
   work.selectAudios(work.view.getState().audios.map(({ task_id: id }) => String(id)));
-  await work.uploadAvatarImage(new File([''], 'me.png', { type: 'image/png' }));
+  // Some computers know no type for it.
+  await work.uploadAvatarImage(new File([''], 'me.webp'));
   work.change({ isAuthorized: true });
   page.sent.length = 0;
   return { page, work };

@@ -1,3 +1,4 @@
+import { acceptedImageFiles } from '../forms/images/picked-pictures.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { PresenterBase } from './presenter-base.ts';
 import { isServiceAddress, type UploadedImage } from './presenter-form.ts';
@@ -14,8 +15,9 @@ export function createImageUploads(work: PresenterBase) {
   }
 
   return {
-    async uploadProductImage(file: File): Promise<void> {
-      if (!file.type.startsWith('image/')) return show('请上传 JPG、PNG 或 WebP 商品图片。', 'danger');
+    async uploadProductImage(picked: File): Promise<void> {
+      const [file] = acceptedImageFiles([picked], 'image/*');
+      if (!file) return show('请上传 JPG、PNG 或 WebP 商品图片。', 'danger');
       await work.during('product_image', async () => {
         try {
           view.setState({ productImage: await upload(file, '商品图上传失败，请稍后重试。') });
@@ -26,8 +28,9 @@ export function createImageUploads(work: PresenterBase) {
       });
     },
 
-    async uploadAvatarImage(file: File): Promise<void> {
-      if (!file.type.startsWith('image/')) return show('请上传 JPG、PNG 或 WebP 图片。', 'danger');
+    async uploadAvatarImage(picked: File): Promise<void> {
+      const [file] = acceptedImageFiles([picked], 'image/*');
+      if (!file) return show('请上传 JPG、PNG 或 WebP 图片。', 'danger');
       await work.during('avatar', async () => {
         view.setState({ portraitCheck: undefined });
         try {

@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { acceptedImageFiles } from '../../forms/images/picked-pictures.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
@@ -93,15 +94,16 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
     setNodePrompt: (nodeId, text) => store.setState(({ prompts }) => ({ prompts: { ...prompts, [nodeId]: text } })),
     removeDraftImage: (nodeId, imageId) => dropImages(nodeId, ({ id }) => id === imageId),
 
-    addReferenceImages(files) {
+    addReferenceImages(picked) {
+      const files = acceptedImageFiles(picked, 'image/*');
       const node = document.nodeOf(document.state.getState().selectedId ?? '');
-      if (!node || files.length === 0) return;
+      if (!node || picked.length === 0) return;
       const draft = draftOf(node);
       const most = mostReferences(routesOf(node).find(({ key }) => key === draft.payload.model));
       const upstream = upstreamReferenceNodes(node.id).filter(({ type }) => type === 'image');
-      const count = upstream.length + unlinked(node.id, draft.images).length + files.length;
+      const count = upstream.length + unlinked(node.id, draft.images).length + picked.length;
       const isAllowed = Number.isInteger(most) && most > 0 && count <= most;
-      if (!isAllowed || !files.every(({ type }) => type.startsWith('image/'))) {
+      if (!isAllowed || files.length < picked.length) {
         const notice = most > 0 ? `参考图最多 ${most} 张，请减少图片数量` : '当前模型未开放参考图';
         screen.setState({ notice });
         return;
