@@ -40,5 +40,7 @@ function stateOf(context: ServiceContext, task: GenerationTask) {
   if (progress === 'needs_review') return { status: 'needs_review', ...charged };
   if (progress !== 'completed') return { status: progress === 'submitted' ? 0 : 1, ...charged };
   const urls = resultAddresses(context, task).filter((address) => address !== undefined);
-  return { status: 2, result_urls: urls, ...charged };
+  if (!task.film) return { status: 2, result_urls: urls, ...charged };
+  // Films come with the pictures that they were made from.
+  return { status: 2, video_urls: urls, image_urls: task.body.image_urls ?? [], ...charged };
 }

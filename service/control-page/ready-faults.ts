@@ -19,6 +19,14 @@ const refusal = (status: number, body: Record<string, unknown>): Fault[] => [
   { paid, kind: 'refuse', status, body: { ...body, ...notCharged } },
 ];
 
+/** As the next reader of the video models is told. */
+export const closedVideoModel: Fault = {
+  path: 'client/video/capabilities',
+  kind: 'refuse',
+  status: 200,
+  body: { models: [{ model_id: 'video_google_omni', available: true, enabled: true, status: 'offline' }] },
+};
+
 export const readyFaults: ReadyFault[] = [
   { label: 'Reply lost, request accepted', faults: [{ paid, kind: 'drop-reply' }] },
   {
@@ -48,6 +56,7 @@ export const readyFaults: ReadyFault[] = [
   outcome('Done without pictures', 'no-results'),
   outcome('Pictures expired', 'expired-results'),
   outcome('Results after 5 minutes', 'complete', { delayMs: 5 * minute }),
+  outcome('Results after 10 minutes', 'complete', { delayMs: 10 * minute }),
   outcome('Reviewed for 5 minutes', 'review', { delayMs: 5 * minute }),
   outcome('Never ends', 'stuck'),
   outcome('Pictures of another proportion', 'complete', { size: { width: 2400, height: 2400 } }),
@@ -56,6 +65,7 @@ export const readyFaults: ReadyFault[] = [
     label: 'Own pose takes 20 minutes',
     faults: [{ path: 'mannequin/prepare', kind: 'outcome', outcome: 'complete', delayMs: 20 * minute }],
   },
+  { label: 'Videos: no model open', faults: [closedVideoModel] },
   { label: 'Set analysis: no task id', faults: [{ path: '/analyze', kind: 'analysis', answer: 'no-task' }] },
   { label: 'Set analysis: wrong numbers', faults: [{ path: '/analyze', kind: 'analysis', answer: 'misnumbered' }] },
   { label: 'Set analysis: no real prompts', faults: [{ path: '/analyze', kind: 'analysis', answer: 'template' }] },

@@ -5,7 +5,7 @@ import type { Service } from '../../service/service.ts';
 import type { RunningProgram } from '../program/launch.ts';
 import { ShellPage } from '../program/shell-page.ts';
 
-const photos = path.join(import.meta.dirname, '../../service/samples');
+export const samples = path.join(import.meta.dirname, '../../service/samples');
 
 /** The page for many products, as a seller uses it. Only a link leads there. */
 export class BatchPage {
@@ -29,22 +29,24 @@ export class BatchPage {
     if (await folderQuestion.isVisible()) await folderQuestion.click();
   }
 
-  async open(): Promise<void> {
+  async open(heading = '批量任务'): Promise<void> {
     await this.#program.launchAgain('plrn://navigate?page=batch');
-    await this.page.getByRole('heading', { name: '批量任务', level: 1 }).waitFor();
+    await this.page.getByRole('heading', { name: heading, level: 1 }).waitFor();
   }
+
+  uploads = (): Locator => this.page.getByRole('main').locator('input[type=file]:visible').first();
 
   /** Of the samples. */
   async addPhotos(...names: string[]): Promise<void> {
-    const files = names.map((name) => path.join(photos, name));
-    await this.page.getByRole('main').locator('input[type=file]:visible').first().setInputFiles(files);
+    await this.uploads().setInputFiles(names.map((name) => path.join(samples, name)));
     await this.page.getByText(`已选择 ${names.length} 个文件`).waitFor();
   }
 
   choose = (name: string, label: string): Promise<unknown> =>
     this.page.getByLabel(name, { exact: true }).selectOption({ label });
 
-  show = (kind: '详情页批量' | '视频批量'): Promise<void> => this.page.getByText(kind, { exact: true }).click();
+  show = (kind: '详情页批量' | '视频批量' | '跨境视频批量'): Promise<void> =>
+    this.page.getByText(kind, { exact: true }).click();
 
   async write(...scripts: string[]): Promise<void> {
     for (const [index, script] of scripts.entries()) {
@@ -59,9 +61,9 @@ export class BatchPage {
 
   notice = (): Locator => this.page.getByRole('dialog', { name: '批量任务完成' });
 
-  /** Files of the batch page in the seller's folder, below their folders. */
-  files(): string[] {
-    const root = path.join(this.#program.home, 'Pictures/Pelorin/domestic/batch');
+  /** Files of both pages in the seller's folder, below their folders. */
+  files(market = 'domestic'): string[] {
+    const root = path.join(this.#program.home, 'Pictures/Pelorin', market, 'batch');
     try {
       return readdirSync(root, { recursive: true, withFileTypes: true })
         .filter((entry) => entry.isFile() && !entry.name.startsWith('.'))
