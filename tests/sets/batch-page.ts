@@ -65,10 +65,14 @@ export class BatchPage {
   files(market = 'domestic'): string[] {
     const root = path.join(this.#program.home, 'Pictures/Pelorin', market, 'batch');
     try {
-      return readdirSync(root, { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile() && !entry.name.startsWith('.'))
-        .map(({ parentPath, name }) => path.relative(root, path.join(parentPath, name)))
-        .sort();
+      return (
+        readdirSync(root, { recursive: true, withFileTypes: true })
+          .filter((entry) => entry.isFile())
+          .map(({ parentPath, name }) => path.relative(root, path.join(parentPath, name)))
+          // Unfinished ones lie in hidden folders.
+          .filter((file) => !/(?:^|[\\/])\./.test(file))
+          .sort()
+      );
     } catch {
       return [];
     }

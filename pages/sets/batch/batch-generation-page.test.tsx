@@ -1,0 +1,69 @@
+import { beforeEach, expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { normalizeTemplateRecords } from '../../forms/templates/template-record.ts';
+import { loadSavedTemplates, writeSavedTemplates } from '../../forms/templates/template-store.ts';
+import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
+import { BatchGenerationPage } from './batch-generation-page.tsx';
+
+const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
+const omni = { model_id: 'video_google_omni', available: true, enabled: true };
+const apiClient = {
+  getGenerationV2Capabilities: () => Promise.reject(new Error('no connection')),
+  fetchVideoCapabilities: async () => ({ models: [omni] }),
+} as unknown as ApiClient;
+
+const templateOf = (name: string) => ({
+  id: name,
+  name,
+  group: 'detail',
+  workspace: '详情页图片',
+  payload: { a: 'b' },
+});
+
+function show(fixedTaskType?: 'video') {
+  const inputs = { title: '批量任务', businessMode: 'domestic', apiClient, session, active: true } as const;
+  render(
+    <Layer>
+      <BatchGenerationPage key={fixedTaskType} {...inputs} fixedTaskType={fixedTaskType} />
+    </Layer>,
+  );
+}
+
+beforeEach(() => {
+  beginAccountScope(session);
+  writeSavedTemplates(normalizeTemplateRecords(['影棚', '居家', '户外', '礼盒'].map(templateOf)));
+});
+
+const ticks = page.getByRole('checkbox');
+const ticked = () => ticks.elements().filter((box) => (box as HTMLInputElement).checked).length;
+
+test('three templates are ticked at first, and none again once the seller has emptied the choice', async () => {
+  show();
+  await expect.poll(ticked).toBe(3);
+  for (const box of ticks.all().slice(0, 3)) await box.click();
+  await expect.poll(ticked).toBe(0);
+  writeSavedTemplates([...loadSavedTemplates(), ...normalizeTemplateRecords([templateOf('新模板')])]);
+  await expect.element(page.getByRole('checkbox', { name: '新模板' })).toBeVisible();
+  expect(ticked()).toBe(0);
+});
+
+test('both pages begin with the last settings for films; pictures go with a change of the kind', async () => {
+  show();
+  const photo = new File([''], '杯.jpg', { type: 'image/jpeg' });
+  const drop = () => page.getByLabelText(/就创建多少条线路/);
+  await drop().upload(photo);
+  await expect.element(page.getByRole('cell', { name: '杯.jpg' })).toBeVisible();
+  await page.getByText('视频批量', { exact: true }).click();
+  await page.getByLabelText('视频时长').selectOptions('10秒');
+  await page.getByLabelText('视频任务 02').fill('镜头上升');
+  await page.getByText('详情页批量', { exact: true }).click();
+  await expect.element(drop()).toBeInTheDocument();
+
+  show('video');
+  await expect.element(page.getByLabelText('视频时长')).toHaveValue('10');
+  await expect.element(page.getByLabelText('视频任务 02')).toHaveValue('镜头上升');
+  await expect.element(page.getByRole('row', { name: /视频任务 02.*已填写脚本/ })).toBeVisible();
+});
