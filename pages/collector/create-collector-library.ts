@@ -39,11 +39,14 @@ export function createCollectorLibrary(accessToken: string) {
   }
 
   async function pullFromCloud(): Promise<string> {
+    let pull: LibraryView['pull'] = 'failed';
     view.setState({ pull: 'running' });
     try {
-      return cloudPullSummary(await local.syncFromCloud(localQuery(view.getState(), 1)));
+      const reply = await local.syncFromCloud(localQuery(view.getState(), 1));
+      if (recordOrEmpty(reply).ok !== false) pull = 'done';
+      return cloudPullSummary(reply);
     } finally {
-      view.setState({ pull: 'done' });
+      view.setState({ pull });
     }
   }
 

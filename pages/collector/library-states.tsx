@@ -7,6 +7,7 @@ const pullStates = {
   waiting: ['idle', '待同步'],
   running: ['run', '同步中'],
   done: ['done', '已完成'],
+  failed: ['idle', '待同步'],
 } as const;
 
 /** How extension and cloud are connected. */

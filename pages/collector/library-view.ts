@@ -36,7 +36,8 @@ export interface LibraryView {
   /** Loads and actions under way. */
   running: number;
   readFailed: boolean;
-  pull: 'waiting' | 'running' | 'done';
+  /** The first load doesn't try once more what has failed. */
+  pull: 'waiting' | 'running' | 'done' | 'failed';
 }
 
 export const firstView = (): LibraryView => ({

@@ -68,6 +68,18 @@ test('the first load pulls from the cloud, later ones do not', async () => {
   expect(asked.filter((call) => call.includes('cloud-to-local'))).toHaveLength(1);
 });
 
+test.each([
+  ['is refused', { status: 500, body: {} }],
+  ['says so itself', { body: { ok: false, message: '网络异常' } }],
+])('a pull that %s is not done, and later loads leave it alone', async (_, failure) => {
+  answer = ({ call }) => (call.includes('cloud-to-local') ? failure : undefined);
+  const library = createCollectorLibrary('token');
+  await library.loadLibrary();
+  await library.loadLibrary();
+  expect(library.view.getState().pull).toBe('failed');
+  expect(asked.filter((call) => call.includes('cloud-to-local'))).toHaveLength(1);
+});
+
 test('at most 2000 products are sorted, and the pager ends with them', async () => {
   const { library } = await opened(2500);
   library.sortBy('rank');
