@@ -1,5 +1,6 @@
 import { keyOfText, withoutUnderscores } from './centre-labels.ts';
 
+/** Only where the rules below would say something else. */
 const knownReasons = new Map(
   Object.entries({
     output_moderation: '生成结果未通过内容安全审核，请调整素材或描述后重试',
@@ -7,17 +8,8 @@ const knownReasons = new Map(
     prompt_moderation: '提交内容未通过安全审核，请调整素材或描述后重试',
     content_moderation: '提交内容未通过安全审核，请调整素材或描述后重试',
     content_filter: '内容安全审核未通过，请调整素材或描述后重试',
-    system_error: '系统处理异常，请稍后重试',
-    generate_image_failed: '图片生成失败，请稍后重试或调整素材',
-    generation_failed: '生成失败，请稍后重试',
-    processor_not_configured: '该功能处理通道暂未开通，请联系客服处理',
-    processor_not_ready: '该功能处理通道暂未开通，请联系客服处理',
-    feature_not_configured: '该功能处理通道暂未开通，请联系客服处理',
-    model_not_configured: '该功能处理通道暂未开通，请联系客服处理',
     request_failed: '请求失败，请稍后重试',
     upstream_failed: '生成服务处理失败，请稍后重试',
-    timeout: '处理超时，请稍后重试',
-    worker_timeout: '处理超时，请稍后重试',
     insufficient_points: '点数不足，请充值后重试',
     disabled: '该功能暂未开放',
     unsupported_platform: '暂不支持该平台链接',
@@ -31,7 +23,7 @@ const contradictory = '任务状态异常，请重新提交或联系客服';
 /** Asked in this order, after the reasons known by their code. */
 const rules: readonly (readonly [words: RegExp, text: string])[] = [
   [
-    /(?:processor[_\s-]?not[_\s-]?(?:configured|ready)|(?:feature|model)[_\s-]?not[_\s-]?configured)/i,
+    /(?:processor[_\s-]*not[_\s-]*(?:configured|ready)|(?:feature|model)[_\s-]*not[_\s-]*configured)/i,
     '该功能处理通道暂未开通，请联系客服处理',
   ],
   [/moderation|safety|content_filter/i, '内容安全审核未通过，请调整素材或描述后重试'],

@@ -25,18 +25,14 @@ const errorCodeKeys = inBothSpellings(
 const nestedErrorKeys = ['payload', 'data', 'error', 'detail', 'response', 'result'];
 const deepestLevel = 4;
 
-type KnownFailureCode =
-  | 'account_permission_denied'
-  | 'upstream_permission_denied'
-  | 'upstream_failed'
-  | 'processor_not_configured';
-
-const knownFailureCodes: ReadonlySet<string> = new Set<KnownFailureCode>([
+const knownFailureCodes = [
   'account_permission_denied',
   'upstream_permission_denied',
   'upstream_failed',
   'processor_not_configured',
-]);
+] as const;
+
+type KnownFailureCode = (typeof knownFailureCodes)[number];
 
 const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
 
@@ -50,9 +46,14 @@ function* errorValues(value: unknown, depth = 0, visited = new Set<object>()): G
   }
 }
 
-function firstFound<T>(error: unknown, read: (value: unknown) => T | undefined): T | undefined {
+/** The first hit in the fields or else the texts of a value. */
+function firstFound<T>(
+  error: unknown,
+  inFields: (value: unknown) => T | undefined,
+  inText: (text: string) => T | undefined,
+): T | undefined {
   for (const value of errorValues(error)) {
-    const found = read(value);
+    const found = [inFields(value), ...ownTexts(value).map(inText)].find((hit) => hit !== undefined);
     if (found !== undefined) return found;
   }
   return undefined;
@@ -60,7 +61,7 @@ function firstFound<T>(error: unknown, read: (value: unknown) => T | undefined):
 
 /** Whether the test holds for the value or for anything nested in it. */
 export function searchErrorPayload(value: unknown, test: (value: unknown) => boolean): boolean {
-  return firstFound(value, (nested) => test(nested) || undefined) ?? false;
+  return Array.from(errorValues(value)).some(test);
 }
 
 /** The texts that one value carries itself. An error's message is one of its fields. */
@@ -83,14 +84,7 @@ function statusInText(text: string): number | undefined {
 
 /** The HTTP status that an error or payload tells of. */
 export function httpStatusFromError(error: unknown): number | undefined {
-  return firstFound(
-    error,
-    (value) =>
-      statusField(value) ??
-      ownTexts(value)
-        .map(statusInText)
-        .find((status) => status !== undefined),
-  );
+  return firstFound(error, statusField, statusInText);
 }
 
 /** The status of a failed call, 0 included; for anything else the status that its texts and fields tell of. */
@@ -98,25 +92,19 @@ export function errorHttpStatus(error: unknown): number | undefined {
   return error instanceof ApiRequestError && Number.isInteger(error.status) ? error.status : httpStatusFromError(error);
 }
 
-function codeField(value: unknown): string | undefined {
+function codeField(value: unknown): KnownFailureCode | undefined {
   if (!isObject(value)) return undefined;
   const codes = errorCodeKeys.map((key) => value[key]).filter((code) => typeof code === 'string');
-  return codes.map((code) => code.trim().toLowerCase()).find((code) => knownFailureCodes.has(code));
+  return codes.map(knownCode).find((code) => code !== undefined);
 }
 
-const codeWord = new RegExp(`(?<![a-z0-9_])(?:${[...knownFailureCodes].join('|')})(?![a-z0-9_])`);
-const codeInText = (text: string) => codeWord.exec(text.toLowerCase())?.[0];
+const knownCode = (text = '') => knownFailureCodes.find((code) => code === text.trim().toLowerCase());
+
+const codeWord = new RegExp(`(?<![a-z0-9_])(?:${knownFailureCodes.join('|')})(?![a-z0-9_])`);
+const codeInText = (text: string) => knownCode(codeWord.exec(text.toLowerCase())?.[0]);
 
 export function errorCodeFromPayload(error: unknown): KnownFailureCode | '' {
-  const code = firstFound(
-    error,
-    (value) =>
-      codeField(value) ??
-      ownTexts(value)
-        .map(codeInText)
-        .find((found) => found !== undefined),
-  );
-  return (code ?? '') as KnownFailureCode | '';
+  return firstFound(error, codeField, codeInText) ?? '';
 }
 
 /** Every text that an error and its payload carry. An error's own message stands for its other texts. */
