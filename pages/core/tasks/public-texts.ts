@@ -20,32 +20,14 @@ export function publicQuoteStatus(status: string): string {
   return quoteStatuses.get(status) ?? publicStatusText(status);
 }
 
-const publicImageStatuses = new Set([
-  '准备中',
-  '费用校验中',
-  '费用校验失败',
-  '提交中',
-  '待恢复',
-  '价格已更新',
-  '已取消',
-  '等待继续生成',
-]);
+const publicImageStatuses = new Set([...quoteStatuses.values(), '费用校验中', '提交中', '待恢复']);
 
 export function publicImageTaskStatus(status: string): string {
   const text = publicQuoteStatus(status);
   return text !== status || publicImageStatuses.has(text) ? text : publicTaskStatus(status);
 }
 
-const ownStatuses = new Set([
-  '等待恢复',
-  '报价中',
-  '待确认报价',
-  '报价变化',
-  '报价失败',
-  '已放弃报价',
-  '已取消报价',
-  '已取消生成',
-]);
+const ownStatuses = new Set([...quoteStatuses.keys(), '等待恢复', '已取消生成']);
 
 export function publicTaskStatus(status: string): string {
   const text = publicStatusText(status);

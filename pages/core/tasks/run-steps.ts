@@ -1,18 +1,19 @@
 import type { RuntimeStep, RuntimeStepStatus } from '../base/stored-generation-task.ts';
 
-type RuntimeStatus =
-  | 'idle'
-  | 'validating'
-  | 'uploading'
-  | 'submitting'
-  | 'generating'
-  | 'submitted'
-  | 'completed'
-  | 'failed';
+const statusLabels = {
+  idle: '等待生成',
+  validating: '校验素材',
+  uploading: '上传素材',
+  submitting: '提交任务',
+  generating: '生成中',
+  submitted: '已提交',
+  completed: '已完成',
+  failed: '生成失败',
+};
 
 /** The step list beside a submit button: live while the page works, rebuilt from the stored task later. */
 export interface TaskRuntime {
-  status: RuntimeStatus;
+  status: keyof typeof statusLabels;
   /** The line under the steps. */
   message: string;
   logs: readonly RuntimeStep[];
@@ -21,16 +22,7 @@ export interface TaskRuntime {
   chargedPoints?: string | number;
 }
 
-const runtimeStepLabels = new Map([
-  ['idle', '等待生成'],
-  ['validating', '校验素材'],
-  ['uploading', '上传素材'],
-  ['submitting', '提交任务'],
-  ['generating', '生成中'],
-  ['submitted', '已提交'],
-  ['completed', '已完成'],
-  ['failed', '生成失败'],
-]);
+const runtimeStepLabels = new Map(Object.entries(statusLabels));
 
 export function runtimeStepLabel(status: string): string | undefined {
   return runtimeStepLabels.get(status);

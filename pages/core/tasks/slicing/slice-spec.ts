@@ -1,14 +1,13 @@
 import { type FormParams, paramValue } from '../../base/form-values.ts';
 import type { SliceSpec } from '../../base/stored-generation-task.ts';
+import { pageFacts } from '../page-facts.ts';
 
-const grids = new Map([
-  ['product', { rows: 2, cols: 2, ratio: '1:1' }],
-  ['detail', { rows: 3, cols: 3, ratio: '3:4' }],
-  ['buyer_show', { rows: 2, cols: 2, ratio: '1:1' }],
-]);
+/** Not among the facts of its page: there, a picture that only the service lists is used as it comes. */
+const buyerShowGrid = { rows: 2, cols: 2, ratio: '1:1' };
 
 export function legacySliceSpec(page: string, values: FormParams): SliceSpec {
-  const { rows, cols, ratio } = grids.get(page) ?? { rows: 1, cols: 1, ratio: '1:1' };
+  const grid = page === 'buyer_show' ? buyerShowGrid : pageFacts(page).grid;
+  const { rows, cols, ratio } = grid ?? { rows: 1, cols: 1, ratio: '1:1' };
   const ratioField = page === 'video' ? '画面比例' : '输出比例';
   return {
     serverOutputCount: 1,
@@ -17,6 +16,6 @@ export function legacySliceSpec(page: string, values: FormParams): SliceSpec {
     cols,
     tileRatio: page === 'white' ? ratio : paramValue(values, ratioField, ratio),
     sourceBaseName: `${page}_source`,
-    singleOutput: !grids.has(page),
+    singleOutput: !grid,
   };
 }

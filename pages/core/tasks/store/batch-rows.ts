@@ -48,13 +48,9 @@ export function batchRowsSummary(rows: readonly RowStatus[]): string {
   return failed > 0 ? `批量任务完成 ${done} 条，失败 ${failed} 条` : `批量任务已全部完成，共 ${done} 条`;
 }
 
-function batchRowsGroupKey(rows: readonly Pick<StoredGenerationTask, 'id'>[]): string {
-  return batchStorageGroupId(rows.find(({ id }) => id)?.id ?? '');
-}
-
 /** Names the notice that a run has ended. */
 export function batchCompletionNoticeKey(rows: readonly Pick<StoredGenerationTask, 'id'>[]): string {
-  const group = batchRowsGroupKey(rows);
+  const group = batchStorageGroupId(rows.find(({ id }) => id)?.id ?? '');
   return group && `batch:${group}`;
 }
 
