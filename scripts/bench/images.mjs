@@ -10,8 +10,8 @@ const taskPath = 'generation-v2/tasks/';
 /** Making an image in the running program. Bare is what host, browser and service take for the same by themselves. */
 export async function prepare() {
   const service = await startService({ samples: 'service/samples' });
-  // Done by the time of the first query.
-  service.state.taskMs = 400;
+  // Done by the time of the first query, which follows at once.
+  service.state.taskMs = 0;
   const program = await launchProgram({ service, entry: 'dist/host/chromium.js' });
   const images = new ImagePage(program);
   const { page } = images;
