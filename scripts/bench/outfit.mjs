@@ -33,7 +33,8 @@ export async function prepare() {
   await putDetectorIntoPage(page);
 
   const addModels = async () => {
-    for (const cross of await page.getByRole('button', { name: /^删除\d/ }).all()) await cross.dispatchEvent('click');
+    const crosses = page.getByRole('button', { name: /^删除\d/ });
+    while ((await crosses.count()) > 0) await crosses.first().dispatchEvent('click');
     await page.getByLabel('本地批量添加模特').setInputFiles(photos);
     await page.getByText('素材已保存在本地').waitFor();
   };
@@ -85,11 +86,11 @@ function openJournal() {
   const computer = outfitComputer();
   const { session } = computer.page;
   const account = beginAccountScope(session);
-  // As the page store does, this one gives a new text with every reading.
+  // As the page store does, this one keeps a copy of what it is given.
   const texts = new Map();
   const storage = {
-    getItem: (key) => texts.get(key)?.toString('utf16le') ?? null,
-    setItem: (key, text) => texts.set(key, Buffer.from(text, 'utf16le')),
+    getItem: (key) => texts.get(key) ?? null,
+    setItem: (key, text) => texts.set(key, Buffer.from(text, 'utf16le').toString('utf16le')),
   };
   const setup = computer.setup();
   const parts = { ...setup.parts, journal: createOutfitJournal(storage) };
@@ -123,7 +124,9 @@ function openJournal() {
     },
     async writeAndRead() {
       for (let step = 0; step < steps; step += 1) {
-        storage.setItem(key, storage.getItem(key));
+        const text = storage.getItem(key);
+        storage.setItem(key, text);
+        if (storage.getItem(key) !== text) throw new Error('The store holds something else.');
       }
     },
   };

@@ -30,8 +30,13 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
 
   function refuse(id: string, message: string): void {
     run.assertCurrent();
-    const refused = { generationSubmissionState: 'unconfirmed', status: '提交失败', progress: 0, message } as const;
-    run.drop([id], 'submit_rejected', refused);
+    run.drop([id], 'submit_rejected', {
+      generationSubmissionState: 'unconfirmed',
+      status: '提交失败',
+      progress: 0,
+      chargedPoints: '0',
+      message,
+    });
     run.show({ message, hasFailed: true });
   }
 

@@ -4,7 +4,6 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { accountKeys } from '../../core/base/storage-keys.ts';
-import type { RegenerateRequest } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { createRequestLists, maxListLength } from '../../core/tasks/request-lists.ts';
 import { assertOutfitLegacyRecord, type JournalOwner } from './check-record.ts';
@@ -65,7 +64,8 @@ export function createOutfitJournal(storage: TextStore) {
       assertOutfitLegacyRecord(copy, owner);
       return copy;
     });
-    const text = lists.textOf(records) + ' '.repeat(records.reduce((sum, record) => sum + roomForBody(record), 0));
+    const room = step === 'adds' ? records.reduce((sum, record) => sum + roomForBody(record), 0) : 0;
+    const text = lists.textOf(records) + ' '.repeat(room);
     if (step === 'adds' && text.length > maxListLength) {
       throw blocked('未完成换装记录超过本地容量，暂不能提交新任务；请检查本地存储空间');
     }
@@ -84,21 +84,14 @@ export type OutfitJournal = ReturnType<typeof createOutfitJournal>;
 
 const blocked = (message: string, cause?: unknown) => new Refusal(message, { code: storageBlocked, cause });
 
-/** By request: the length of its body as a text within the journal. */
-const bodyLengths = new WeakMap<RegenerateRequest, number>();
-
 /**
- * Each request writes down its body when it leaves, which makes its record twice as long. Blanks hold that room from the
- * beginning: a batch either fits or doesn't start.
+ * Each request writes down its body when it leaves, which makes its record twice as long. Blanks take that room once, when
+ * a batch is written down with its tasks: it either fits or doesn't start.
  */
 function roomForBody({ regenerateRequest, details, taskId }: OutfitLegacyPendingRequest): number {
   if (taskId || details?.[sentBody] !== undefined) return 0;
-  const known = bodyLengths.get(regenerateRequest);
-  if (known !== undefined) return known;
   const { body } = legacySubmission(regenerateRequest.payload);
-  const length = JSON.stringify({ [sentBody]: JSON.stringify(body) }).length;
-  bodyLengths.set(regenerateRequest, length);
-  return length;
+  return JSON.stringify({ [sentBody]: JSON.stringify(body) }).length;
 }
 
 /** The journals of this page. */
