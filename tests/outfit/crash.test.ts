@@ -38,16 +38,19 @@ const untilJournal = ({ program }: Shop, text: string, count = 1) =>
     { polling: 5 },
   );
 
+/** Before a request leaves, nobody waits for the disk: the browser takes some seconds to write what was arranged. */
+const untilOnDisk = () => pause(10_000);
+
 /** How far the program gets before it dies. */
 const crashPoints: Record<string, (shop: Shop) => Promise<unknown>> = {
   'while the photos are uploaded': async ({ service, outfit }) => {
+    await untilOnDisk();
     service.faults.order({ path: 'upload/', kind: 'late', ms: 60_000 });
     await outfit.submit().click();
     await until(() => !service.faults.list().some(({ fault }) => fault.kind === 'late'));
-    // The browser brings to the disk within seconds what nobody waits for, such as the arrangement.
-    await pause(10_000);
   },
   'after the requests were written down and before any leaves': async (shop) => {
+    await untilOnDisk();
     await shop.outfit.submit().click();
     await untilJournal(shop, '"unconfirmed"');
   },

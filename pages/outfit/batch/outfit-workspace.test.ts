@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { assetOf, outfitComputer } from '../outfit-page.fixture.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
+import { outfitPair } from '../pairs.ts';
 import { createOutfitWorkspace } from './outfit-workspace.ts';
 
 const pose = { 11: { x: 0, y: 0 } };
@@ -96,6 +97,42 @@ test('what is arranged survives the program, and a library that can’t be read 
   await later.reload();
   expect(later.view()).toMatchObject({ isBlocked: false, message: '' });
   expect(later.form()).toEqual({ ...page.form(), allocationWarnings: [] });
+});
+
+test('a photo that was deleted from the library is missed, and said so', async () => {
+  const page = await openPage();
+  await page.arrange(2, 2, 1);
+  page.stop();
+  page.computer.library.delete('衣服0');
+  const later = await openPage(page.computer);
+  expect([later.form().garments.map(({ name }) => name), later.message()]).toEqual([
+    ['衣服1.png'],
+    '部分素材已从资产库移除，请重新添加；已有任务仍可恢复',
+  ]);
+});
+
+test.each<[what: string, draft: Record<string, unknown>, expected: object]>([
+  ['without counts, with pairs', { pairs: true }, { quantities: { 'garment:a': 1 }, allocationDirty: false }],
+  ['without counts and pairs', {}, { quantities: { 'garment:a': 1 }, allocationDirty: true }],
+  ['with a size that is gone', { settings: { resolution: '2K', ratio: '3:4' } }, { settings: { resolution: '1K' } }],
+  ['with a size and ratio that never were', { settings: { resolution: '2K', ratio: '16:9' } }, { garments: [] }],
+  ['with a material that isn’t itself', { materials: [{ id: 'garment:b' }] }, { garments: [] }],
+])('an early draft %s', async (_what, { pairs, settings, ...draft }, expected) => {
+  const computer = outfitComputer();
+  for (const name of ['a', 'm']) computer.library.set(name, assetOf(name));
+  const materials = [
+    { id: 'garment:a', assetId: 'a', name: 'a', kind: 'garment' },
+    { id: 'model:m', assetId: 'm', name: 'm', kind: 'model' },
+  ];
+  const old = { model: 'image_gpt', resolution: '1K', ratio: '3:4', requirements: '' };
+  const stored = {
+    ...{ version: 1, materials, pairs: pairs ? [outfitPair('garment:a', 'model:m')] : [] },
+    ...{ settings: { ...old, ...(settings as object) }, ...draft },
+  };
+  computer.storage.texts.set('plrn.outfit.workspace.v1:domestic:account:actor-7', JSON.stringify(stored));
+  const page = await openPage(computer);
+  expect(page.form()).toMatchObject(expected);
+  expect(page.view().isBlocked).toBe('garments' in expected);
 });
 
 test('a damaged journal bars new pictures and says so', async () => {
