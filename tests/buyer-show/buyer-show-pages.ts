@@ -45,12 +45,14 @@ export class BuyerShowPages {
 
   fill = (label: string, text: string): Promise<void> => this.page.getByLabel(label, { exact: true }).fill(text);
 
-  /** Photos that the page really shows. */
-  shownPhotos = (): Promise<number> =>
-    this.page
-      .getByRole('button', { name: /^查看买家秀第/ })
+  /** Photos that the page really shows, once the seller has come to them. */
+  shownPhotos = async (): Promise<number> => {
+    const photos = this.page.getByRole('button', { name: /^查看买家秀第/ });
+    await photos.last().scrollIntoViewIfNeeded();
+    return photos
       .locator('img')
       .evaluateAll((images: HTMLImageElement[]) => images.filter(({ naturalWidth }) => naturalWidth > 0).length);
+  };
 
   /** Number of photos in each folder of a page, by the last part of the folder's name. */
   files(page: string, market = 'domestic'): Record<string, number> {
@@ -58,7 +60,8 @@ export class BuyerShowPages {
     const counts: Record<string, number> = {};
     for (const { parentPath, name } of entriesBelow(root)) {
       const folder = path.basename(parentPath);
-      if (!name.startsWith('.')) counts[folder] = (counts[folder] ?? 0) + 1;
+      // What an interrupted save has left lies hidden.
+      if (![folder, name].some((part) => part.startsWith('.'))) counts[folder] = (counts[folder] ?? 0) + 1;
     }
     return counts;
   }

@@ -87,10 +87,74 @@ test('ten products, one upload broken, stopped and continued: each is paid once 
   await pages.says('完成 10 / 10').waitFor();
   await pages.says('本批已处理完成').waitFor();
   await pages.shell.picture('buyer-batch-done');
+  await pages.page.setViewportSize({ width: 1100, height: 720 });
+  await pages.shell.picture('buyer-batch-small');
+  await expect.poll(pages.shownPhotos).toBe(40);
+  await pages.shell.picture('buyer-batch-results');
 
   expect(charges()).toHaveLength(10);
   const folders = Object.entries(pages.files('buyer_show_batch'));
   expect(folders.map(([folder]) => `${folder.slice(3)}.jpg`).sort()).toEqual(products.toSorted());
   expect(new Set(folders.map(([, count]) => count))).toEqual(new Set([4]));
+  await program.closeWindow();
+});
+
+test('on the cross-border side nothing speaks of comments, and none is paid for', async () => {
+  const { program, pages } = await openPage('买家秀生成', '跨境电商');
+  await pages.bring('上传商品图', photo('mug-white.jpg'));
+  await pages.fill('商品类目', '马克杯');
+  await pages.button('生成 4 张买家秀').click();
+  await pages.says('已保存 4 张买家秀').waitFor();
+  expect(pages.files('buyer_show', 'cross_border')).toEqual({ buyer_show: 4 });
+  await expect.poll(pages.shownPhotos).toBe(4);
+  await pages.shell.picture('buyer-show-cross');
+  expect(await pages.page.getByRole('main').textContent()).not.toContain('评语');
+  expect(charges()).toHaveLength(1);
+  await program.closeWindow();
+});
+
+test('what goes wrong is said beside its cause, and a failed comment costs no photo', async () => {
+  const { program, pages } = await openPage('买家秀生成');
+  await pages.page.setViewportSize({ width: 1100, height: 720 });
+  await pages.page.getByLabel('上传商品图').setInputFiles({
+    name: '说明.pdf',
+    mimeType: 'application/pdf',
+    buffer: Buffer.from('%PDF'),
+  });
+  await pages.says('仅支持 JPG、PNG、WEBP 图片').waitFor();
+  await pages.button('生成 4 张买家秀').click();
+  await pages.says('请上传商品图').waitFor();
+  await pages.bring('上传商品图', photo('mug-white.jpg'));
+  await pages.fill('商品名称', '手作陶瓷咖啡杯');
+
+  await pages.page.getByLabel('母图清晰度').selectOption('1K');
+  await pages.page.getByLabel('单张比例').selectOption('1:3');
+  await pages.page.getByLabel('母图清晰度').selectOption('4K');
+  await pages.says('当前档位不支持此比例').waitFor();
+  expect(await pages.button('生成 4 张买家秀').isDisabled()).toBe(true);
+  await pages.shell.picture('buyer-show-faults');
+  await pages.page.getByLabel('单张比例').selectOption('3:4');
+
+  const payer = service.state.account(1001);
+  const { image: points } = payer;
+  payer.image = 0;
+  await pages.button('生成 4 张买家秀').click();
+  await pages.says('点数不足').waitFor();
+  await pages.shell.picture('buyer-show-refused');
+  payer.image = points;
+
+  service.faults.order({ path: 'content/generate', kind: 'refuse', status: 404, body: {} });
+  service.faults.order({
+    path: 'v2/submit',
+    kind: 'outcome',
+    outcome: 'complete',
+    size: { width: 1215, height: 1620 },
+  });
+  await pages.button('生成 4 张买家秀').click();
+  await pages.says('文案接口暂未上线，请联系管理员').waitFor();
+  await pages.says(/^已保存 4 张买家秀；母图实际 1215×1620，已完整四切/).waitFor();
+  expect([pages.files('buyer_show'), charges().length]).toEqual([{ buyer_show: 4 }, 1]);
+  await expect.poll(pages.shownPhotos).toBe(4);
+  await pages.shell.picture('buyer-show-small');
   await program.closeWindow();
 });

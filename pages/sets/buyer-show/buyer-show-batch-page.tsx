@@ -143,7 +143,6 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
         ) : (
           <p className="hint">点击左侧“上传商品图”开始。</p>
         )}
-        <SectionHead title="生成结果" />
         <BuyerShowResultWall
           businessMode={businessMode}
           page="buyer_show_batch"

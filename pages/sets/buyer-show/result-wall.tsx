@@ -6,7 +6,7 @@ import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { cancelledRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
-import { Button, Empty, Viewer, Wall } from '../../ui/index.ts';
+import { Button, Empty, SectionHead, Viewer, Wall } from '../../ui/index.ts';
 import { type BuyerShowPageId, photosOfShow, taskPreviewImages } from './buyer-show-workflow.ts';
 import s from './result-wall.module.css';
 import { maySaveShow, type SaveOriginal, saveShowAgain } from './save-show-again.ts';
@@ -75,11 +75,14 @@ export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
   return (
     <>
       {page === 'buyer_show_batch' ? (
-        <Wall>
-          {entries.map((entry) => (
-            <ShowCard key={entry.task.id} {...entry} />
-          ))}
-        </Wall>
+        <>
+          <SectionHead title="生成结果" note={tasks.length} />
+          <Wall>
+            {entries.map((entry) => (
+              <ShowCard key={entry.task.id} {...entry} />
+            ))}
+          </Wall>
+        </>
       ) : (
         <ul className={s.shows}>
           {entries.map((entry) => (

@@ -53,11 +53,11 @@ export function ShowRow({ task, images, outcome, actions, onOpen, comment }: Wal
         <ButtonRow>{actions}</ButtonRow>
       </div>
       <div className={s.photos}>
-        <Photos images={images} onOpen={onOpen} />
         <Message bare tone={failureText ? 'danger' : undefined}>
           {remark}
         </Message>
         <Message bare>{outcome}</Message>
+        <Photos images={images} onOpen={onOpen} />
       </div>
       {comment}
     </li>
