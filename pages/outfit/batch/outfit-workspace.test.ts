@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { Refusal } from '../../core/base/refusal.ts';
 import { assetOf, outfitComputer } from '../outfit-page.fixture.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
 import { outfitPair } from '../pairs.ts';
@@ -133,6 +134,17 @@ test.each<[what: string, draft: Record<string, unknown>, expected: object]>([
   const page = await openPage(computer);
   expect(page.form()).toMatchObject(expected);
   expect(page.view().isBlocked).toBe('garments' in expected);
+});
+
+test('a model that was closed when the page opened can be used once it is open', async () => {
+  const computer = outfitComputer();
+  const { apiClient } = computer.setup();
+  vi.spyOn(apiClient, 'getGenerationV2Capabilities').mockRejectedValueOnce(new Refusal('服务维护中'));
+  const page = await openPage(computer);
+  expect(page.capabilityOf('image_gpt_2_5')).toMatchObject({ available: false, message: '服务维护中' });
+  page.lookAfter();
+  await computer.pass(0);
+  expect(page.capabilityOf('image_gpt_2_5').available).toBe(true);
 });
 
 test('a damaged journal bars new pictures and says so', async () => {

@@ -1,6 +1,9 @@
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
-import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
+import {
+  capabilityBeingRead,
+  type ImageWorkflowCapability,
+} from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import type { OutfitLegacyPendingRequest, OutfitPage } from '../older-road/pending-outfit.ts';
@@ -36,14 +39,20 @@ export function createRoads(
   });
   const older = createOutfitLegacyWorkflow({ account, apiClient, businessMode, page, options: roadOptions, parts });
 
+  /** While the service is asked again, its last answer stays. */
+  let known = newer.view().capability;
+  newer.subscribe(() => {
+    const { capability } = newer.view();
+    if (capability !== capabilityBeingRead) known = capability;
+  });
+
   /** What the road of the model offers. */
   const capabilityOf = (model: string): ImageWorkflowCapability =>
-    model === newerModel ? newer.view().capability : older.capability(model);
+    model === newerModel ? known : older.capability(model);
 
   /** The tiers that the service names for a model; nothing where the model's own list holds. */
   function offeredTiers(model: string) {
-    const { available, resolutionOptions } = newer.view().capability;
-    return model === newerModel && available ? resolutionOptions : undefined;
+    return model === newerModel && known.available ? known.resolutionOptions : undefined;
   }
 
   /** Whether the service takes pictures with these settings at the moment. */
@@ -71,5 +80,9 @@ export function createRoads(
     offeredTiers,
     assertOffered,
     readPending,
+    /** A model that was closed may be open by now. */
+    lookAfter(): void {
+      if (!known.available) void newer.operations.refreshCapability();
+    },
   };
 }

@@ -206,6 +206,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     offeredTiers: roads.offeredTiers,
     assertOffered: roads.assertOffered,
     readPending: roads.readPending,
+    lookAfter: roads.lookAfter,
     send,
 
     start(): void {
