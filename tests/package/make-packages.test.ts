@@ -1,3 +1,6 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram } from '../program/launch.ts';
@@ -52,5 +55,49 @@ test('the same with Ombrix3.5, whose reports are written when the seller asks fo
   expect(charges()).toHaveLength(6);
   await packages.shell.picture('package-newer-done');
   expect(packages.shell.errors).toEqual([]);
+  await program.closeWindow();
+});
+
+test('what is no picture stays out, and two products of one long name get folders of their own', async () => {
+  const { program, packages } = await open();
+  const { page } = packages;
+  const name = '加厚保温'.repeat(18);
+  await page
+    .getByLabel('批量上传商品图')
+    .setInputFiles([{ name: '说明.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF') }]);
+  await page.getByText('请上传 JPG、PNG 或 WEBP 商品图').waitFor();
+  await packages.fill({ [name]: 'thermos-white.jpg', [`${name} `]: 'thermos.jpg' });
+  await packages.openStep('详情页参数');
+  await page.getByLabel('启用详情页').uncheck();
+  for (const model of ['原有模型配置', 'Ombrix3.5']) {
+    await packages.chooseModel(model);
+    await packages.start();
+    const before = model === 'Ombrix3.5' ? 10 : 0;
+    await expect.poll(() => packages.pictures().length, patiently).toBe(before + 10);
+    await page.getByRole('button', { name: '开始生成' }).waitFor(patiently);
+  }
+  expect(packages.productFolders().map(({ length }) => length <= 80)).toEqual(Array(4).fill(true));
+  await program.closeWindow();
+});
+
+test('a folder that can not be written and a sign-out during the uploads cost nothing', async () => {
+  const { program, packages } = await open();
+  const { page } = packages;
+  await packages.fill(products);
+  // A file stands where the folder should be made.
+  const root = path.join(program.home, 'Pictures/Pelorin/domestic');
+  mkdirSync(root, { recursive: true });
+  writeFileSync(path.join(root, 'product_package'), '');
+  await packages.start();
+  await page.getByText('素材包有 6 个任务失败，其余任务已继续执行').last().waitFor();
+  await packages.shell.picture('package-no-folder');
+  rmSync(path.join(root, 'product_package'));
+
+  service.faults.order({ path: 'upload/', kind: 'late', ms: 2_000, times: 2 });
+  await page.getByRole('button', { name: '开始生成' }).click();
+  await page.getByText('正在上传商品图').first().waitFor();
+  await packages.shell.signOut();
+  await pause(4_000);
+  expect(charges()).toHaveLength(0);
   await program.closeWindow();
 });

@@ -50,6 +50,8 @@ export class PackagePage {
     return path.join(this.#program.home, 'Pictures/Pelorin/domestic/product_package');
   }
 
+  productFolders = (): string[] => entriesOf(this.#root);
+
   /** Every picture in the folders of the products. */
   pictures = (): string[] =>
     entriesOf(this.#root).flatMap((product) =>

@@ -61,6 +61,12 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     }
   }
 
+  function wait(): void {
+    for (const { type, status } of progress.steps()) {
+      if (status === 'pending') progress.show(type, '等待中', '等待其他任务完成');
+    }
+  }
+
   /** Sends all steps at once, before it first waits. */
   async function makeSteps(addresses: SkuImageAddresses): Promise<void> {
     const waiting = progress.steps().filter(({ status }) => status === 'pending');
@@ -136,7 +142,7 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     size_tier: skuDefaultResolution,
   });
 
-  return { file: product.file, steps: progress.steps, prepare, makeSteps };
+  return { file: product.file, steps: progress.steps, prepare, wait, makeSteps };
 }
 
 export type OlderProduct = ReturnType<typeof createOlderProduct>;

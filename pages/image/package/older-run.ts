@@ -60,7 +60,7 @@ export function createOlderRun(work: PackageWorkBase) {
     await settleWithConcurrency(made, uploadsAtOnce, async (product) => {
       const addresses = await product.prepare(() => uploadProduct(product.file), references);
       if (!addresses) return;
-      await untilThereIsRoom(requestsPerProduct(order.options));
+      await untilThereIsRoom(requestsPerProduct(order.options), product.wait);
       // Each request has its record once this returns, so the next product finds the room that is left.
       if (work.isWanted()) ends.push(product.makeSteps(addresses));
     });
@@ -87,8 +87,9 @@ export function createOlderRun(work: PackageWorkBase) {
   }
 
   /** A task that the list has no place for would be lost with the program. */
-  async function untilThereIsRoom(count: number): Promise<void> {
+  async function untilThereIsRoom(count: number, onWait: () => void): Promise<void> {
     const hasRoom = () => roomForTasks(tasks.loadGenerationTasks(), clock.now()) >= count;
+    if (!hasRoom()) onWait();
     while (work.isWanted() && !hasRoom()) await clock.pause(roomPauseMs);
   }
 

@@ -36,7 +36,11 @@ export function createPackageWork(setup: PackageWorkSetup) {
     /** Whether what was quoted is all that is left to send of its packages. */
     isBatchIntact(): boolean {
       const quoted = packageStepOrder.flatMap((step) => workflows.byStep[step].view().review?.tasks ?? []);
-      return packageBatchIntact(quoted, submission.readLedgers(), work.tasks.loadGenerationTasks());
+      try {
+        return packageBatchIntact(quoted, submission.readLedgers(), work.tasks.loadGenerationTasks());
+      } catch {
+        return false; // a ledger can't be read
+      }
     },
 
     /** What the seller takes up again from its card. */

@@ -42,8 +42,12 @@ export function createPackageWorkflows(work: PackageWorkBase) {
       for (const step of packageStepOrder) byStep[step].stop();
     },
 
-    /** What was quoted for the form as it was is void. Counted once for all steps: this follows every key press. */
+    /**
+     * What was quoted for the form as it was is void. Counted once for all steps: this follows every key press. A package
+     * that is leaving leaves whole.
+     */
     formChanged(): void {
+      if (packageStepOrder.some((step) => byStep[step].view().isSending)) return;
       draftRevisionRef.current += 1;
       for (const step of packageStepOrder) {
         if (byStep[step].view().review) byStep[step].operations.invalidateQuote();
