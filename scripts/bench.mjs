@@ -1,5 +1,5 @@
 // npm run bench: what our own work costs beside the bare library or file system doing the same, in the same run.
-// With names of subjects (npm run bench results): only these.
+// With names of subjects, or how they begin (npm run bench results): only these.
 import { readdirSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -19,7 +19,7 @@ await build();
 const chosen = process.argv.slice(2);
 const subjects = readdirSync(path.join(projectFolder, 'scripts/bench'))
   .map((file) => path.parse(file).name)
-  .filter((subject) => chosen.length === 0 || chosen.includes(subject));
+  .filter((subject) => chosen.length === 0 || chosen.some((name) => subject.startsWith(name)));
 const folder = path.join(projectFolder, 'dist/bench');
 await bundle();
 

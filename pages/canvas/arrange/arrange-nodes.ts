@@ -36,8 +36,11 @@ export function createArrangement(parts: ArrangeParts): Pick<CanvasWorkspace, 'a
   const { document, layout, screen, flights, say, takeUndoSnapshot, fitToView } = parts;
   const { state, isOpen } = document;
 
-  const placeAt = (places: Places) =>
+  const placeAt = (places: Places) => {
     layout.moveNodes(new Map([...places].map(([id, position]) => [id, { position }])));
+    // Who looks at the new places needn't wait for the service. A failure says so itself.
+    void layout.flushLayout();
+  };
 
   async function arrange(selection: ReadonlySet<string> | undefined): Promise<void> {
     const { nodes, edges } = state.getState();
@@ -60,9 +63,8 @@ export function createArrangement(parts: ArrangeParts): Pick<CanvasWorkspace, 'a
       return;
     }
     takeUndoSnapshot();
-    screen.setState({ arrangedFrom: new Map(nodes.map(({ id, position }) => [id, position])) });
     placeAt(places);
-    await layout.flushLayout();
+    screen.setState({ arrangedFrom: new Map(nodes.map(({ id, position }) => [id, position])) });
     if (!selection) setTimeout(() => isOpen() && fitToView(), fitAfterMs);
   }
 
@@ -79,12 +81,11 @@ export function createArrangement(parts: ArrangeParts): Pick<CanvasWorkspace, 'a
       }
     },
 
-    async restoreArrangement() {
+    restoreArrangement() {
       const { arrangedFrom } = screen.getState();
       if (!isOpen() || !arrangedFrom) return;
       screen.setState({ arrangedFrom: null });
       placeAt(arrangedFrom);
-      await layout.flushLayout();
     },
   };
 }

@@ -55,7 +55,7 @@ function KeepArrangement() {
   return (
     <div className={s.keep} role="status">
       是否保留此次整理结果？
-      <Button kind="quiet" size="xs" onClick={() => void canvas.restoreArrangement()}>
+      <Button kind="quiet" size="xs" onClick={canvas.restoreArrangement}>
         还原
       </Button>
       <Button size="xs" onClick={() => canvas.screen.setState({ arrangedFrom: null })}>

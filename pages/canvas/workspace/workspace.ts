@@ -194,7 +194,7 @@ export interface CanvasWorkspace {
   /** Tidies the whole board, or these cards. */
   arrangeNodes: (nodeIds?: ReadonlySet<string>) => Promise<void>;
   /** Puts the cards back to where they stood before. */
-  restoreArrangement: () => Promise<void>;
+  restoreArrangement: () => void;
 
   takeUndoSnapshot: () => void;
   undoCanvas: () => Promise<void>;
