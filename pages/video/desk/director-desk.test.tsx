@@ -1,0 +1,55 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
+import { DirectorDesk } from './director-desk.tsx';
+
+const session = { access_token: 'token', actor_user_id: 7 };
+beforeEach(() => void beginAccountScope(session));
+
+const parameters = { duration: 15, aspect_ratio: '16:9', resolution: '1080p', generate_audio: false };
+
+test('only a script with settings is handed over, and then the desk closes', async () => {
+  const scripts = [
+    { title: '无参数', content: '杯子落下。' },
+    { title: '完整', content: '杯子立稳。', parameters },
+  ];
+  const generateVideoScript = vi.fn(async (_body: object) => ({ data: { scripts } }));
+  const [onApply, onClose] = [vi.fn(), vi.fn()];
+  render(
+    <Layer>
+      <DirectorDesk
+        open
+        apiClient={{ generateVideoScript } as unknown as ApiClient}
+        session={session}
+        initialPrompt="保温杯"
+        initialImageRefs={[]}
+        durationSeconds={15}
+        aspectRatio="16:9"
+        resolution="1080P"
+        initialGenerateAudio={false}
+        onClose={onClose}
+        onApply={onApply}
+      />
+    </Layer>,
+  );
+  const apply = page.getByRole('button', { name: '应用脚本' });
+  await apply.click();
+  await expect.element(page.getByText('请先选择一个脚本')).toBeVisible();
+
+  await page.getByRole('button', { name: '生成脚本' }).click();
+  await expect.element(page.getByRole('radio', { name: '无参数' })).toBeChecked();
+  const wish = { prompt: '保温杯', duration_seconds: 15, aspect_ratio: '16:9', resolution: '1080p' };
+  expect(generateVideoScript).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(wish));
+  await apply.click();
+  await expect.element(page.getByText(/该脚本缺少视频参数/)).toBeVisible();
+  expect([onApply, onClose].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
+
+  await page.getByText('杯子立稳。').click();
+  await apply.click();
+  const settings = { durationSeconds: 15, aspectRatio: '16:9', resolution: '1080p', generateAudio: false };
+  expect(onApply).toHaveBeenCalledExactlyOnceWith('杯子立稳。', [], settings);
+  expect(onClose).toHaveBeenCalledOnce();
+});
