@@ -31,7 +31,7 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
       progress.takeFolder(reply?.outputDir || undefined);
     } catch (error) {
       progress.takeFolder();
-      progress.failAll('准备输出目录', error);
+      progress.failAll('准备输出目录', error, '无法创建商品文件夹，请重新选择输出目录');
       return undefined;
     }
 

@@ -93,8 +93,9 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
       work.log(`商品 ${number} ${packageSteps[type].label}失败：${error}`, true);
     },
 
-    failAll(what: string, cause: unknown): void {
-      const error = messageForSeller(cause);
+    /** `reason` is for a failure that says nothing itself. */
+    failAll(what: string, cause: unknown, reason?: string): void {
+      const error = messageForSeller(cause, reason);
       for (const type of selectedSteps) failStep(type, error);
       work.log(`商品 ${number} ${what}失败：${error}`, true);
     },
