@@ -37,7 +37,7 @@ export async function prepare() {
   /** The list of tasks has room for one such batch. */
   const endLast = async () => {
     clock.advance(hour);
-    while ((await batch.lines('生成失败').count()) < lineCount) await pause(100);
+    // The notice that all of them have ended.
     await batch.press('知道了');
     faults.order({ paid: true, kind: 'outcome', outcome: 'failed', times: lineCount });
   };

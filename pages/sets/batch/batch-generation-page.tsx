@@ -1,10 +1,9 @@
 import { estimatedVideoPoints } from '../../core/tasks/cost-labels.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { BatchPage, Message, Points, Segmented } from '../../ui/index.ts';
 import { type BatchMaterials, batchLabel, withProducts } from './batch-lines.ts';
 import s from './batch-page.module.css';
-import { type BatchSettings, detailCount, pageId } from './batch-settings.ts';
+import { type BatchSettings, detailCount } from './batch-settings.ts';
 import { sheetSize } from './collage-requests.ts';
 import { BatchCompletionDialog } from './completion-dialog.tsx';
 import { ModelSelect, SheetSelects, TemplateTicks } from './detail-settings.tsx';
@@ -41,10 +40,9 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
   const templates = useTickedTemplates(businessMode, taskType);
   const openModels = useOpenModels({ ...page, active: active && isVideo });
   const isPreparing = materials.productFiles.length > 0;
-  const { work, view, notice } = useBatchWork({ ...page, taskType, isPreparing });
+  const { work, view, tasks, notice } = useBatchWork({ ...page, taskType, isPreparing });
   const order = { taskType, settings, materials, templates: templates.ticked };
   const sheets = useSheets({ ...page, work, order, enabled: !fixedTaskType });
-  const tasks = useStoredTasks(pageId, businessMode);
 
   const { started } = view;
   const rows = batchRows(businessMode, order, started?.taskType === taskType ? started.lines : [], tasks);

@@ -114,6 +114,19 @@ async function sendAll(
     void Promise.allSettled([uploads.all(materials.modelFiles, 'model'), uploads.all(materials.sceneFiles, 'scene')]);
   }
 
+  /** Lines that have waited for the same photo are written down together: each time the whole list is stored. */
+  const uploaded = new Set<string>();
+  function noteUploaded(id: string): void {
+    uploaded.add(id);
+    if (uploaded.size > 1) return;
+    queueMicrotask(() => {
+      const created = { status: '创建任务', progress: isVideo ? 30 : 55 };
+      const ready = parts.tasks.loadGenerationTasks().filter((task) => uploaded.has(task.id));
+      uploaded.clear();
+      parts.tasks.upsertGenerationTasks(ready.map((task) => ({ ...task, ...created })));
+    });
+  }
+
   async function bodyOf(line: BatchLine, id: string): Promise<Fields> {
     const frame = { id, businessMode, imageModel, templates };
     const [product, models, scenes] = await Promise.all([
@@ -121,7 +134,7 @@ async function sendAll(
       uploads.all(line.modelFiles, 'model'),
       uploads.all(line.sceneFiles, 'scene'),
     ]);
-    parts.tasks.patchGenerationTask(id, { status: '创建任务', progress: isVideo ? 30 : 55 });
+    noteUploaded(id);
     if (isVideo) return videoRequest(line, { ...frame, picture: product, settings });
     return detailRequest(line, { ...frame, matchMode, addresses: { product, models, scenes } });
   }

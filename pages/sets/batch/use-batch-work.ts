@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
@@ -11,6 +11,8 @@ import type { BatchTaskType } from './batch-lines.ts';
 import { type BatchWorkParts, createBatchWork } from './batch-work.ts';
 
 const lookAfterPauseMs = 15_000;
+/** A batch changes its list hundreds of times while it leaves, and nobody can read that fast. */
+const readPauseMs = 100;
 
 const parts: BatchWorkParts = { ...pageParts, tasks, upload: uploadFiles };
 
@@ -30,11 +32,24 @@ export function useBatchWork({ apiClient, session, businessMode, taskType, isPre
   }, [account, apiClient, businessMode, latestSession]);
   const { follower } = work;
 
+  const [stored, setStored] = useState(tasks.loadGenerationTasks);
+
   useEffect(() => {
-    const look = () => follower.look({ businessMode, taskType, isPreparing });
-    look();
-    window.addEventListener(tasks.taskStoreChangeEvent, look);
-    return () => window.removeEventListener(tasks.taskStoreChangeEvent, look);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const read = () => {
+      timer = undefined;
+      setStored(tasks.loadGenerationTasks());
+      follower.look({ businessMode, taskType, isPreparing });
+    };
+    const readSoon = () => {
+      timer ??= setTimeout(read, readPauseMs);
+    };
+    read();
+    window.addEventListener(tasks.taskStoreChangeEvent, readSoon);
+    return () => {
+      window.removeEventListener(tasks.taskStoreChangeEvent, readSoon);
+      clearTimeout(timer);
+    };
   }, [follower, businessMode, taskType, isPreparing]);
 
   useEffect(() => {
@@ -46,6 +61,7 @@ export function useBatchWork({ apiClient, session, businessMode, taskType, isPre
 
   return {
     work,
+    tasks: stored,
     view: useStore(work.view),
     notice: useStore(follower.notices).find((notice) => notice.businessMode === businessMode),
   };
