@@ -12,7 +12,7 @@ import { type BatchWorkParts, createBatchWork } from './batch-work.ts';
 
 const lookAfterPauseMs = 15_000;
 /** A batch changes its list hundreds of times while it leaves, and nobody can read that fast. */
-const readPauseMs = 100;
+const readPauseMs = 200;
 
 const parts: BatchWorkParts = { ...pageParts, tasks, upload: uploadFiles };
 
