@@ -30,8 +30,7 @@ const scenes = {
   'manual/screenshots/03_product_main.png': () => pageOf('图片生成'),
   'manual/screenshots/05_white_factory.png': async () => (await pageOf('白底图')) ?? pageAfter(mentionPicture),
   'manual/samples/poster_result.png': () => pageAfter(makeFilm),
-  // No entry leads there, only a link.
-  'manual/screenshots/06_batch_task.png': () => pageAfter(() => launchAgain('plrn://navigate?page=batch')),
+  'manual/screenshots/06_batch_task.png': () => pageAfter(bringProducts),
   'manual/screenshots/07_template_library.png': () => pageOf('模板库'),
   'manual/screenshots/08_history_results.png': () => pageOf('历史记录'),
 };
@@ -94,6 +93,13 @@ async function makeFilm() {
     .fill('镜头从正面缓缓升起，停在俯拍位置，杯身有柔和高光。');
   await page.getByRole('button', { name: '立即生成视频' }).click();
   await page.getByRole('main').getByRole('listitem').filter({ hasText: '生成完成' }).waitFor();
+}
+
+/** No entry leads to batches, only a link. */
+async function bringProducts() {
+  await launchAgain('plrn://navigate?page=batch');
+  const photos = ['thermos-white', 'shoe-white', 'lamp-white'].map((name) => `service/samples/${name}.jpg`);
+  await page.getByLabel('上传多少个商品就创建多少条线路').setInputFiles(photos);
 }
 
 function pageOf(entry) {

@@ -11,7 +11,7 @@ interface OpenModels {
 const closed = (status: string): OpenModels => ({ models: [], status });
 const beingRead = closed('正在读取视频模型状态…');
 
-/** The video models that the service offers to batches now. They are read again when the page is shown and had none. */
+/** The video models that the service offers to batches now. They are read again whenever films are shown. */
 export function useOpenModels({
   apiClient,
   session,
@@ -19,7 +19,7 @@ export function useOpenModels({
 }: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active'>): OpenModels {
   const [open, setOpen] = useState(beingRead);
   const isSignedIn = Boolean(session?.access_token);
-  const isNeeded = active && isSignedIn && open.models.length === 0;
+  const isNeeded = active && isSignedIn;
 
   useEffect(() => {
     if (!isNeeded) return undefined;
@@ -27,7 +27,8 @@ export function useOpenModels({
     const tell = (found: OpenModels) => {
       if (isWanted) setOpen(found);
     };
-    setOpen(beingRead);
+    // What was open is most likely so still.
+    setOpen((before) => (before.models.length > 0 ? before : beingRead));
     apiClient.fetchVideoCapabilities().then(
       (reply) => {
         const models = availableOmniModels(reply);
