@@ -52,9 +52,3 @@ export const crossLanguageOptions: readonly Option[] = [
   { value: 'ภาษาไทย', label: '泰语' },
   { value: '自定义', label: '自定义' },
 ];
-
-export const crossLanguageValues: readonly string[] = crossLanguageOptions.map(({ value }) => value);
-
-export function crossLanguageDisplay(value: string): string {
-  return crossLanguageOptions.find((option) => option.value === value)?.label ?? value;
-}

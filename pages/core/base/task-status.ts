@@ -54,12 +54,3 @@ export function sameClientRequestId(a: unknown, b: unknown): boolean {
 export function withPollingTaskId<Task extends object>(task: Task, taskId: string, deferred = false) {
   return { ...task, taskId: taskId.trim(), status: deferred ? ('deferred' as const) : ('polling' as const) };
 }
-
-type ParkedTaskAction = 'none' | 'resume' | 'release' | 'cancel_wait';
-
-/** What a page offers for a set task that it left behind. */
-export function parkedTaskAction(task: unknown): ParkedTaskAction {
-  if (!task) return 'none';
-  if (readFirstText(task, ['status']).toLowerCase() !== 'deferred') return 'cancel_wait';
-  return taskIdOf(task) ? 'resume' : 'release';
-}

@@ -33,7 +33,3 @@ export function safeFolderName(text: string, fallback = '未命名'): string {
 export function batchFileKey(file: File, prefix: string): string {
   return [prefix, file.name, file.size, file.lastModified].join(':');
 }
-
-export function selectedFiles(files: FileList | null | undefined): File[] {
-  return [...(files ?? [])];
-}

@@ -44,11 +44,9 @@ export function createRuntime(labels: readonly string[] = defaultStepLabels): Ta
   return { status: 'idle', message: '等待提交任务', logs: labels.map(pendingStep) };
 }
 
-export const toolRuntime = (): TaskRuntime => createRuntime();
-
 /** For input that is refused before anything is sent. */
 export function validationRuntime(message: string): TaskRuntime {
-  return { ...setRuntimeStep(toolRuntime(), 0, 'failed', message), status: 'failed', message };
+  return { ...setRuntimeStep(createRuntime(), 0, 'failed', message), status: 'failed', message };
 }
 
 export function timeOfDay(date: Date): string {

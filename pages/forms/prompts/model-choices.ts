@@ -1,4 +1,3 @@
-import { baseImageModelOptions, type Option, productImageModelOptions } from '../../core/base/option-lists.ts';
 import { type ImageModelId, normalizeImageModel, ratiosByModel } from '../../core/contracts/image-models/catalogue.ts';
 
 /** Models and ratios of the pages that use the older generation route. */
@@ -35,10 +34,6 @@ export function productRatioForModel(model: string, ratio: string): string {
 
 export function defaultImageModelForPage(page: string): ImageModelId {
   return page === 'product' ? 'image_nanoBanana2' : 'image_gpt';
-}
-
-export function imageModelOptionsForPage(page: string): readonly Option[] {
-  return page === 'product' ? productImageModelOptions : baseImageModelOptions;
 }
 
 export function selectableImageModelFromDraft(model: unknown): ImageModelId {

@@ -56,9 +56,3 @@ export function pageForTemplate({ workspace, group }: Pick<TemplateRecord, 'work
   const page = firstPage(workspace.toLowerCase(), templateRules);
   return page ?? (group === 'detail' || group === 'video' ? group : 'product');
 }
-
-/** The page whose templates a batch of this kind can use. */
-export function batchWorkspacePage(taskType: string): string {
-  if (taskType === 'main' || taskType === 'main_ai') return 'product';
-  return taskType === 'detail' ? 'detail' : 'video';
-}

@@ -92,7 +92,3 @@ export function friendlyErrorText(text: string): string {
   if (shown === '') return `${generalFailure}。`;
   return firstMatch(shown, classRules) ?? (customerWords.test(shown) ? shown : `${generalFailure}。`);
 }
-
-export function failedStatusWithText(text: string): { status: 'failed'; message: string } {
-  return { status: 'failed', message: friendlyErrorText(text) };
-}

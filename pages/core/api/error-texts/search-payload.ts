@@ -59,11 +59,6 @@ function firstFound<T>(
   return undefined;
 }
 
-/** Whether the test holds for the value or for anything nested in it. */
-export function searchErrorPayload(value: unknown, test: (value: unknown) => boolean): boolean {
-  return Array.from(errorValues(value)).some(test);
-}
-
 /** The texts that one value carries itself. An error's message is one of its fields. */
 function ownTexts(value: unknown): string[] {
   if (typeof value === 'string') return [value];

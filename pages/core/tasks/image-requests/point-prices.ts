@@ -5,10 +5,6 @@ export const pointsSettledNote = '扣点以实际结算为准';
 /** Points for one image, by resolution tier. */
 const tierPointPrices: Readonly<Record<string, number>> = { '1K': 0.5, '2K': 0.5, '4K': 0.8 };
 
-export function resolutionTiersForFamily(family: string): string[] {
-  return family === 'gpt' ? ['1K'] : ['1K', '2K', '4K'];
-}
-
 /** Undefined where only the service knows the price. */
 function perImagePointsForTier(family: string, tier: string): number | undefined {
   if (family === 'gpt25') return undefined;

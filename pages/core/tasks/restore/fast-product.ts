@@ -1,6 +1,5 @@
 import type { Fields } from '../../base/read-first.ts';
 import { recordText, responseRecord, standardDataRecord } from '../../base/reply-readers.ts';
-import { resultUrlsFromResponse } from '../../base/result-addresses.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 
 /**
@@ -31,8 +30,4 @@ export function isStoredProductGptFastTask(task: StoredGenerationTask, reply?: u
   return (
     selectedClientModel === 'image_gpt_fast' || clientResultFlow === 'direct_multi_output' || isGptFastPayload(reply)
   );
-}
-
-export function directGptFastAssets(reply: unknown, count = 4): string[] {
-  return resultUrlsFromResponse(reply).slice(0, count);
 }
