@@ -1,10 +1,9 @@
 import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { choiceError, composerFamilyLabel, isBrandFamily } from './model-choices.ts';
 import { createNewerRun } from './newer-run.ts';
+import { createOlderRun } from './older-run.ts';
 import { createPageWorkBase, type PageWorkSetup, type PageWorkView } from './page-work-base.ts';
-import { createFanOut } from './per-image-requests.ts';
 import { createResultCards } from './result-cards.ts';
-import { createSingleRequestRun } from './single-request-run.ts';
 import { choiceOf, filesOf, type Submission } from './task-records.ts';
 
 /**
@@ -15,7 +14,7 @@ export function createPageWork(setup: PageWorkSetup) {
   const work = createPageWorkBase(setup);
   const saver = createResultCards(work);
   const newerRun = createNewerRun(work);
-  const singleRequest = createSingleRequestRun(work, saver, createFanOut(work, saver));
+  const olderRun = createOlderRun(work, saver);
 
   /** '' when the submission can be sent. */
   function refusalOf({ form, images }: Submission): string {
@@ -53,7 +52,7 @@ export function createPageWork(setup: PageWorkSetup) {
       const refusal = refusalOf(submission);
       if (refusal) work.show(refusal, true);
       else if (choiceOf(submission.form).family === 'gpt25') await newerRun.submit(submission);
-      else await singleRequest.start(submission);
+      else await olderRun.start(submission);
     },
 
     async saveCurrent(): Promise<void> {
