@@ -40,6 +40,9 @@ test('a product photo and one of a buyer become four photos with a comment that 
   await pages.button('一键复制').click();
   await pages.says('评语已复制').waitFor();
   await pages.shell.picture('buyer-show-done');
+  await pages.button('保存图片').click();
+  await pages.says('已自动保存 4 张图片').waitFor();
+  expect(pages.files('buyer_show')).toEqual({ buyer_show: 8 });
   expect(charges().map(({ points }) => points)).toEqual([150, 20]);
   expect(pages.shell.errors).toEqual([]);
   await program.closeWindow();
@@ -91,6 +94,8 @@ test('ten products, one upload broken, stopped and continued: each is paid once 
   await pages.shell.picture('buyer-batch-small');
   await expect.poll(pages.shownPhotos).toBe(40);
   await pages.shell.picture('buyer-batch-results');
+  await pages.button('保存图片').last().click();
+  await pages.says('已自动保存 4 张图片').waitFor();
 
   expect(charges()).toHaveLength(10);
   const folders = Object.entries(pages.files('buyer_show_batch'));

@@ -148,6 +148,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
           page="buyer_show_batch"
           busy={locked}
           onSaveOriginal={async (task, images) => {
+            batch.tell('');
             workflow.selectTask(task, images);
             await workflow.saveSelected();
           }}

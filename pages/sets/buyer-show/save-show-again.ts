@@ -5,6 +5,7 @@ import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 
 export type SaveOriginal = (task: StoredGenerationTask, images: readonly string[]) => Promise<void>;
 
@@ -20,7 +21,7 @@ export function maySaveShow(task: StoredGenerationTask, images: readonly string[
   return images.length > 0 || (isNewerShow(task) && Boolean(task.taskId) && task.status !== '生成失败');
 }
 
-/** Saves the photos of a row once more. Gives the line for the row; '' where the page itself says how it went. */
+/** Saves the photos of a row once more. Gives the line for the row; '' where only the page can say why nothing came of it. */
 export async function saveShowAgain(
   task: StoredGenerationTask,
   images: readonly string[],
@@ -31,7 +32,8 @@ export async function saveShowAgain(
   try {
     if (isNewerShow(task)) {
       await saveOriginal(task, images);
-      return '';
+      const saved = loadGenerationTasks().find(({ id }) => id === task.id);
+      return (saved?.updatedAt !== task.updatedAt && saved?.message) || '';
     }
     if (images.length === 0) throw new Refusal('图片暂未就绪，系统将继续处理');
     const { id, status = '', progress } = task;
