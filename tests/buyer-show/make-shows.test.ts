@@ -94,13 +94,13 @@ test('ten products, one upload broken, stopped and continued: each is paid once 
   await pages.shell.picture('buyer-batch-small');
   await expect.poll(pages.shownPhotos).toBe(40);
   await pages.shell.picture('buyer-batch-results');
-  await pages.button('保存图片').last().click();
-  await pages.says('已自动保存 4 张图片').waitFor();
 
   expect(charges()).toHaveLength(10);
   const folders = Object.entries(pages.files('buyer_show_batch'));
   expect(folders.map(([folder]) => `${folder.slice(3)}.jpg`).sort()).toEqual(products.toSorted());
   expect(new Set(folders.map(([, count]) => count))).toEqual(new Set([4]));
+  await pages.button('保存图片').last().click();
+  await pages.says('已自动保存 4 张图片').waitFor();
   await program.closeWindow();
 });
 
