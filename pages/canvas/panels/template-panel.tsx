@@ -34,11 +34,13 @@ export function TemplatePanel({ onClose }: { onClose: () => void }) {
 
   const shown = templates?.filter((entry) => Boolean(entry.protected_template) === (tab === 'system')) ?? [];
   return (
-    <FloatingPanel title="模板库" onClose={onClose}>
+    <FloatingPanel title="模板库" onClose={onClose} className={s.panel}>
       <h3 className="hint">云端模板</h3>
       <Tabs aria-label="模版来源" value={tab} options={tabs} onChange={setTab} />
       {!templates && <Message busy>加载中…</Message>}
-      {templates && shown.length === 0 && (error ? <Message tone="danger">{error}</Message> : <p>暂无模版</p>)}
+      {templates &&
+        shown.length === 0 &&
+        (error ? <Message tone="danger">{error}</Message> : <p className="hint">暂无模版</p>)}
       <ul className={s.templates}>
         {shown.map((template) => (
           <TemplateCard
@@ -63,7 +65,13 @@ function TemplateCard({ template, onUse }: { template: Fields; onUse: (name: str
   return (
     <li>
       <Picture alt={`使用模版：${name}`} onOpen={() => onUse(name)}>
-        {isDrawableAddress(cover) ? <img src={cover} alt="" loading="lazy" /> : <Icon of={LayoutTemplate} size={24} />}
+        {isDrawableAddress(cover) ? (
+          <img src={cover} alt="" loading="lazy" />
+        ) : (
+          <span>
+            <Icon of={LayoutTemplate} size={24} />
+          </span>
+        )}
       </Picture>
       <span className="cut" title={name}>
         {name}
