@@ -54,7 +54,7 @@ export async function libraryAssetAsFile(
   asset: Pick<LibraryAsset, 'id' | 'name' | 'originalFileName' | 'mimeType'>,
 ): Promise<File> {
   const { ok, name, mimeType, bytes, error } = await readLibraryAssetBytes(asset.id);
-  if (!ok || bytes.length === 0) throw new Error(error || `读取「${asset.name}」失败`);
+  if (!ok || bytes.length === 0) throw new Refusal(error || `读取「${asset.name}」失败`);
   return new File([bytes], name || asset.originalFileName || asset.name || 'asset', {
     type: mimeType || asset.mimeType || 'application/octet-stream',
   });
@@ -66,7 +66,7 @@ export async function readPublicMediaAsFile(request: PublicMediaRequest): Promis
   if (!bridge?.readPublicMediaFile) throw new Refusal('当前运行环境不支持读取公开媒体');
   const reply = await bridge.readPublicMediaFile(request);
   const bytes = bytesArrayFromBridge(reply.bytes);
-  if (!reply.ok || bytes.length === 0) throw new Error(reply.error || '读取公开媒体失败');
+  if (!reply.ok || bytes.length === 0) throw new Refusal(reply.error || '读取公开媒体失败');
   return new File([bytes], reply.name || request.name || 'asset', { type: reply.mimeType });
 }
 
