@@ -8,6 +8,7 @@ test.each([
   ['lies under its card', { x: 400, y: 100, width: 280, height: 280 }, { x: 370, y: 400 }],
   ['stays above the instruction at the foot', { x: 400, y: 300, width: 280, height: 280 }, { x: 370, y: 438 }],
   ['stays on the stage at its side', { x: 1000, y: 100, width: 280, height: 280 }, { x: 748, y: 400 }],
+  ['leaves the rail free', { x: 20, y: 100, width: 280, height: 280 }, { x: 76, y: 400 }],
   ['goes out of sight with its card', { x: 1200, y: 700, width: 280, height: 280 }, { x: 1170, y: 1000 }],
 ])('the composer %s', (_, card, place) => expect(underCard(card, paper, stage, 1)).toEqual(place));
 

@@ -4,7 +4,8 @@ import type { Point, Size } from '../document/canvas-records.ts';
 /** Where paper of this size goes, given the cards' place on the stage. All in pixels. */
 export type Placing = (cards: Box, own: Size, stage: Size, zoom: number) => Point;
 
-/** What stays free: the bars at the top of the stage, and the instruction at its foot. */
+/** What stays free: the rail at the left of the stage, the bars at its top, and the instruction at its foot. */
+const rail = 76;
 const topBars = 60;
 const instruction = 124;
 const edge = 12;
@@ -24,7 +25,7 @@ function within(cards: Box, own: Size, stage: Size, y: number, foot: number): Po
   const x = cards.x + (cards.width - own.width) / 2;
   if (!overlaps(cards, { x: 0, y: 0, ...stage })) return { x, y };
   return {
-    x: Math.max(edge, Math.min(x, stage.width - own.width - edge)),
+    x: Math.max(rail, Math.min(x, stage.width - own.width - edge)),
     y: Math.max(topBars, Math.min(y, stage.height - own.height - foot)),
   };
 }
