@@ -138,6 +138,14 @@ test('a request that never arrived frees its card, and the points are read again
   await expectSound(canvas);
 });
 
+test('a card that is deleted before its run was found leaves nothing open', async () => {
+  service.faults.order({ path: '/run', kind: 'drop-reply' });
+  await generate(canvas, card);
+  await canvas.removeNode(card);
+  await computer.pass(10);
+  expect([journal(), computer.quotaChanges(), noticeOf(canvas)]).toEqual(['[]', 1, '']);
+});
+
 test('a refusal shows its reason and leaves the card free', async () => {
   const body = { detail: '点数不足，请充值后再试' };
   service.faults.order({ path: '/run', kind: 'refuse', status: 402, body });

@@ -43,6 +43,7 @@ export function createOpenRuns(document: CanvasDocumentBase, local: LocalNodes, 
   return {
     hold,
     entryOf: (nodeId: string) => entries.get(nodeId),
+    nodeIds: () => entries.keys(),
 
     /** Nobody knows what became of the card's last request. */
     markUncertain: (nodeId: string) => mark('recoveryNodeIds', nodeId, true),

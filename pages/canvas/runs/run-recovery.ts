@@ -75,15 +75,17 @@ export function createRunRecovery(parts: RecoveryParts) {
     }
   }
 
+  /** A card may have been deleted while nobody knew what became of its run. */
   function sweep(): void {
-    const { nodes, submittingNodeIds } = document.state.getState();
-    for (const node of nodes) {
-      const entry = openRuns.entryOf(node.id);
-      const isOpen = entry || (isNodeBusy(node) && !isLocalNode(node.id) && !document.awaitingIds.has(node.id));
-      const isLookedAfter = follower.isFollowed(node.id) || submittingNodeIds.has(node.id);
-      if (!isOpen || isLookedAfter || !(isGivenUp(entry) || pacing.begin(node.id))) continue;
+    const { nodeById, submittingNodeIds } = document.state.getState();
+    for (const id of new Set([...nodeById.keys(), ...openRuns.nodeIds()])) {
+      const entry = openRuns.entryOf(id);
+      const node = nodeById.get(id);
+      const isOpen = entry || (node && isNodeBusy(node) && !isLocalNode(id) && !document.awaitingIds.has(id));
+      const isLookedAfter = follower.isFollowed(id) || submittingNodeIds.has(id);
+      if (!isOpen || isLookedAfter || !(isGivenUp(entry) || pacing.begin(id))) continue;
       // Every try counts as a failed one: so they get rarer.
-      void recoverGeneration(node.id).finally(() => pacing.finish(node.id, true));
+      void recoverGeneration(id).finally(() => pacing.finish(id, true));
     }
   }
 
