@@ -144,3 +144,7 @@ async function readHostFile(account: AccountScopeSnapshot): Promise<void> {
 export function writeTemplateLastSyncAt(serverTime: string): void {
   localStorage.setItem(accountScopedKey(accountKeys.templatesSyncedAt), serverTime);
 }
+
+/** Whether this computer has ever got the account's templates from the service. */
+export const haveTemplatesBeenRead = (): boolean =>
+  localStorage.getItem(accountScopedKey(accountKeys.templatesSyncedAt)) !== null;

@@ -40,3 +40,18 @@ test('the seller hears once that tasks can not be stored, and again when it come
   await expect.element(warning).toBeVisible();
   localStorage.clear();
 });
+
+test('the card about a reply can be put aside, and comes back with the next one', async () => {
+  const record = { access_token: 'token', actor_user_id: 7 };
+  const work = createWorkSession(record, beginAccountScope(record), () => {});
+  flushSync(() => render(<FloatingCards work={work} />));
+  const setReply = (ticketReply: boolean) => flushSync(() => work.notices.state.setState({ ticketReply }));
+  const card = page.getByText('工单有新回复');
+
+  setReply(true);
+  await page.getByRole('button', { name: '知道了' }).click();
+  await expect.element(card).not.toBeInTheDocument();
+  setReply(false);
+  setReply(true);
+  await expect.element(card).toBeVisible();
+});

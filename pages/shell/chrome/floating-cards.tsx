@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useStore } from 'zustand';
 import { Button, ButtonRow } from '../../ui/index.ts';
 import type { WorkSession } from '../session/work-session.ts';
@@ -29,14 +29,24 @@ export function FloatingCards({ work }: { work: WorkSession }) {
           </Button>
         </Card>
       )}
-      {hasTicketReply && (
-        <Card title="工单有新回复" text="管理员已回复你的工单，请到工单中心查看。">
-          <Button size="s" onClick={() => work.navigateToPage('tickets')}>
-            查看回复
-          </Button>
-        </Card>
-      )}
+      {hasTicketReply && <TicketReply onOpen={() => work.navigateToPage('tickets')} />}
     </div>
+  );
+}
+
+/** Put aside, it frees what lies under it; the settings menu keeps its dot. The next reply is a new card. */
+function TicketReply({ onOpen }: { onOpen: () => void }) {
+  const [isAside, setAside] = useState(false);
+  if (isAside) return null;
+  return (
+    <Card title="工单有新回复" text="管理员已回复你的工单，请到工单中心查看。">
+      <Button size="s" onClick={onOpen}>
+        查看回复
+      </Button>
+      <Button size="s" kind="quiet" onClick={() => setAside(true)}>
+        知道了
+      </Button>
+    </Card>
   );
 }
 

@@ -11,8 +11,9 @@ import { TemplateCard } from './template-card.tsx';
 import { TemplateEditDialog } from './template-edit-dialog.tsx';
 import { type TemplateGroup, templateLibraryGroups } from './template-groups.ts';
 import s from './template-library.module.css';
+import { useFirstSync } from './use-first-sync.ts';
 
-type LibraryProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'>;
+type LibraryProps = Pick<WorkspacePageProps, 'title' | 'active' | 'businessMode' | 'apiClient' | 'session'>;
 
 export function TemplateLibraryPage({ title, session, ...library }: LibraryProps) {
   const isLocked = useTemplateLibraryLocked();
@@ -23,8 +24,15 @@ export function TemplateLibraryPage({ title, session, ...library }: LibraryProps
   );
 }
 
-function TemplateLibrary({ businessMode, apiClient }: Pick<LibraryProps, 'businessMode' | 'apiClient'>) {
+const noTemplates = {
+  read: { title: '暂无已保存模板', advice: '在对应工作区点击“保存模板”，输入名称后会出现在这里。' },
+  reading: { title: '正在读取模板', advice: '' },
+  unread: { title: '未能读取云端模板', advice: '请检查网络，重新打开本页后会再次读取。' },
+};
+
+function TemplateLibrary({ active, businessMode, apiClient }: Omit<LibraryProps, 'title' | 'session'>) {
   const templates = useSavedTemplates();
+  const nothing = noTemplates[useFirstSync({ active, apiClient })];
   const [chosenPage, setChosenPage] = useState('product');
   const [edited, setEdited] = useState<TemplateRecord>();
   const groups = templateLibraryGroups(businessMode);
@@ -55,8 +63,8 @@ function TemplateLibrary({ businessMode, apiClient }: Pick<LibraryProps, 'busine
         <section className={s.templates}>
           <SectionHead title={chosen.title} note={chosen.summary} end={`${shown.length} 个`} />
           {shown.length === 0 ? (
-            <Empty icon={LayoutTemplate} title="暂无已保存模板">
-              在对应工作区点击“保存模板”，输入名称后会出现在这里。
+            <Empty icon={LayoutTemplate} title={nothing.title}>
+              {nothing.advice}
             </Empty>
           ) : (
             <Wall min={260}>

@@ -1,15 +1,15 @@
 import { LifeBuoy } from 'lucide-react';
-import { type Column, Empty, Table, Tag } from '../../ui/index.ts';
+import { type Column, Empty, Path, Table, Tag } from '../../ui/index.ts';
 import type { TicketView } from './ticket-view.ts';
 import s from './tickets.module.css';
 
 const columns: Column<TicketView>[] = [
-  { head: '工单号', cell: ({ shownNumber }) => <span className="code">{shownNumber}</span> },
+  { head: '工单号', cell: ({ shownNumber }) => <Path className="code">{shownNumber}</Path>, cut: 72, width: '14%' },
   { head: '类型', cell: ({ type }) => type },
-  { head: '标题', cell: ({ title }) => title, cut: 200 },
+  { head: '标题', cell: ({ title }) => title, cut: 80, width: '30%' },
   { head: '状态', cell: ({ status }) => <Tag>{status}</Tag> },
-  { head: '最新回复时间', cell: ({ repliedAt }) => <span className="num muted">{repliedAt}</span> },
-  { head: '管理员回复摘要', cell: ({ summary }) => summary, cut: 220 },
+  { head: '最新回复时间', cell: ({ repliedAt }) => <span className="num muted">{repliedAt}</span>, wrapsLate: true },
+  { head: '管理员回复摘要', cell: ({ summary }) => summary, cut: 72, width: '26%' },
 ];
 
 type TicketTableProps = {
