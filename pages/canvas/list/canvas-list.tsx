@@ -29,7 +29,7 @@ interface CanvasListPageProps {
 }
 
 export function CanvasListPage({ title, list, onOpen }: CanvasListPageProps) {
-  const { items, loading, error, busy } = list;
+  const { items, loading, error, loadError, busy } = list;
 
   async function create(): Promise<void> {
     const created = await list.create();
@@ -42,6 +42,18 @@ export function CanvasListPage({ title, list, onOpen }: CanvasListPageProps) {
       <section className={s.section}>
         <SectionHead title="我的创作" />
         {error && <Message tone="danger">{error}</Message>}
+        {loadError && (
+          <Message
+            tone="danger"
+            action={
+              <Button kind="quiet" size="xs" onClick={() => void list.load()}>
+                重新加载
+              </Button>
+            }
+          >
+            {loadError}
+          </Message>
+        )}
         <Wall min={208}>
           <li>
             <button type="button" className={s.create} disabled={busy === 'create'} onClick={() => void create()}>
@@ -50,7 +62,7 @@ export function CanvasListPage({ title, list, onOpen }: CanvasListPageProps) {
             </button>
             <p className={s.caption}>开始创作</p>
           </li>
-          {loading
+          {loading && items.length === 0
             ? placeholders.map((place) => (
                 <li key={place}>
                   <Skeleton className={s.cover} />
@@ -58,7 +70,7 @@ export function CanvasListPage({ title, list, onOpen }: CanvasListPageProps) {
               ))
             : items.map((item) => <CanvasCard key={item.id} item={item} list={list} onOpen={onOpen} />)}
         </Wall>
-        {!loading && items.length === 0 && !error && <p className="muted">还没有画布，点「新建」开始。</p>}
+        {!loading && items.length === 0 && !loadError && <p className="muted">还没有画布，点「新建」开始。</p>}
       </section>
     </OverviewPage>
   );

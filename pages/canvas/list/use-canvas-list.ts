@@ -19,16 +19,18 @@ export function useCanvasList(client: ListClient) {
   const [items, setItems] = useState<readonly CanvasListItem[]>([]);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState('');
+  const [loadError, setLoadError] = useState('');
   const [busy, setBusy] = useState('');
 
   const load = useCallback(async () => {
     setLoading(true);
     setError('');
+    setLoadError('');
     try {
       const reply = (await client.listCanvases(mostCanvases)) as { items?: CanvasListItem[] } | null;
       setItems(Array.isArray(reply?.items) ? reply.items : []);
     } catch (cause) {
-      setError(canvasErrorText(cause, '画布列表加载失败'));
+      setLoadError(canvasErrorText(cause, '画布列表加载失败'));
     } finally {
       setLoading(false);
     }
@@ -56,6 +58,7 @@ export function useCanvasList(client: ListClient) {
     items,
     loading,
     error,
+    loadError,
     busy,
     load,
 
