@@ -23,14 +23,17 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
 
   const show = (changes: Partial<GroupsState>) => document.isWanted() && state.setState(changes);
 
-  async function refresh(): Promise<void> {
+  /** False: they couldn't be read. */
+  async function refresh(): Promise<boolean> {
     readCount += 1;
     const ticket = readCount;
     try {
       const { groups } = (await apiClient.listCanvasGroups(canvasId)) as { groups: CanvasGroup[] };
       if (ticket === readCount) show({ groups, error: '' });
+      return true;
     } catch (error) {
       if (ticket === readCount) show({ error: errorMessage(error, '读取分组失败') });
+      return false;
     }
   }
 

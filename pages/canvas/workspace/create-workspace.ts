@@ -216,10 +216,14 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   async function open(): Promise<void> {
     openRuns.start();
     void untilLoaded(loadModels);
-    void groups.refresh();
+    void untilLoaded(groups.refresh);
+    // The seller or a change may have read the canvas first.
+    const stopWaiting = document.state.subscribe(({ record }) => {
+      if (!record) return;
+      stopWaiting();
+      if (document.isOpen()) board.showStoredView(record.viewport);
+    });
     await untilLoaded(document.reload);
-    if (!document.isOpen()) return;
-    board.showStoredView(document.state.getState().record?.viewport);
     await recovery.start();
   }
 

@@ -13,16 +13,22 @@ export function NoticeBar() {
   const ownNotice = useScreen(({ notice }) => notice);
   const text = error || groupsError || documentNotice || ownNotice;
   if (!text) return null;
-  const canBeCleared = Boolean(documentNotice || error || groupsError || conflict);
+  const canBeCleared = Boolean(documentNotice || groupsError || conflict);
   return (
     <Message
       tone={error || conflict ? 'danger' : 'info'}
       className={s.notice}
       action={
-        canBeCleared && (
-          <Button kind="quiet" size="xs" onClick={canvas.clearNotice}>
-            知道了
+        error ? (
+          <Button kind="quiet" size="xs" onClick={() => void canvas.reload()}>
+            重新加载
           </Button>
+        ) : (
+          canBeCleared && (
+            <Button kind="quiet" size="xs" onClick={canvas.clearNotice}>
+              知道了
+            </Button>
+          )
         )
       }
     >

@@ -11,7 +11,7 @@ interface SelectionParts {
   screen: StoreApi<ScreenState>;
   link: StoreApi<LinkState>;
   takeUndoSnapshot: () => void;
-  refreshGroups: () => Promise<void>;
+  refreshGroups: () => Promise<unknown>;
 }
 
 /** One selected card, which is kept with the canvas, several that were chosen together, or a line. */
