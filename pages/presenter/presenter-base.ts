@@ -15,7 +15,7 @@ import {
   writeDigitalHumanPending,
 } from './request-journal.ts';
 import { readHiddenTaskIds } from './tasks/hidden-tasks.ts';
-import { isReadyAudio, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+import { isReadyAudio, requestIdOf, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
 /** What the work stands on. Tests hand in their own. */
 interface PresenterParts {
@@ -44,6 +44,12 @@ export interface Notice {
   tone: NoticeTone;
 }
 
+/** The video that was ordered last. Its id is '' until the service has named it. */
+interface CurrentVideo {
+  id: string;
+  record: TaskRecord;
+}
+
 /** All that the page shows. */
 export interface PresenterView extends PresenterForm {
   busy: PresenterAction | undefined;
@@ -56,8 +62,7 @@ export interface PresenterView extends PresenterForm {
   /** Ticked for videos; only finished audios can be. */
   selectedAudioIds: readonly string[];
   videos: readonly TaskRecord[];
-  /** The video that was ordered last. Its id is '' until the service has named it. */
-  currentVideo: { id: string; record: TaskRecord } | undefined;
+  currentVideo: CurrentVideo | undefined;
   /** The newest videos of the account. */
   history: readonly TaskRecord[];
   hiddenTaskIds: readonly string[];
@@ -68,6 +73,13 @@ export interface PresenterView extends PresenterForm {
   estimateError: string;
   /** Rises whenever the tasks of open requests are to be searched anew. */
   journalRevision: number;
+}
+
+/** Its task may turn up in any reply; from then on the page follows that. */
+function namedVideo(current: CurrentVideo, videos: readonly TaskRecord[]): CurrentVideo {
+  if (current.id) return current;
+  const record = videos.find((video) => taskIdOf(video) && requestIdOf(video) === requestIdOf(current.record));
+  return record ? { id: taskIdOf(record), record } : current;
 }
 
 /** What all actions of the page share: whose work it is, its journal, and what the page sees of it. */
@@ -115,6 +127,14 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
       /** Begins a new search for the tasks of its requests. */
       searchAgain: journalChanged,
       read: () => readDigitalHumanPending(store, actorId),
+      /** The outcome of every request is known. A damaged journal can't tell. */
+      isSettled(): boolean {
+        try {
+          return readDigitalHumanPending(store, actorId).length === 0;
+        } catch {
+          return false;
+        }
+      },
       write(entry: DigitalHumanPendingRecord): void {
         writeDigitalHumanPending(store, actorId, entry);
         journalChanged();
@@ -152,7 +172,10 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
     },
 
     changeVideos(change: (videos: readonly TaskRecord[]) => readonly TaskRecord[]): void {
-      view.setState(({ videos }) => ({ videos: change(videos) }));
+      view.setState(({ videos, currentVideo }) => {
+        const changed = change(videos);
+        return { videos: changed, currentVideo: currentVideo && namedVideo(currentVideo, changed) };
+      });
     },
   };
 }

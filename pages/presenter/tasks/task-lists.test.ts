@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   findTaskByClientRequestId,
   listRecords,
+  mergeHistoryIntoVideos,
   mergeTaskRecord,
   putVideoRecord,
   upsertAudioRecord,
@@ -56,6 +57,12 @@ test('a known audio is merged where it stands, a known video is replaced and mov
   expect(ids(upsertAudioRecord(audio, { id: 'dhtts_3' }))).toEqual(['dhtts_3', 'dhtts_1', 'dhtts_2']);
   expect(upsertAudioRecord(audio, { script: 'without id' })).toBe(audio);
   expect(putVideoRecord(film, { id: 'dhv_2' })).toEqual([{ id: 'dhv_2' }, film[0]]);
+  const ordered = [{ client_request_id: 'r2', task_type: 'video' }, ...film];
+  expect(ids(mergeHistoryIntoVideos(ordered, [{ id: 'dhv_3', client_request_id: 'r2' }]))).toEqual([
+    'dhv_3',
+    'dhv_1',
+    'dhv_2',
+  ]);
   expect(mergeTaskRecord({ a: 1, b: 2 }, { a: null, b: 0 })).toEqual({ a: 1, b: 0 });
 });
 

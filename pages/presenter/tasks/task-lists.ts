@@ -38,8 +38,11 @@ export function putVideoRecord(list: TaskList, record: TaskRecord): TaskList {
   return isVideoTask(record) ? [record, ...others] : others;
 }
 
+/** The history may name a task before the reply to its order does. */
 export const mergeHistoryIntoVideos = (list: TaskList, history: TaskList): TaskList =>
-  history.filter(isVideoTask).reduce(putVideoRecord, list);
+  history
+    .filter(isVideoTask)
+    .reduce((videos, record) => putVideoRecord(dropPlaceholder(videos, requestIdOf(record)), record), list);
 
 const isPlaceholder = (record: TaskRecord, requestId: string) => !taskIdOf(record) && requestIdOf(record) === requestId;
 
