@@ -99,6 +99,25 @@ test.each([
   expect(page.sentTexts()).toEqual([...sent, '甲', '乙', '丙']);
 });
 
+test('while an order is to be confirmed, the result of another doesn’t end its notice', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  page.answers.status = 'running';
+  page.answers.reply = async ({ script_text: text }) => {
+    if (text === '乙') throw lostReply();
+  };
+  work.change({ drafts: draftsOf('甲', '乙', '丙') });
+  await work.submitAudioBatch();
+  await settled();
+  page.answers.status = 'succeeded';
+  await work.queryUnfinished();
+  const confirming = '音频任务正在后台确认，其他文案仍可继续提交。';
+  expect(work.view.getState().notice?.text).toBe(confirming);
+  await work.recoverDigitalHumanPending(never);
+  await settled();
+  expect(work.view.getState().notice).toBeUndefined();
+});
+
 test('signing out stops the rest, and the last reply still settles its entry', async () => {
   const page = presenterPage();
   const work = await page.open();
@@ -230,6 +249,8 @@ test('a request without an answer stays barred, and pressing again is no success
   expect(work.view.getState().notice).toEqual({ text: '没有重复提交：1 个原任务仍在查询。', tone: 'info' });
   await work.recoverDigitalHumanPending(never);
   expect(work.view.getState().videos.map(({ task_id: id }) => id)).toEqual(['dhv_1']);
+  // Else the order would stand beside its video, waiting for ever.
+  expect(work.view.getState().currentVideo?.id).toBe('dhv_1');
 });
 
 test('an order whose reply names no task waits for the search, which finds it', async () => {

@@ -50,11 +50,12 @@ export function createTaskQueries(work: PresenterBase) {
     else if (!notice || isTransientFailure(notice.text)) show(waitingText, 'busy');
   }
 
-  /** With a result, no notice says any longer that the page waits for one. */
+  /** With a result, no notice says any longer that the page waits for one. It may wait for an order's reply, too. */
   function endWaiting(record: TaskRecord): void {
     const { notice } = view.getState();
-    const isTimeout = notice?.tone === 'danger' && isTimeoutFailure(notice.text);
-    if ((isTimeout || notice?.tone === 'busy') && hasSucceeded(record)) view.setState({ notice: undefined });
+    if (!notice || !hasSucceeded(record)) return;
+    const isTimeout = notice.tone === 'danger' && isTimeoutFailure(notice.text);
+    if (isTimeout || (notice.tone === 'busy' && work.journal.isSettled())) view.setState({ notice: undefined });
   }
 
   async function queryAudioTask(taskId: string): Promise<void> {
@@ -82,7 +83,7 @@ export function createTaskQueries(work: PresenterBase) {
     try {
       await applyVideo(taskId);
     } catch (error) {
-      showFailure(error, '视频仍在生成中，页面会继续自动刷新。');
+      showFailure(error, '视频仍在生成中，页面会继续自动刷新。', '视频任务查询失败，请稍后重试。');
     }
   }
 
