@@ -11,7 +11,7 @@ const taskPath = 'generation-v2/tasks/';
 export async function prepare() {
   const service = await startService({ samples: 'service/samples' });
   // Done by the time of the first query, which follows at once.
-  service.state.taskMs = 0;
+  service.state.taskMs = 20;
   const program = await launchProgram({ service, entry: 'dist/host/chromium.js' });
   const images = new ImagePage(program);
   const { page } = images;
