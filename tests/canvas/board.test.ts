@@ -112,3 +112,14 @@ test('keys pressed while a name is typed leave the cards alone', async () => {
   await expect.poll(() => storedCard('blue')?.title).toBe('海报 深蓝');
   expect(stored().nodes).toHaveLength(count);
 });
+
+test('a canvas that could not be read is asked for again, and shows as it was left', async () => {
+  const { page } = canvas;
+  await page.getByRole('button', { name: '放大' }).click();
+  await canvas.leave();
+  service.faults.order({ path: 'canvas/canvas-', method: 'GET', kind: 'refuse', status: 500, body: {}, times: 2 });
+  await canvas.openFromList('春季帆布鞋上新');
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await canvas.card('商品原图').waitFor();
+  await page.getByText('120%').waitFor();
+});

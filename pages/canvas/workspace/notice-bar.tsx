@@ -13,7 +13,12 @@ export function NoticeBar() {
   const ownNotice = useScreen(({ notice }) => notice);
   const text = error || groupsError || documentNotice || ownNotice;
   if (!text) return null;
-  const canBeCleared = Boolean(documentNotice || groupsError || conflict);
+  /** What lay under it shows next. */
+  function clear(): void {
+    if (documentNotice || groupsError || conflict) canvas.clearNotice();
+    else canvas.screen.setState({ notice: '' });
+  }
+
   return (
     <Message
       tone={error || conflict ? 'danger' : 'info'}
@@ -24,11 +29,9 @@ export function NoticeBar() {
             重新加载
           </Button>
         ) : (
-          canBeCleared && (
-            <Button kind="quiet" size="xs" onClick={canvas.clearNotice}>
-              知道了
-            </Button>
-          )
+          <Button kind="quiet" size="xs" onClick={clear}>
+            知道了
+          </Button>
         )
       }
     >

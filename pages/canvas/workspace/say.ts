@@ -14,6 +14,7 @@ export function createSay(screen: StoreApi<ScreenState>, isOpen: () => boolean):
     if (!isOpen()) return;
     clearTimeout(timer);
     screen.setState({ notice });
-    if (forMs) timer = setTimeout(() => screen.setState({ notice: '' }), forMs);
+    if (forMs)
+      timer = setTimeout(() => screen.setState((now) => (now.notice === notice ? { notice: '' } : now)), forMs);
   };
 }
