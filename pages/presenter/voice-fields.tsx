@@ -14,14 +14,14 @@ const everyVoice: VoiceFilter = { search: '', language: '', gender: '' };
 
 export function VoiceFields({ work, view, previews, onStep }: StepProps & { previews: VoicePreviews }) {
   const [filter, setFilter] = useState(everyVoice);
-  const [tried, setTried] = useState<PresenterVoice>();
+  const [tried, setTried] = useState<{ voice: PresenterVoice; press: number }>();
   const scripts = scriptsToVoice(view);
   const length = scripts.reduce((sum, { text }) => sum + spokenLength(text), 0);
   const voices = view.options?.voices ?? [];
   const groups = groupPresenterVoices(voices, filter);
   const shown = groups.reduce((sum, group) => sum + group.voices.length, 0);
   const isFirstLoad = !view.options && view.isLoadingOptions;
-  const triedAddress = tried && previewAddress(previews, tried.id);
+  const triedAddress = tried && previewAddress(previews, tried.voice.id);
 
   const choose = ({ id }: PresenterVoice) => {
     work.change({ voiceId: id });
@@ -50,17 +50,18 @@ export function VoiceFields({ work, view, previews, onStep }: StepProps & { prev
           chosenId={chosenVoice(view)?.id}
           onChoose={choose}
           onTry={(voice) => {
-            choose(voice);
-            setTried(voice);
+            // The search stays: several of its voices are tried in a row.
+            work.change({ voiceId: voice.id });
+            setTried((last) => ({ voice, press: (last?.press ?? 0) + 1 }));
           }}
         />
       )}
       {!isFirstLoad && <p className="hint">{summaryOf(voices, shown, previews)}</p>}
       {tried && triedAddress && (
         <div className={s.tried}>
-          <span className="hint">{`正在试听：${tried.name}`}</span>
+          <span className="hint">{`正在试听：${tried.voice.name}`}</span>
           {/* biome-ignore lint/a11y/useMediaCaption: every clip says the same greeting */}
-          <audio key={tried.id} controls autoPlay src={triedAddress} />
+          <audio key={tried.press} controls autoPlay src={triedAddress} />
         </div>
       )}
     </>
