@@ -118,6 +118,19 @@ test('while an order is to be confirmed, the result of another doesn’t end its
   expect(work.view.getState().notice).toBeUndefined();
 });
 
+test('an audio that was removed doesn’t come back with a late reply', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  page.answers.status = 'running';
+  work.change({ script: '甲' });
+  await work.submitAudioBatch();
+  await settled();
+  const [audio = {}] = work.view.getState().audios;
+  page.answers.query = () => work.hideAudioRecord(audio);
+  await work.queryUnfinished();
+  expect(work.view.getState().audios).toEqual([]);
+});
+
 test('signing out stops the rest, and the last reply still settles its entry', async () => {
   const page = presenterPage();
   const work = await page.open();

@@ -25,6 +25,8 @@ export function presenterPage(options: Fields = {}) {
     reply: async (_body: Fields): Promise<void> => undefined,
     refuse: (_body: Fields): void => undefined,
     status: 'succeeded',
+    /** Comes before the reply to a question about a task. */
+    query: async (): Promise<void> => undefined,
     /** Replies to orders carry the id of the task. */
     namesTasks: true,
   };
@@ -41,10 +43,10 @@ export function presenterPage(options: Fields = {}) {
   const list = (prefix: string) => async (limit: number, offset: number) => ({
     items: tasks.filter(({ task_id: id }) => String(id).startsWith(prefix)).slice(offset, offset + limit),
   });
-  const query = async (id: string) => ({
-    ...tasks.find(({ task_id: known }) => known === id),
-    status: answers.status,
-  });
+  const query = async (id: string) => {
+    await answers.query();
+    return { ...tasks.find(({ task_id: known }) => known === id), status: answers.status };
+  };
   const write = async (body: Fields) => {
     sent.push(body);
     answers.refuse(body);

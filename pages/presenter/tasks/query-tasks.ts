@@ -11,6 +11,7 @@ import {
   isVideoTask,
   type PresenterTaskKind,
   type TaskRecord,
+  taskIdOf,
 } from './task-record.ts';
 
 const mostAtOnce = 3;
@@ -22,6 +23,12 @@ export function createTaskQueries(work: PresenterBase) {
   const throttle = createRecoveryPollThrottle(work.now);
   const askedAt = new Map<string, number>();
 
+  /** The seller may have removed it since it was asked about. */
+  function isListed(kind: PresenterTaskKind, taskId: string): boolean {
+    const { audios, videos } = view.getState();
+    return (kind === 'tts' ? audios : videos).some((record) => taskIdOf(record) === taskId);
+  }
+
   /** Undefined: it isn't this task's turn, or the reply is no longer wanted. */
   async function queryPresenterTask(kind: PresenterTaskKind, taskId: string): Promise<TaskRecord | undefined> {
     const key = `${kind}:${taskId}`;
@@ -32,7 +39,7 @@ export function createTaskQueries(work: PresenterBase) {
     try {
       const ask = kind === 'tts' ? apiClient.getDigitalHumanTtsTask : apiClient.getDigitalHumanTask;
       const reply = await ask(taskId);
-      return isWanted() ? recordOrEmpty(reply) : undefined;
+      return isWanted() && isListed(kind, taskId) ? recordOrEmpty(reply) : undefined;
     } catch (error) {
       hasFailed = true;
       if (isWanted()) throw error;
