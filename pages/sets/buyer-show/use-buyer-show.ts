@@ -27,7 +27,8 @@ export interface BuyerShowForm extends ShowChoices, ShowTexts {
 
 const emptyForm: BuyerShowForm = { ...firstChoices, productName: '', category: '', scene: '' };
 
-const nothingToSay = { message: '', hasFailed: false };
+/** `about`: the request that it speaks of. */
+const nothingToSay = { message: '', hasFailed: false, about: '' };
 
 /** Steps of a request that the seller should hear of. */
 const toldStates: readonly ImageRequestState[] = [
@@ -58,15 +59,16 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   });
   const { capability, pending, busy } = workflow;
 
-  const tell = (message: string, hasFailed = false) => setNotice({ message, hasFailed });
+  const tell = (message: string, hasFailed = false, about = '') => setNotice({ message, hasFailed, about });
 
   function hear({ task, state, message, response }: ImageRequestEvent) {
     if (state === 'accepted' || state === 'result_ready') {
       comments.photosAccepted(task.id);
-      setNotice(nothingToSay);
+      // Other requests are asked about every few seconds, and what was said of this one may still hold.
+      setNotice((known) => (known.about === task.id ? nothingToSay : known));
     }
     if (toldStates.includes(state) || response?.status === 'needs_review') {
-      tell(message || task.message || '正在恢复连接', endsWithout.includes(state));
+      tell(message || task.message || '正在恢复连接', endsWithout.includes(state), task.id);
     }
   }
 
@@ -99,7 +101,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   async function generate() {
     if (busy || isSent) return;
     const reason = fault();
-    setNotice(reason ? { message: reason, hasFailed: true } : nothingToSay);
+    tell(reason, true);
     if (reason || !product) return;
     const account = currentAccountScope();
     const build = async () => {
