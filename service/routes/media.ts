@@ -4,6 +4,7 @@ import path from 'node:path';
 import { Readable } from 'node:stream';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
+import { isRecord } from '../../pages/core/base/read-first.ts';
 import type { Env, Routes, ServiceContext } from '../app.ts';
 import { composePicture } from '../pictures/compose.ts';
 import type { GenerationTask } from '../records.ts';
@@ -17,6 +18,12 @@ const types: Record<string, string> = {
   '.mp3': 'audio/mpeg',
   '.srt': 'application/x-subrip',
 };
+
+/** Where a request says which of its pictures show the product, the others are only followed. */
+function productsOf({ reference_roles: ownRoles, params }: Record<string, unknown>): unknown {
+  const roles = ownRoles ?? (isRecord(params) ? params.reference_roles : undefined);
+  return isRecord(roles) ? (roles.own_product ?? roles.product) : undefined;
+}
 
 export const resultName = (task: GenerationTask, index: number) => `${task.id}-${index}.${task.film ? 'mp4' : 'png'}`;
 
@@ -33,7 +40,7 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
   const draw = async (task: GenerationTask, index: number, file: string) => {
     const output = task.outputs[index];
     if (!output) return;
-    const body = JSON.stringify(task.body);
+    const body = JSON.stringify(productsOf(task.body) ?? task.body);
     const photos = state.records.uploads
       .filter((upload) => upload.contentType.startsWith('image/'))
       .filter((upload) => body.includes(upload.path) || body.includes(upload.id))
@@ -46,7 +53,7 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
       .filter((name) => body.includes(name) && existsSync(state.mediaFile(name)))
       .map((name) => state.mediaFile(name));
     const number = state.records.tasks.indexOf(task);
-    const onWhite = task.workspace === 'white_bg';
+    const onWhite = task.workspace === 'white_bg' || String(task.body.prompt).includes('纯白背景商品图');
     const picture = await composePicture(samples, {
       ...output,
       task: number,

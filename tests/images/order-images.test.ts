@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram } from '../program/launch.ts';
@@ -19,17 +21,20 @@ async function open(name: OrderPageName) {
 }
 
 const patiently = { timeout: 60_000 };
+/** That one press makes. */
+const imagesOf: Record<OrderPageName, number> = { hot_clone: 3, sku_image: 2, white: 7 };
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
 
-test.each<[name: OrderPageName, model: string, images: number]>([
-  ['hot_clone', 'Ombrix3.0', 3],
-  ['hot_clone', 'Ombrix3.5', 3],
-  ['sku_image', 'Ombrix3.0', 2],
-  ['sku_image', 'Ombrix3.5', 2],
-  ['white', 'Ombrix2.0', 7],
-  ['white', 'Ombrix2.5', 7],
-  ['white', 'Ombrix3.5', 7],
-])('%s with %s: one press makes %i images, each saved and paid for once', async (name, model, images) => {
+test.each<[name: OrderPageName, model: string]>([
+  ['hot_clone', 'Ombrix3.0'],
+  ['hot_clone', 'Ombrix3.5'],
+  ['sku_image', 'Ombrix3.0'],
+  ['sku_image', 'Ombrix3.5'],
+  ['white', 'Ombrix2.0'],
+  ['white', 'Ombrix2.5'],
+  ['white', 'Ombrix3.5'],
+])('%s with %s: every image of a press is saved and paid for once', async (name, model) => {
+  const images = imagesOf[name];
   const { program, page } = await open(name);
   await page.shell.picture(`${name}-empty`);
   await page.fill();
@@ -46,3 +51,48 @@ test.each<[name: OrderPageName, model: string, images: number]>([
   expect(page.shell.errors).toEqual([]);
   await program.closeWindow();
 });
+
+test.each<OrderPageName>(['hot_clone', 'sku_image', 'white'])(
+  '%s says what went wrong with one request, and the others go on',
+  async (name) => {
+    const { program, page } = await open(name);
+    await page.fill();
+    const body = { message: '点数不足，请充值后再试' };
+    service.faults.order({ path: 'generation/submit', kind: 'refuse', status: 402, body });
+    await page.order();
+    await page.says(/失败 1 张：点数不足/).waitFor();
+    const images = page.files().length;
+    expect([charges().length, images]).toEqual([images, images]);
+
+    // The form is as it was, so another press is all it takes. This time a reply gets lost.
+    service.faults.order({ path: 'generation/submit', kind: 'drop-reply' });
+    await page.order();
+    await page.says(/1 张处理中，结果会自动更新/).waitFor();
+    expect(charges()).toHaveLength(2 * images + 1);
+    await program.closeWindow();
+  },
+);
+
+test.each<OrderPageName>(['hot_clone', 'sku_image', 'white'])(
+  '%s leaves out what is no picture, and what could not be saved is saved later without another charge',
+  async (name) => {
+    const { program, page } = await open(name);
+    await page.fill();
+    const offer = path.join(program.home, '报价单.pdf');
+    writeFileSync(offer, '%PDF-1.4');
+    await page.bring(offer);
+    await page.says(/仅支持 JPG/).waitFor();
+
+    const giveBack = page.takeFolder();
+    await page.order();
+    await page.says(/无法创建保存目录/).waitFor();
+    const images = charges().length;
+    expect([images, page.files()]).toEqual([imagesOf[name], []]);
+    giveBack();
+    program.seller.willAnswer(page.folder);
+    await page.cards('保存失败').first().getByRole('button', { name: '重新保存' }).click();
+    await expect.poll(() => page.files().length, patiently).toBe(1);
+    expect(charges()).toHaveLength(images);
+    await program.closeWindow();
+  },
+);

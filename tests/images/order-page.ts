@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Locator, Page } from 'playwright';
 import type { RunningProgram } from '../program/launch.ts';
@@ -13,24 +13,20 @@ const pages = {
   hot_clone: {
     title: '一键复刻爆款',
     button: '开始生成',
-    fill: (page: Page) =>
-      page.getByLabel('上传参考/商品图').setInputFiles(['candle', 'thermos-white', 'stool', 'vase-sage'].map(photo)),
+    upload: '上传参考/商品图',
+    photos: ['candle', 'thermos-white', 'stool', 'vase-sage'],
   },
   sku_image: {
     title: 'SKU 图片生成',
     button: '生成 SKU 图',
-    async fill(page: Page) {
-      await page.getByLabel('商品图', { exact: true }).setInputFiles(photo('thermos-white'));
-      await page.getByRole('checkbox', { name: '三支装' }).check();
-    },
+    upload: '商品图',
+    photos: ['thermos-white'],
   },
   white: {
     title: '白底图',
     button: '开始生成',
-    fill: (page: Page) =>
-      page
-        .getByLabel('批量上传商品图')
-        .setInputFiles(['shoe-amber', 'kettle', 'lamp-red', 'mug-sand', 'stool', 'vase-sage', 'candle'].map(photo)),
+    upload: '批量上传商品图',
+    photos: ['shoe-amber', 'kettle', 'lamp-red', 'mug-sand', 'stool', 'vase-sage', 'candle'],
   },
 };
 
@@ -63,7 +59,14 @@ export class OrderPage {
     await this.page.getByRole('heading', { name: pages[this.#name].title }).waitFor();
   }
 
-  fill = (): Promise<void> => pages[this.#name].fill(this.page);
+  async fill(): Promise<void> {
+    await this.bring(...pages[this.#name].photos.map(photo));
+    if (this.#name === 'sku_image') await this.page.getByRole('checkbox', { name: '三支装' }).check();
+  }
+
+  /** Picks files in the place for the photos. */
+  bring = (...files: string[]): Promise<void> =>
+    this.page.getByLabel(pages[this.#name].upload, { exact: true }).setInputFiles(files);
 
   order = (): Promise<void> => this.page.getByRole('button', { name: pages[this.#name].button }).click();
 
@@ -75,13 +78,24 @@ export class OrderPage {
   /** Cards in that state. */
   cards = (state: string): Locator => this.page.getByRole('main').getByRole('listitem').filter({ hasText: state });
 
+  /** Where the page saves. */
+  get folder(): string {
+    return path.join(this.#program.home, 'Pictures/Pelorin/domestic', this.#name);
+  }
+
   /** Images in the seller's folder. */
   files = (): string[] => {
     try {
-      const folder = path.join(this.#program.home, 'Pictures/Pelorin/domestic', this.#name);
-      return readdirSync(folder).filter((name) => !name.startsWith('.'));
+      return readdirSync(this.folder).filter((name) => !name.startsWith('.'));
     } catch {
       return [];
     }
   };
+
+  /** Nothing can be saved into the folder until it is given back. */
+  takeFolder(): () => void {
+    mkdirSync(path.dirname(this.folder), { recursive: true });
+    writeFileSync(this.folder, '');
+    return () => rmSync(this.folder);
+  }
 }
