@@ -60,6 +60,8 @@ export function useImageOrders(
 
   async function sendOlder({ requests, done, ...together }: OlderOrder): Promise<void> {
     const tell = beginPress();
+    // The pictures would be paid for and not saved.
+    if (!outputDir) return tell('请先选择保存目录', true);
     const onAllAnswered = () => {
       setSubmitting(false);
       tell('任务已提交，可继续创建下一组图片');
@@ -69,8 +71,12 @@ export function useImageOrders(
     setOpenPresses((count) => count + 1);
     tell('正在上传并提交');
     try {
-      const ends = endsOf(await runOlderTasks(apiClient, requests, { ...together, onAllAnswered }));
-      if (ends) tell(endText(ends, done), ends.failed > 0);
+      const outcomes = await runOlderTasks(apiClient, requests, { ...together, onAllAnswered });
+      const ends = endsOf(outcomes);
+      if (!ends) return;
+      tell(endText(ends, done), ends.failed > 0);
+      const [taskId = ''] = outcomes.flatMap((end) => ('submitted' in end && end.submitted?.taskId) || []);
+      setShown({ taskId, canSaveAgain: false });
     } catch (error) {
       setSubmitting(false);
       tell(messageForSeller(error), true);

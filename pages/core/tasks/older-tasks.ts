@@ -1,4 +1,5 @@
 import type { ApiClient } from '../api/client/create-client.ts';
+import { customerMessage } from '../api/error-texts/customer-message.ts';
 import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
@@ -70,5 +71,6 @@ export function endsOf(outcomes: readonly OlderTaskOutcome[]): Ends | undefined 
 function reasonOf(outcome: OlderTaskOutcome): string {
   if (outcome.state === 'failed') return messageForSeller(outcome.error);
   const isUnsaved = outcome.state === 'done' && outcome.saved?.complete === false;
-  return isUnsaved ? outcome.saved?.failureMessage || '本地保存失败' : '';
+  // Nobody should pay once more for what is there already.
+  return isUnsaved ? `图片已生成，未能保存：${customerMessage(outcome.saved?.failureMessage || '本地保存失败')}` : '';
 }

@@ -144,7 +144,7 @@ export function HotClonePage(props: HotClonePageProps) {
 }
 
 const newerNote = ({ available, message }: { available: boolean; message: string }) =>
-  available ? '点击生成后自动核算费用并提交；最终扣点以服务端为准。' : message;
+  available ? `${message}，点击生成后自动核算费用并提交；最终扣点以服务端为准。` : message;
 
 /** Keeps the records that sum up several clones in step with theirs. */
 function useSummaries(businessMode: HotClonePageProps['businessMode']) {

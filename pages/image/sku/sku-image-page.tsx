@@ -77,7 +77,7 @@ export function SkuImagePage(props: SkuImagePageProps) {
             title={form.product ? undefined : '请先上传商品图'}
             onClick={() => void submit()}
           >
-            {isNewer && isUnfinished ? '继续生成' : '生成 SKU 图'}
+            {isNewer && isUnfinished ? '继续生成' : !isNewer && orders.shown.taskId ? '重新生成 SKU 图' : '生成 SKU 图'}
           </Button>
           <p className="hint">
             {isNewer ? '点击生成后逐个 SKU 提交，最终消耗以服务端确认为准。' : priceOfPicture(model, resolution)}

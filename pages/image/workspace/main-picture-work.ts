@@ -5,9 +5,10 @@ import { type FormValues, paramValue } from '../../core/base/form-values.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { responseRecord } from '../../core/base/reply-readers.ts';
+import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { newOlderTask, type OlderTask, resumeOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
-import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { initialOutputDir, rememberedOutputDir } from '../../core/tasks/output-folders.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { findActiveTask, findAutoRestorableTask } from '../../core/tasks/store/page-tasks.ts';
@@ -167,6 +168,8 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
     async resume(): Promise<void> {
       const known = findAutoRestorableTask(page, businessMode);
       if (known) show(known);
+      const isUnfinished = known && !isTaskDone(known.status ?? '');
+      if (isUnfinished && !rememberedOutputDir(page, businessMode)) latest().chooseOutputDir(folderOf(known), false);
       const task = findActiveTask(page, businessMode);
       const isNewer = task?.generationRoute === 'v2';
       if (task?.taskId && !isNewer && latest().session?.access_token) await resumeOlderTask(apiClient, { task });

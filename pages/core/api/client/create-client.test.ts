@@ -40,6 +40,6 @@ it('lets no paid request leave, nor its record say so, while the disk is full', 
   const client = createApiClient({ baseUrl: 'https://service.example', network });
   const body = { model: 'image_gpt', prompt: '鞋', client_request_id: 'r1' };
   const failure = await client.submitGeneration(body, onBody).catch((error: unknown) => error);
-  expect([isFullDisk(failure), messageForSeller(failure)]).toEqual([true, '磁盘空间不足']);
+  expect([isFullDisk(failure), messageForSeller(failure)]).toEqual([true, '磁盘空间不足，请清理空间后重试']);
   expect([apiRequest, onBody].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
 });

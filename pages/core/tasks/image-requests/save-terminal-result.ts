@@ -1,5 +1,6 @@
 import type { Fields } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
+import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
@@ -63,7 +64,8 @@ export function createResultSaver(run: WorkflowRun) {
       if (earlier) work.note(savedFields(work.task, earlier, response));
       const outcome = earlier ?? (await savePictures(work, response, results, expectedCount, savesAgain));
       showTaskPreview(work.task, work.task.resultImages ?? []);
-      run.show({ message: work.task.message ?? '' });
+      const isWhole = outcome.complete && response.partial_success !== true;
+      run.show({ message: isWhole ? savedText(work.task) : (work.task.message ?? '') });
       if (outcome.complete) close(work.task, coordinator);
     } catch (error) {
       run.assertCurrent();
@@ -72,6 +74,15 @@ export function createResultSaver(run: WorkflowRun) {
       if (work.task.resultImages?.length) showTaskPreview(work.task, work.task.resultImages);
       run.show({ message });
     }
+  }
+
+  /** A press may have sent several requests, whose pictures are counted together. */
+  function savedText({ message = '', generationBatchId }: PendingImageRequest): string {
+    const saved = run.tasks
+      .loadGenerationTasks()
+      .filter((task) => task.generationBatchId === generationBatchId && isTaskDone(task.status ?? ''));
+    const isOfSeveral = generationBatchId !== undefined && saved.length > 1;
+    return isOfSeveral ? `已自动保存 ${saved.flatMap((task) => task.resultImages ?? []).length} 张图片` : message;
   }
 
   async function savePictures(
