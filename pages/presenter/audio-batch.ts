@@ -1,5 +1,5 @@
 import { noVoiceText } from './availability.ts';
-import { batchNotice, createBatchMemory } from './batch-memory.ts';
+import { batchNotice, createBatchMemory, unconfirmedTone } from './batch-memory.ts';
 import { chosenEmotion, chosenVoice } from './choices.ts';
 import { presenterErrorText } from './error-text.ts';
 import { type PaidRequests, UncertainOutcome } from './paid-requests.ts';
@@ -28,9 +28,9 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
   const { apiClient, view, show, isWanted } = work;
   const memory = createBatchMemory(requests, () => view.getState().audios);
 
-  function showFailure(error: unknown): void {
+  function showFailure(error: unknown, isLast: boolean): void {
     if (error instanceof UncertainOutcome) {
-      show('音频任务正在后台确认，其他文案仍可继续提交。', 'busy');
+      show('音频任务正在后台确认，其他文案仍可继续提交。', unconfirmedTone(isLast));
     } else if (error instanceof LocalRequestNotSent) {
       show('本地任务记录需修复，已保留原记录，本次未提交。', 'danger');
     } else {
@@ -77,7 +77,7 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
         });
       } catch (error) {
         batch.end(false);
-        showFailure(error);
+        showFailure(error, ordered + open + known === scripts.length - 1);
       }
     });
   };

@@ -29,6 +29,9 @@ export function createBatchMemory(requests: PaidRequests, records: () => readonl
   };
 }
 
+/** An order that isn't confirmed ends its batch. Where others were still to be sent, that stays to be read. */
+export const unconfirmedTone = (isLast: boolean): Notice['tone'] => (isLast ? 'busy' : 'info');
+
 /** What a batch has done that came to its end. One that ordered nothing is no success. */
 export function batchNotice(
   task: string,

@@ -3,6 +3,7 @@ import { beginAccountScope } from '../core/base/account-scope.ts';
 import { draftsOf, lostReply, presenterPage, refusal, settled, timeUp } from './presenter-page.fixture.ts';
 
 const never = new AbortController().signal;
+const confirming = '音频任务正在后台确认，其他文案仍可继续提交。';
 const failOnce = (text: string, error: Error) => {
   let isLeft = true;
   return (body: { script_text?: unknown }) => {
@@ -99,23 +100,25 @@ test.each([
   expect(page.sentTexts()).toEqual([...sent, '甲', '乙', '丙']);
 });
 
-test('while an order is to be confirmed, the result of another doesn’t end its notice', async () => {
+test.each([
+  ['ends when it is found', ['甲', '乙'], undefined],
+  ['stays while others are not sent', ['甲', '乙', '丙'], { text: confirming, tone: 'info' }],
+])('the notice about an unconfirmed order %s, whatever else is done', async (_name, texts, atLast) => {
   const page = presenterPage();
   const work = await page.open();
   page.answers.status = 'running';
   page.answers.reply = async ({ script_text: text }) => {
     if (text === '乙') throw lostReply();
   };
-  work.change({ drafts: draftsOf('甲', '乙', '丙') });
+  work.change({ drafts: draftsOf(...texts) });
   await work.submitAudioBatch();
   await settled();
   page.answers.status = 'succeeded';
   await work.queryUnfinished();
-  const confirming = '音频任务正在后台确认，其他文案仍可继续提交。';
   expect(work.view.getState().notice?.text).toBe(confirming);
   await work.recoverDigitalHumanPending(never);
   await settled();
-  expect(work.view.getState().notice).toBeUndefined();
+  expect(work.view.getState().notice).toEqual(atLast);
 });
 
 test('an audio that was removed doesn’t come back with a late reply', async () => {

@@ -1,6 +1,6 @@
 import type { Fields } from '../core/base/read-first.ts';
 import { noVoiceText } from './availability.ts';
-import { batchNotice, createBatchMemory } from './batch-memory.ts';
+import { batchNotice, createBatchMemory, unconfirmedTone } from './batch-memory.ts';
 import { chosenVoice } from './choices.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { VideoHistory } from './history.ts';
@@ -90,18 +90,19 @@ export function createVideoBatch(
         view.setState({ notice: batchNotice('视频合成任务', accepted.length, accepted.length > 0 ? [] : skipped) });
       } catch (error) {
         batch.end(false);
-        if (isWanted()) await showFailure(error, requestId);
+        const isLast = accepted.length + open + known === selectedAudios(form).length - 1;
+        if (isWanted()) await showFailure(error, requestId, isLast);
       }
     });
   }
 
-  async function showFailure(error: unknown, requestId: string): Promise<void> {
+  async function showFailure(error: unknown, requestId: string, isLast: boolean): Promise<void> {
     if (!(error instanceof UncertainOutcome)) {
       const text = refusalText(error);
       view.setState((state) => markedFailed(state, requestId, text));
       show(text, 'danger');
     } else if (!isTimeoutFailure(error)) {
-      show('任务正在后台确认，其他内容仍可继续提交。', 'busy');
+      show('任务正在后台确认，其他内容仍可继续提交。', unconfirmedTone(isLast));
     } else if (await history.recoverTimedOutVideo(requestId)) {
       show('视频提交响应超时，已找回 1 个任务并继续查询结果。', 'success');
     } else {
