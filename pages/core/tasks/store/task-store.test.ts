@@ -52,6 +52,22 @@ test('a new task keeps its own times; a known one is merged and dated', () => {
   expect(events).toEqual(Array(3).fill('plrn-task-store-change'));
 });
 
+test('what is read is what the page store holds, whoever wrote it or changed their own record later', () => {
+  const payload = { prompt: '风衣' };
+  store.upsertGenerationTask(makeTask('a', { regenerateRequest: { submitMethod: 'generation', payload } }));
+  payload.prompt = '雨衣';
+  expect(store.loadGenerationTasks()).toStrictEqual(storedIn(7));
+  store.patchGenerationTask('a', { title: undefined, status: '生成中' });
+  expect(store.loadGenerationTasks()).toStrictEqual(storedIn(7));
+
+  const ofAnotherWindow = [makeTask('b'), ...storedIn(7)];
+  storage.texts.set(keyOf(7), JSON.stringify(ofAnotherWindow));
+  expect(store.loadGenerationTasks()).toStrictEqual(ofAnotherWindow);
+  storage.room = 0;
+  store.patchGenerationTask('b', { status: '已完成' });
+  expect(store.loadGenerationTasks()).toStrictEqual(ofAnotherWindow);
+});
+
 test('many tasks are stored as one change', () => {
   store.upsertGenerationTask(makeTask('a', { title: '风衣' }));
   store.upsertGenerationTasks([makeTask('b'), makeTask('a', { status: '已完成' }), makeTask('c')]);

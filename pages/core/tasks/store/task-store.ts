@@ -35,6 +35,8 @@ export function createTaskStore(parts: TaskStoreParts) {
   const tasksKey = (account?: AccountScopeSnapshot) => accountScopedKey(accountKeys.generationTasks, account);
   /** Everyone who shows tasks reads the list after every change, and parsing it takes far longer than comparing its text. */
   let parsed: { text: string; tasks: StoredGenerationTask[] } = { text: '', tasks: [] };
+  /** Records as this store has written them. They go back into the list as they are. */
+  const written = new WeakSet<StoredGenerationTask>();
 
   function readList(): StoredGenerationTask[] {
     try {
@@ -54,16 +56,28 @@ export function createTaskStore(parts: TaskStoreParts) {
     return fresh;
   }
 
+  /** The list is remembered with the very text that was stored: after a write of another window it is parsed again. */
+  function storeList(tasks: StoredGenerationTask[]): boolean {
+    try {
+      const text = JSON.stringify(tasks);
+      parts.storage.setItem(tasksKey(), text);
+      parsed = { text, tasks: storedTasks(tasks) };
+    } catch {
+      return false;
+    }
+    for (const task of tasks) written.add(task);
+    return true;
+  }
+
   /** One record of another account stops the whole write: the list was read before the account changed. */
   function writeGenerationTasks(tasks: readonly StoredGenerationTask[]): boolean {
     const { accountScope } = currentAccountScope();
     if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
-    const kept = keptGenerationTasks(tasks, parts.now()).map((task) => ({
-      ...withStorableImages(task),
-      storageAccountScope: accountScope,
-    }));
-    const store = (list: StoredGenerationTask[]) => writeStoredJson(parts.storage, tasksKey(), list);
-    const isStored = store(kept) || store(kept.map(withoutSpareRequest));
+    const kept = keptGenerationTasks(tasks, parts.now()).map((task) => {
+      const isWritten = written.has(task) && task.storageAccountScope === accountScope;
+      return isWritten ? task : storedForm({ ...withStorableImages(task), storageAccountScope: accountScope });
+    });
+    const isStored = storeList(kept) || storeList(kept.map((task) => storedForm(withoutSpareRequest(task))));
     if (isStored) rememberOwners(kept);
     parts.announce(isStored ? taskStoreChangeEvent : taskStoreFullEvent);
     return isStored;
@@ -137,6 +151,9 @@ function storedTasks(list: unknown): StoredGenerationTask[] {
     isRecord(entry) && isFilled(entry.id) && isFilled(entry.businessMode) && isFilled(entry.workspace);
   return Array.isArray(list) ? list.filter(isTask) : [];
 }
+
+/** What reading the record back would give. Whoever handed it in may go on changing their own. */
+const storedForm = (task: StoredGenerationTask): StoredGenerationTask => JSON.parse(JSON.stringify(task));
 
 function rememberOwners(tasks: readonly StoredGenerationTask[]): void {
   for (const { id, taskId, storageAccountScope } of tasks) {
