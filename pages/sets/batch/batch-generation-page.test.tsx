@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
 import { normalizeTemplateRecords } from '../../forms/templates/template-record.ts';
 import { loadSavedTemplates, writeSavedTemplates } from '../../forms/templates/template-store.ts';
 import { Layer } from '../../ui/index.ts';
@@ -66,4 +67,16 @@ test('both pages begin with the last settings for films; pictures go with a chan
   await expect.element(page.getByLabelText('视频时长')).toHaveValue('10');
   await expect.element(page.getByLabelText('视频任务 02')).toHaveValue('镜头上升');
   await expect.element(page.getByRole('row', { name: /视频任务 02.*已填写脚本/ })).toBeVisible();
+});
+
+test('a new default folder is used by both kinds of batch', async () => {
+  rememberDefaultOutputRoot('D:\\旧');
+  show();
+  await page.getByText('视频批量', { exact: true }).click();
+  await page.getByLabelText('视频时长').selectOptions('8秒');
+  await page.getByText('详情页批量', { exact: true }).click();
+  rememberDefaultOutputRoot('E:\\新');
+  await page.getByText('视频批量', { exact: true }).click();
+  await expect.element(page.getByLabelText('视频时长')).toHaveValue('8');
+  await expect.element(page.getByText(/^E:.*新/)).toBeVisible();
 });

@@ -54,3 +54,10 @@ export function readBatchSettings(businessMode: BusinessMode, taskType: BatchTas
 export function writeBatchSettings(businessMode: BusinessMode, taskType: BatchTaskType, settings: BatchSettings): void {
   writeBatchDraft(businessMode, taskType, { ...settings, detailCount, videoModel: batchVideoModelId() });
 }
+
+/** For both kinds of batch. */
+export function writeBatchFolder(businessMode: BusinessMode, outputDir: string): void {
+  for (const taskType of ['detail', 'video']) {
+    writeBatchDraft(businessMode, taskType, { ...readBatchDraft(businessMode, taskType), outputDir });
+  }
+}

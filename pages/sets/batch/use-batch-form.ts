@@ -3,7 +3,13 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { defaultOutputRootChangeEvent } from '../../core/base/storage-keys.ts';
 import { initialOutputDir, rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { type BatchMaterials, type BatchTaskType, noBatchMaterials } from './batch-lines.ts';
-import { type BatchSettings, pageId, readBatchSettings, writeBatchSettings } from './batch-settings.ts';
+import {
+  type BatchSettings,
+  pageId,
+  readBatchSettings,
+  writeBatchFolder,
+  writeBatchSettings,
+} from './batch-settings.ts';
 
 /** The settings outlive the page; pictures don't outlive a change of the kind of batch. */
 export function useBatchForm(businessMode: BusinessMode, fixedTaskType: 'video' | undefined) {
@@ -18,8 +24,12 @@ export function useBatchForm(businessMode: BusinessMode, fixedTaskType: 'video' 
   }
 
   useEffect(() => {
-    const followRoot = () =>
-      setSettings((before) => ({ ...before, outputDir: initialOutputDir(pageId, businessMode) }));
+    // The new folder is for every page and every kind, also where another one was chosen before.
+    const followRoot = () => {
+      const outputDir = initialOutputDir(pageId, businessMode);
+      setSettings((before) => ({ ...before, outputDir }));
+      writeBatchFolder(businessMode, outputDir);
+    };
     window.addEventListener(defaultOutputRootChangeEvent, followRoot);
     return () => window.removeEventListener(defaultOutputRootChangeEvent, followRoot);
   }, [businessMode]);
