@@ -36,6 +36,8 @@ test('three photos with two templates become six sheets, cut into nine pages eac
   const { program, batch } = await openProgram();
   await batch.open();
   await batch.addPhotos(...photos);
+  // The templates have come from the service.
+  await program.page.getByText('线路 6').waitFor();
   await batch.press('开始批量生成');
   await batch.notice().getByText('批量任务已全部完成，共 6 条').waitFor();
   await batch.press('知道了');
