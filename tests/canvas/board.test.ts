@@ -123,3 +123,10 @@ test('a canvas that could not be read is asked for again, and shows as it was le
   await canvas.card('商品原图').waitFor();
   await page.getByText('120%').waitFor();
 });
+
+test('the board stays where it is when a card outside of the window takes the focus', async () => {
+  for (let step = 0; step < 4; step += 1) await canvas.page.getByRole('button', { name: '放大' }).click();
+  const before = await canvas.placeOf('商品原图');
+  await canvas.card('海报 深蓝').getByRole('button', { name: '从本地上传' }).first().focus();
+  expect(await canvas.placeOf('商品原图')).toEqual(before);
+});
