@@ -10,7 +10,6 @@ const taskPath = 'generation-v2/tasks/';
 /** Making an image in the running program. Bare is what host, browser and service take for the same by themselves. */
 export async function prepare() {
   const service = await startService({ samples: 'service/samples' });
-  // Done by the time of the first query, which follows at once.
   service.state.taskMs = 20;
   const program = await launchProgram({ service, entry: 'dist/host/chromium.js' });
   const images = new ImagePage(program);
@@ -49,9 +48,12 @@ export async function prepare() {
   let result = '';
   const pressAndWaitForLastReply = async () => {
     await untilDone();
+    // The first query follows at once. It is to find the image done, or the pause before the next one would be measured.
+    service.faults.order({ path: taskPath, kind: 'late', ms: 50 });
     const asked = holdNext(taskPath);
     await images.generate();
     await asked();
+    await pause(200);
     result = `https://media.pelorin.example/${service.state.records.tasks.at(-1).id}-0.png`;
     // The service draws it when somebody first asks for it.
     await ask(service, result);
