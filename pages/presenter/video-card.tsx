@@ -17,6 +17,7 @@ import {
   stepTextOf,
   subtitleAddressOf,
   type TaskRecord,
+  taskIdOf,
   videoAddressOf,
 } from './tasks/task-record.ts';
 
@@ -100,7 +101,8 @@ function Stage({ record }: { record: TaskRecord }) {
   if (hasFailed(record)) {
     return (
       <CardStage icon={CircleAlert} failed>
-        {stepTextOf(record)}
+        {/* The service's last step reads as if the task still ran. */}
+        {taskIdOf(record) ? '生成失败' : stepTextOf(record)}
       </CardStage>
     );
   }
