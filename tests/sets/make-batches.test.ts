@@ -64,6 +64,19 @@ test('the 3.5 model makes one sheet of each photo, also while the seller looks a
   await program.closeWindow();
 });
 
+test('photos that are replaced while they are uploaded become no sheets, and the table shows the new ones', async () => {
+  const { program, batch } = await openProgram();
+  await batch.open();
+  await batch.choose('图片模型', 'Ombrix3.5');
+  await batch.addPhotos('bag-white.jpg');
+  service.faults.order({ path: 'upload/', kind: 'late', ms: 3_000 });
+  await batch.press('开始生成');
+  await batch.addPhotos(...photos);
+  await program.page.getByText('生成参数已变化，尚未提交').waitFor();
+  expect([await batch.lines('等待创建').count(), charges()]).toEqual([3, 0]);
+  await program.closeWindow();
+});
+
 test('three scripts become three films that play', async () => {
   const { program, batch } = await openProgram();
   const { page } = batch;

@@ -39,7 +39,12 @@ export function useSheets({ work, order, enabled, ...page }: SheetsOptions) {
     /** What was never sent goes first, as it was. */
     async start(): Promise<void> {
       if (unsent.length > 0) work.begin('detail', unsent.map(lineOfTask));
-      await workflow.beginQuote(() => buildDetailCollageRequests(work, order, capability));
+      const revision = draftRevisionRef.current;
+      /** Lines of an older form are never sent, so the table stays with the newer one. */
+      const begin: BatchWork['begin'] = (...lines) => {
+        if (draftRevisionRef.current === revision) work.begin(...lines);
+      };
+      await workflow.beginQuote(() => buildDetailCollageRequests({ ...work, begin }, order, capability));
     },
     cancelUnsent: () => void workflow.cancelPending(),
     /** What is being prepared for an older form is not sent. */
