@@ -74,6 +74,28 @@ test.each<OrderPageName>(['hot_clone', 'sku_image', 'white'])(
 );
 
 test.each<OrderPageName>(['hot_clone', 'sku_image', 'white'])(
+  '%s with Ombrix3.5 finds a request whose reply was lost, and says why one was refused',
+  async (name) => {
+    const { program, page } = await open(name);
+    await page.fill();
+    await page.chooseModel('Ombrix3.5');
+    service.faults.order({ path: 'generation-v2/submit', kind: 'drop-reply' });
+    await page.order();
+    await page.cards('正在恢复连接').first().waitFor();
+    await expect.poll(() => page.files().length, patiently).toBe(imagesOf[name]);
+    expect(charges()).toHaveLength(imagesOf[name]);
+
+    const body = { message: '点数不足，请充值后再试' };
+    service.faults.order({ path: 'generation-v2/submit', kind: 'refuse', status: 402, body });
+    await page.order();
+    await page.says(/点数不足/).waitFor();
+    await expect.poll(() => page.files().length, patiently).toBe(2 * imagesOf[name] - 1);
+    expect(charges()).toHaveLength(2 * imagesOf[name] - 1);
+    await program.closeWindow();
+  },
+);
+
+test.each<OrderPageName>(['hot_clone', 'sku_image', 'white'])(
   '%s leaves out what is no picture, and what could not be saved is saved later without another charge',
   async (name) => {
     const { program, page } = await open(name);
