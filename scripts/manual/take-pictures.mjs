@@ -28,7 +28,7 @@ const scenes = {
   'manual/samples/main_result_1.png': signInWindow,
   // The page of that name is no longer offered; this one makes four images too.
   'manual/screenshots/03_product_main.png': () => pageOf('图片生成'),
-  'manual/screenshots/05_white_factory.png': async () => (await pageOf('白底图')) ?? pageAfter(mentionPicture),
+  'manual/screenshots/05_white_factory.png': () => pageAfter(makeWhiteBackgrounds),
   'manual/samples/poster_result.png': () => pageAfter(makeFilm),
   'manual/screenshots/06_batch_task.png': () => pageAfter(bringProducts),
   'manual/screenshots/07_template_library.png': () => pageOf('模板库'),
@@ -78,11 +78,12 @@ async function openEntry(entry) {
   await page.getByRole('navigation').getByRole('button', { name: entry, exact: true }).click();
 }
 
-async function mentionPicture() {
-  await openEntry('图片生成');
-  await page.getByLabel('上传参考图').setInputFiles('service/samples/bag-white.jpg');
-  await page.getByRole('textbox', { name: '提示词' }).press('Control+End');
-  await page.keyboard.type('@');
+async function makeWhiteBackgrounds() {
+  await openEntry('白底图');
+  const photos = ['kettle', 'bag-blush', 'stool'].map((name) => `service/samples/${name}.jpg`);
+  await page.getByLabel('批量上传商品图').setInputFiles(photos);
+  await page.getByRole('button', { name: '开始生成' }).click();
+  await page.getByRole('main').getByRole('listitem').filter({ hasText: '生成完成' }).nth(2).waitFor();
 }
 
 async function makeFilm() {
