@@ -112,6 +112,22 @@ test('while nobody knows whether a message has arrived, the same words are not s
   expect(await say(agent, '做一张图')).toBe(true);
 });
 
+test('words that are sent again while their turn is being found start no second one', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  service.faults.order({ path: '/messages', kind: 'drop-reply' });
+  service.faults.order({ path: '/conversations/', method: 'GET', kind: 'drop-request', times: 50 });
+  expect(await say(agent, '做一张图')).toBe(false);
+  agent.patch({ instructions: '' });
+  service.faults.clear();
+  service.faults.order({ method: 'PATCH', kind: 'late', ms: 500 });
+  const again = say(agent, '做一张图');
+  await agent.recover();
+  expect(await again).toBe(false);
+  expect(turnsOfService()).toHaveLength(1);
+  expect(agent.box.store.getState().text).toBe('');
+});
+
 test('a refused message may be sent again', async () => {
   const agent = await computer.start();
   await isReady(agent);

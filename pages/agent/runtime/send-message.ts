@@ -30,11 +30,12 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
     const { client_request_id: requestId } = message.body;
     const { conversationId } = message;
     view.setState({ sending: { conversationId, requestId, text: message.body.text } });
-    await flushContextDraft(state, conversationId);
-    if (!state.isLive()) return false;
+    // Before any wait: found meanwhile, the first one would no longer stand in the way of the second.
     if (pendingMessages(state).some((pending) => isSameMessage(pending, message))) {
       throw new Refusal('相同消息正在查询原请求，不会重复发送');
     }
+    await flushContextDraft(state, conversationId);
+    if (!state.isLive()) return false;
     addPendingMessage(state, message);
     return await sendPendingMessage(state, message);
   } catch (error) {
