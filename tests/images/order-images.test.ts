@@ -84,6 +84,7 @@ test.each<OrderPageName>(['hot_clone', 'sku_image', 'white'])(
     await page.cards('正在恢复连接').first().waitFor();
     await expect.poll(() => page.files().length, patiently).toBe(imagesOf[name]);
     expect(charges()).toHaveLength(imagesOf[name]);
+    await page.says(`已自动保存 ${imagesOf[name]} 张图片`).waitFor();
 
     const body = { message: '点数不足，请充值后再试' };
     service.faults.order({ path: 'generation-v2/submit', kind: 'refuse', status: 402, body });
