@@ -78,6 +78,26 @@ test('of two text runs, one right after the other, both pictures are saved', asy
   await program.closeWindow();
 });
 
+test('a new run comes into view after the wall has moved down to a text run', async () => {
+  const { program, poses } = await open();
+  await poses.page.setViewportSize({ width: 1100, height: 720 });
+  await poses.bringPhoto();
+  await poses.choosePoses('双手叉腰');
+  await poses.start().click();
+  await expect.poll(poses.pictures, patiently).toBe(1);
+  await poses.selectMode('文字换姿');
+  await poses.page.getByRole('textbox', { name: '生成提示词' }).fill('侧身回眸');
+  await poses.start().click();
+  const top = async () => (await poses.cards('姿势 1').first().boundingBox())?.y;
+  await expect.poll(top, patiently).toBeLessThan(100);
+
+  await poses.selectMode('以图换姿');
+  await poses.choosePoses('侧身坐姿');
+  await poses.start().click();
+  await expect.poll(top, patiently).toBeGreaterThan(100);
+  await program.closeWindow();
+});
+
 test('without points the seller reads why, and orders the same after a recharge', async () => {
   const seller = service.state.account(1001);
   const before = seller.image;

@@ -2,6 +2,7 @@ import { PersonStanding } from 'lucide-react';
 import { type CSSProperties, Fragment, type RefObject, useEffect, useRef } from 'react';
 import type { PoseTaskSummary } from '../../core/api/pose/history.ts';
 import { localTimeText } from '../../core/base/local-time.ts';
+import { useLatest } from '../../forms/use-latest.ts';
 import { Button, Empty, Message, Points, SectionHead, Wall } from '../../ui/index.ts';
 import { poseStatusLabel, resultsOf } from '../results/task-view.ts';
 import { preparedPose } from '../workspace/pose-recovery.ts';
@@ -17,12 +18,13 @@ export function ResultWall({ work, view }: PoseParts) {
   const isFolder = items.some(({ folderPhotoKey }) => folderPhotoKey);
   // With few poses the cards are as large as elsewhere, and the rest of the line stays empty.
   const poses = Math.max(4, folderPlan ? folderPlan.jobs.length / folderPlan.photos.length : 0);
+  const newestRun = useNewestRun(items[0]?.batchId, view.busy);
   const [details, bringUp] = useOpenedTask(view);
   return (
     <>
       <Preparations work={work} view={view} />
       {(items.length > 0 || !currentTask) && (
-        <div className={s.heading}>
+        <div ref={newestRun} className={s.heading}>
           <SectionHead title="任务与成品" note={items.length || undefined} />
         </div>
       )}
@@ -56,6 +58,16 @@ export function ResultWall({ work, view }: PoseParts) {
       <CurrentTaskDetails ref={details} work={work} view={view} />
     </>
   );
+}
+
+/** A new run stands above all others: its first cards come into view, wherever the wall was. */
+function useNewestRun(batchId: string | undefined, busy: boolean) {
+  const top = useRef<HTMLDivElement>(null);
+  const isOrdered = useLatest(busy);
+  useEffect(() => {
+    if (batchId && isOrdered()) top.current?.scrollIntoView({ block: 'nearest' });
+  }, [batchId, isOrdered]);
+  return top;
 }
 
 /** The opened task stands below all others: it comes into view when the seller has asked for it. */
