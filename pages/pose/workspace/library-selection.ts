@@ -96,9 +96,12 @@ export function createLibrarySelection(
     close,
 
     openPoseLibrary(): void {
-      const { mode, confirmedSelection } = view.getState();
+      const { mode, confirmedSelection, notice } = view.getState();
       if (!isShown() || !hasLibrary()) return;
-      view.setState({ libraryOpen: true, draftSelection: mode === 'image' ? confirmedSelection : [] });
+      // What was said of an earlier run has no place in the library.
+      const kept = notice?.tone === 'busy' ? notice : undefined;
+      const draftSelection = mode === 'image' ? confirmedSelection : [];
+      view.setState({ libraryOpen: true, draftSelection, notice: kept });
       void reload();
     },
 
