@@ -64,7 +64,7 @@ async function setUpPage({ film, graph, ...files }) {
   const load = (file) => import(address(file));
   const waits = [];
 
-  /** How long the page stood still at most. */
+  /** How long the page stood still at most, while it drew the result too. */
   async function watched(work) {
     let last = performance.now();
     let longest = 0;
@@ -73,8 +73,10 @@ async function setUpPage({ film, graph, ...files }) {
       last = performance.now();
     });
     await work();
-    clearInterval(timer);
-    waits.push(Math.round(longest));
+    setTimeout(() => {
+      clearInterval(timer);
+      waits.push(Math.round(longest));
+    }, 300);
   }
   const untilShown = (text) =>
     new Promise((resolve) => {

@@ -1,9 +1,9 @@
 import { Plus } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useLayoutEffect, useRef } from 'react';
 import { Icon } from '../../ui/index.ts';
 import { NodeCard } from '../cards/node-card.tsx';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { useNode } from '../workspace/open-canvas.tsx';
+import { useCanvas, useFollowNode, useNodeContent } from '../workspace/open-canvas.tsx';
 import s from './board.module.css';
 
 interface BoardNodeProps {
@@ -17,14 +17,27 @@ interface BoardNodeProps {
   onMediaSize: (node: CanvasNode, width: number, height: number) => void;
 }
 
-/** The place of a card on the board, and the ports on its sides. */
+/** A card where it stands on the board, and the ports on its sides. Moving it renders nothing: hundreds move at once. */
 export const BoardNode = memo(function BoardNode(props: BoardNodeProps) {
   const { id, isSelected, isCaught, isLinkTarget, uploadingNodeId, onMediaSize } = props;
-  const node = useNode(id);
+  const { document } = useCanvas();
+  const follow = useFollowNode();
+  const node = useNodeContent(id);
+  const frame = useRef<HTMLElement>(null);
+
+  useLayoutEffect(() => {
+    const place = () => {
+      const now = document.getState().nodeById.get(id);
+      if (now && frame.current) placeFrame(frame.current, now);
+    };
+    place();
+    return follow(id, place);
+  }, [document, follow, id]);
+
   if (!node) return null;
-  const { position, size } = node;
   return (
     <article
+      ref={frame}
       className={s.node}
       aria-label={node.title}
       data-canvas-node-shell-id={id}
@@ -33,7 +46,6 @@ export const BoardNode = memo(function BoardNode(props: BoardNodeProps) {
       data-caught={isCaught || undefined}
       data-canvas-link-target={isLinkTarget ? 'valid' : undefined}
       data-failed={node.status === 'failed' || undefined}
-      style={{ width: size.width, height: size.height, transform: `translate(${position.x}px, ${position.y}px)` }}
     >
       <NodeCard node={node} isSelected={isSelected} uploadingNodeId={uploadingNodeId} onMediaSize={onMediaSize} />
       <Port side="left" />
@@ -41,6 +53,12 @@ export const BoardNode = memo(function BoardNode(props: BoardNodeProps) {
     </article>
   );
 });
+
+function placeFrame({ style }: HTMLElement, { position, size }: CanvasNode): void {
+  style.transform = `translate(${position.x}px, ${position.y}px)`;
+  style.width = `${size.width}px`;
+  style.height = `${size.height}px`;
+}
 
 /** A dot at rest. With the pointer on the card it becomes a plus that a line can be pulled out of. */
 export function Port({ side }: { side: 'left' | 'right' }) {

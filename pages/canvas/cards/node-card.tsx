@@ -3,13 +3,14 @@ import { memo } from 'react';
 import { IconButton } from '../../ui/index.ts';
 import { resizeHandles } from '../board/resize-node.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { hasSameContent, isNodeRunning } from '../document/node-reading.ts';
+import { isNodeRunning } from '../document/node-reading.ts';
 import { useCanvas } from '../workspace/open-canvas.tsx';
 import { NodeBody } from './node-body.tsx';
 import s from './node-card.module.css';
 import { NodeTitle } from './node-title.tsx';
 
 interface NodeCardProps {
+  /** The same object for as long as its content is the same. */
   node: CanvasNode;
   isSelected: boolean;
   /** Anywhere on the board. */
@@ -53,14 +54,4 @@ export const NodeCard = memo(function NodeCard({ node, isSelected, uploadingNode
         ))}
     </>
   );
-}, showSame);
-
-/** A dragged card is a new object with each move. Only what it shows counts. */
-function showSame(before: NodeCardProps, after: NodeCardProps): boolean {
-  return (
-    before.isSelected === after.isSelected &&
-    before.uploadingNodeId === after.uploadingNodeId &&
-    before.onMediaSize === after.onMediaSize &&
-    hasSameContent(before.node, after.node)
-  );
-}
+});
