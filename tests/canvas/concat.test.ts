@@ -69,12 +69,26 @@ test('when nobody knows whether the new card was made, no second one is', async 
 });
 
 test('a run whose reply was lost is found, and shows its end in the panel', async () => {
+  service.state.taskMs = 600_000;
   service.faults.order({ path: '/run', kind: 'drop-reply' });
   await join();
   expect(canvas.concat.getState()).toMatchObject({ phase: 'unknown', notice: '正在恢复连接' });
   await computer.pass(1);
+  await until(() => phase() === 'pending');
+  service.clock.advance(600_000);
   await until(() => phase() === 'succeeded');
   expect(computer.charges()).toHaveLength(1);
+});
+
+test('a run that ended before anybody could ask for it is over once its video is there', async () => {
+  service.state.taskMs = 1;
+  service.faults.order({ path: '/run', kind: 'drop-reply' });
+  await join();
+  await computer.pass(1);
+  await until(() => phase() !== 'unknown');
+  expect(canvas.concat.getState()).toMatchObject({ phase: 'succeeded', error: '', notice: '视频拼接完成' });
+  await join();
+  expect(computer.charges()).toHaveLength(2);
 });
 
 test('a refused run leaves the form ready for the next try', async () => {

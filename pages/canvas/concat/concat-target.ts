@@ -24,6 +24,8 @@ export interface ConcatState {
   runId?: string | undefined;
   /** The card's run before this one. */
   earlierRunId?: string | undefined;
+  /** The card's version before this run: its result raises it. */
+  earlierVersion?: number | undefined;
   isBusy: boolean;
   error: string;
   notice: string;
@@ -66,7 +68,7 @@ export function createConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'c
 
   /** What the canvas knows by now of the run that was asked for. */
   function followRun(): void {
-    const { targetId, phase, runId, earlierRunId, isBusy, notice } = store.getState();
+    const { targetId, phase, runId, earlierRunId, earlierVersion = 0, isBusy, notice } = store.getState();
     if (isBusy || !targetId || (phase !== 'unknown' && phase !== 'pending')) return;
     const { runs, recoveryNodeIds } = state.getState();
     const run = runs[targetId];
@@ -74,7 +76,9 @@ export function createConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'c
       if (isRunOver(run)) store.setState({ runId: run.run_id, notice: '', ...outcomeOf(run) });
       else if (!runId) store.setState({ runId: run.run_id, phase: 'pending', notice: '正在处理' });
     } else if (phase === 'unknown' && !recoveryNodeIds.has(targetId)) {
-      store.setState({ phase: 'idle', notice: '', error: '本次运行未提交成功，请检查画布提示后重试' });
+      // It may have ended before anybody could ask for it.
+      if (Number(nodeOf(targetId)?.current_version) > earlierVersion) store.setState(joined);
+      else store.setState({ phase: 'idle', notice: '', error: '本次运行未提交成功，请检查画布提示后重试' });
     } else if (phase === 'unknown' && notice !== reconnecting) {
       store.setState({ notice: reconnecting });
     }
@@ -129,7 +133,8 @@ export function createConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'c
     if (!isWanted()) return;
     if (!isSaved) throw new Refusal('拼接参数未能保存，请重试；尚未运行');
     check(params);
-    store.setState({ phase: 'unknown', runId: undefined, earlierRunId: state.getState().runs[id]?.run_id });
+    const earlierRunId = state.getState().runs[id]?.run_id;
+    store.setState({ phase: 'unknown', runId: undefined, earlierRunId, earlierVersion: nodeOf(id)?.current_version });
     await preparation.runNode(id);
   }
 
@@ -146,7 +151,11 @@ export function createConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'c
       store.setState({ isBusy: true, error: '', notice: '' });
       try {
         if (target && (isNodeBusy(target) || recoveryNodeIds.has(target.id))) {
-          store.setState({ phase: 'unknown', runId: undefined, earlierRunId: undefined });
+          // What was known before the run that is looked for stays the measure.
+          if (store.getState().phase !== 'unknown') {
+            const earlierVersion = target.current_version;
+            store.setState({ phase: 'unknown', runId: undefined, earlierRunId: undefined, earlierVersion });
+          }
           await recoverGeneration(target.id);
         } else {
           await order(params, isWanted);
@@ -174,8 +183,10 @@ const startAt = (target: CanvasNode | undefined): ConcatState => ({
   notice: '',
 });
 
+const joined: Partial<ConcatState> = { phase: 'succeeded', notice: '视频拼接完成' };
+
 function outcomeOf({ status, error_message }: CanvasRun): Partial<ConcatState> {
-  if (status === 'succeeded') return { phase: status, notice: '视频拼接完成' };
+  if (status === 'succeeded') return joined;
   if (status === 'failed') return { phase: status, error: error_message || '视频拼接失败，可修改片段后重试' };
   return { phase: 'cancelled', error: '原任务已取消；取消不保证已停止服务端处理' };
 }

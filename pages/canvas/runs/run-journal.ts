@@ -13,6 +13,8 @@ export interface RunEntry {
   snapshot: {
     editor: Fields;
     references: readonly Fields[];
+    /** Of the card's content. The result raises it. */
+    version?: number;
     /** Cards that get pictures of this run too. */
     otherNodeIds?: readonly string[];
   };

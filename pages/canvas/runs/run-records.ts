@@ -1,5 +1,6 @@
 import { isRecord } from '../../core/base/read-first.ts';
 import { type CanvasEdge, type CanvasNode, type CanvasRun, runStatuses } from '../document/canvas-records.ts';
+import { isSame } from '../document/document-state.ts';
 import { nodeAssetId } from '../document/node-reading.ts';
 import { otherGridNodeIds } from '../video-actions/keyframe-images.ts';
 import type { RunEntry } from './run-journal.ts';
@@ -46,5 +47,13 @@ export function runSnapshot(
     editorFields.filter((name) => (settings[name] ?? undefined) !== undefined).map((name) => [name, settings[name]]),
   );
   const otherNodeIds = otherGridNodeIds(node, [...nodeById.values()]);
-  return JSON.parse(JSON.stringify({ editor, references, ...(otherNodeIds.length > 0 && { otherNodeIds }) }));
+  const cards = otherNodeIds.length > 0 && { otherNodeIds };
+  return JSON.parse(JSON.stringify({ editor, references, version: node.current_version, ...cards }));
 }
+
+/** Whether the card holds a result that came after this run was sent. Media that the seller has put there are none. */
+export const hasNewResult = (
+  { current_version, current_payload, last_output_payload }: CanvasNode,
+  { snapshot }: RunEntry,
+): boolean =>
+  current_version > (snapshot.version ?? Number.POSITIVE_INFINITY) && isSame(current_payload, last_output_payload);

@@ -3,6 +3,7 @@ import { isLocalNode } from '../document/canvas-records.ts';
 import { isNodeBusy } from '../document/node-reading.ts';
 import { type FollowParts, type RunFollower, reconnecting } from './follow-runs.ts';
 import type { RunEntry } from './run-journal.ts';
+import { hasNewResult } from './run-records.ts';
 
 const sweepPauseMs = 15_000;
 
@@ -42,8 +43,8 @@ export function createRunRecovery(parts: RecoveryParts) {
       missingSince.delete(request.client_op_id);
       return;
     }
-    // New pictures show that its run has ended.
-    const hasEnded = await deliverKeyframes(entry);
+    // New pictures show that its run has ended, however long nobody could ask.
+    const hasEnded = (await deliverKeyframes(entry)) || (node !== undefined && hasNewResult(node, entry));
     if (!hasEnded && !missingSince.has(request.client_op_id)) {
       missingSince.set(request.client_op_id, clock.now());
     } else if (hasEnded || isGivenUp(entry)) {
