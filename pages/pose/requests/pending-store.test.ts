@@ -133,6 +133,15 @@ it('sends nothing that it can not write down', async () => {
   expect(damaged.sent).toEqual([]);
 });
 
+it('finds a paid task also when the page store is full', async () => {
+  const task = { mainTaskId: 'v2_1' };
+  const { store } = storeWith(lost(), task);
+  await outcomeOf(store.submitDirect({ ...input, clientRequestId: id }, capabilities));
+  storage.room = 0;
+  expect(await store.recover(id)).toEqual(task);
+  expect(store.find(id)?.status).toBe('submit_unknown');
+});
+
 it('drops the late answer of another account', async () => {
   const { store } = storeWith({ mainTaskId: 'v2_1' });
   const sending = store.submitDirect({ ...input, clientRequestId: id }, capabilities);

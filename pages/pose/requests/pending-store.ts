@@ -49,6 +49,15 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
     }
   }
 
+  /** Adds what the service has answered. */
+  function note(record: PosePendingRecord): void {
+    try {
+      write(record);
+    } catch {
+      // The store is full: the record stays open, and is looked up once more.
+    }
+  }
+
   async function send(body: PoseRequestBody, tags: PoseRequestTags): Promise<PoseSubmitReceipt> {
     const { clientRequestId: id, modelId } = body;
     await refuseFullDisk();
@@ -75,12 +84,12 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
   }
 
   const accept = ({ refusal: _, ...record }: PosePendingRecord, { mainTaskId, queryRoute }: TaskName) =>
-    write({ ...record, status: 'accepted', mainTaskId, ...(queryRoute && { queryRoute }) });
+    note({ ...record, status: 'accepted', mainTaskId, ...(queryRoute && { queryRoute }) });
 
   /** The second answer that it takes to give a refused request up. */
   async function askAfterRefusal(record: PosePendingRecord, error: unknown): Promise<PoseSubmitReceipt> {
     assertCurrent();
-    write({ ...record, refusal: refusalReason(error) });
+    note({ ...record, refusal: refusalReason(error) });
     const found = await recover(record.body.clientRequestId).catch((outcome: unknown) => {
       if (wasNeverAccepted(outcome)) throw outcome;
       return null;
@@ -127,7 +136,7 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
     /** Its task ended without a picture: nobody needs to ask about it any more. */
     noteEnd(id: string): void {
       const record = find(id);
-      if (record && !record.hasEnded) write({ ...record, hasEnded: true });
+      if (record && !record.hasEnded) note({ ...record, hasEnded: true });
     },
 
     /** Sends a request at the quoted price. */
