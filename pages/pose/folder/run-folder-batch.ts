@@ -48,8 +48,9 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
     const jobs = batch.jobs.map((job) => (job.clientRequestId === id ? { ...job, ...changes } : job));
     const changed = jobs.find(({ clientRequestId }) => clientRequestId === id);
     refuseUnless(changed !== undefined, '文件夹任务记录缺失');
+    // Shown first: on a full store a paid job is followed by its card.
+    if (isCurrent()) onProgress({ ...batch, jobs }, changed);
     save({ jobs });
-    if (isCurrent()) onProgress(batch, changed);
   };
 
   const uploads = new Map<string, Promise<string>>();

@@ -223,6 +223,18 @@ describe('a folder', () => {
     expect([page.sent.poses, page.sent.photos]).toEqual([[], []]);
   });
 
+  it('has its paid pictures saved also when the page store fills up on the way', async () => {
+    const work = await open();
+    page.answers.reply = async () => {
+      await settled();
+      page.storage.room = 0;
+    };
+    await begin(work);
+    await later();
+    expect(page.sent.poses).toHaveLength(4);
+    expect(await savedNames(work)).toHaveLength(4);
+  });
+
   it('with a lost request can be given up, and what has left is still looked up', async () => {
     const work = await open();
     page.answers.refuse = () => {
