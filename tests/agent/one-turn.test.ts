@@ -138,6 +138,17 @@ test('a refused message may be sent again', async () => {
   expect(await say(agent, '你好')).toBe(true);
 });
 
+test('a message that our own host refused has never left, and may be sent again', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  agent.patch({ instructions: '长'.repeat(100_000) });
+  expect(await say(agent, '你好')).toBe(false);
+  expect(computer.storage.texts.get('plrn-agent-pending-v1:actor-1001')).toBe('[]');
+  expect(turnsOfService()).toHaveLength(0);
+  agent.patch({ instructions: '' });
+  expect(await say(agent, '你好')).toBe(true);
+});
+
 const wrongFormat = '请选择 JPG、PNG、WebP 图片或 MP4、MOV、WebM 视频，当前格式不支持';
 test.each([
   ['a GIF', new File(['x'], 'a.gif', { type: 'image/gif' }), wrongFormat],
