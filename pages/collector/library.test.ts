@@ -3,6 +3,7 @@ import { beginAccountScope } from '../core/base/account-scope.ts';
 import { createHotCollectorClient } from './collector-client.ts';
 import { createCollectorLibrary } from './create-collector-library.ts';
 import { libraryActions } from './library-actions.ts';
+import { readAllForExport } from './read-products.ts';
 
 interface Asked {
   side: 'local' | 'cloud';
@@ -78,6 +79,20 @@ test.each([
   await library.loadLibrary();
   expect(library.view.getState().pull).toBe('failed');
   expect(asked.filter((call) => call.includes('cloud-to-local'))).toHaveLength(1);
+});
+
+test('a delivery during an export repeats no product', async () => {
+  let count = 150;
+  const client = createHotCollectorClient('https://cloud.example', 'token', true);
+  answer = ({ call }) => {
+    const page = Number(new URL(call.slice(4), 'http://local').searchParams.get('page'));
+    // The newest come first, and ten more arrive after each page.
+    const ids = Array.from({ length: count }, (_, index) => count - index);
+    count += 10;
+    return { body: { items: ids.slice((page - 1) * 100, page * 100).map((id) => ({ id })), total: ids.length } };
+  };
+  const ids = (await readAllForExport(client, {})).map(({ id }) => id);
+  expect([ids.length, new Set(ids).size]).toEqual([150, 150]);
 });
 
 test('at most 2000 products are sorted, and the pager ends with them', async () => {

@@ -20,8 +20,14 @@ interface SortedPage {
 
 const pagesOf = (total: number, size: number) => Math.max(1, Math.ceil(total / size));
 
-const sorted = (products: readonly HotProduct[], { sortBy = 'captured_at', sortOrder = 'desc' }: HotProductQuery) =>
-  sortHotProducts(products, sortBy, sortOrder);
+/** A delivery that arrives between two pages moves products on to the next one, where they are read again. */
+function sorted(
+  products: readonly HotProduct[],
+  { sortBy = 'captured_at', sortOrder = 'desc' }: HotProductQuery,
+): HotProduct[] {
+  const once = new Map(products.map((product) => [product.id, product]));
+  return sortHotProducts([...once.values()], sortBy, sortOrder);
+}
 
 /** One page of the table. The library doesn't sort, so all products that a table can hold are read for it. */
 export async function readSortedPage(
