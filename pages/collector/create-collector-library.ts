@@ -50,14 +50,17 @@ export function createCollectorLibrary(accessToken: string) {
     }
   }
 
-  /** Reads the table's page. The first time, what the cloud has is copied here before. */
-  async function loadLibrary(page = view.getState().page): Promise<void> {
+  /**
+   * Reads the table's page. The first time, what the cloud has is copied here before. `said` stays in front of what there
+   * is to say about the reading.
+   */
+  async function loadLibrary(page = view.getState().page, said = ''): Promise<void> {
     view.setState({ page });
     if (!accessToken) return say('请先登录Pelorin');
     view.setState({ readFailed: false });
     await whileBusy('', async () => {
       const isFirst = view.getState().pull === 'waiting';
-      const pulled = isFirst ? await pullFromCloud().catch((error) => collectorSafeErrorText(error, pullFailed)) : '';
+      const pulled = isFirst ? await pullFromCloud().catch((error) => collectorSafeErrorText(error, pullFailed)) : said;
       await read(pulled);
     });
   }

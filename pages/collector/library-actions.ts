@@ -32,8 +32,10 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
       whileBusy(pullFailed, async () => {
         if (!accessToken) return say(signInFirst);
         say('正在从云端同步爆款数据到本地');
-        say(await library.pullFromCloud());
-        await loadLibrary(1);
+        const pulled = await library.pullFromCloud();
+        say(pulled);
+        // What was read before a failure is shown too, but the failure must not vanish behind it.
+        await loadLibrary(1, view.getState().pull === 'failed' ? pulled : '');
       }),
 
     retryCloudSync: () =>

@@ -81,6 +81,15 @@ test.each([
   expect(asked.filter((call) => call.includes('cloud-to-local'))).toHaveLength(1);
 });
 
+test('what a refused pull says outlasts the reading that follows', async () => {
+  const { actions, library } = await opened(1);
+  const filled = libraryOf(1);
+  answer = (call) =>
+    call.call.includes('cloud-to-local') ? { body: { ok: false, message: '没有权限' } } : filled(call);
+  await actions.syncFromCloud();
+  expect(library.view.getState()).toMatchObject({ status: '没有权限；本地爆款库已读取', rows: { length: 1 } });
+});
+
 test('a delivery during an export repeats no product', async () => {
   let count = 150;
   const client = createHotCollectorClient('https://cloud.example', 'token', true);
