@@ -50,7 +50,7 @@ export function createWholeSetTasks(base: DesignerBase, { autoSaveSetRecord }: S
     const { count, results, hasFailures } = resultsFor(record, reply);
     const isWhole = results.length > 0 && results.length === count && !hasFailures;
     const outcome = isWhole ? '已完成' : results.length > 0 ? '部分成功' : '失败';
-    const wasSaved = ['保存中', '成功', '失败'].includes(task.details?.自动保存 ?? '');
+    const wasSaved = ['成功', '失败'].includes(task.details?.自动保存 ?? '');
     const sources = results.map(({ source }) => source);
     const points = firstTextInLayers(reply, ['charged_points', 'chargedPoints']);
     const partialText = results.length > 0 ? '部分图片生成失败' : setDesignerErrorText(reply, 'generation');

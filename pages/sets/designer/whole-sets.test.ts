@@ -115,7 +115,8 @@ test('a whole set that the page waits for is shown as it comes, and saved once',
 
 test('one that nobody waits for is finished in its record', async () => {
   const page = designerPage();
-  page.put([localTask]);
+  // An earlier version has died while it saved.
+  page.put([{ ...localTask, details: { 自动保存: '保存中' } }]);
   const parked = createParkedTasks(page.storage, Date.now);
   parked.parkSetTask(record);
   page.answers.querySet = () => reply('partial_failed', 'a', '', 'c');
