@@ -10,7 +10,7 @@ import { analysisSnapshot, failureSnapshot, unclearAnalysisText } from './analys
 import { mayAnalyse } from './button-rules.ts';
 import type { DesignerBase } from './designer-base.ts';
 import { productsOf } from './materials.ts';
-import type { Parking } from './parking.ts';
+import { type Parking, wayOn } from './parking.ts';
 import { hasAnalysis, isFailedReply, replyTaskId } from './service-replies.ts';
 import { setDesignerErrorText } from './set-errors.ts';
 import { requestShape } from './set-request.ts';
@@ -66,7 +66,15 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
 
   async function submit(record: EcommerceSetPendingTask, request: ReturnType<typeof analysisRequest>): Promise<void> {
     const meanwhile = { typedRows: [], hasOtherInput: false };
-    base.set({ meanwhile, shownId: '', shownGroup: '', isWholeTask: false, slots: {}, spec: undefined });
+    base.set({
+      meanwhile,
+      shownId: '',
+      shownGroup: '',
+      isWholeTask: false,
+      slots: {},
+      spec: undefined,
+      saved: undefined,
+    });
     base.tell('submitting', '提交中');
     try {
       await base.refuseFullDisk();
@@ -140,5 +148,3 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
 }
 
 export type AnalysisRun = ReturnType<typeof createAnalysisRun>;
-
-export const wayOn = '同一商品图暂不能再次分析：可更换商品图或张数后重新分析，也可直接填写提示词。';

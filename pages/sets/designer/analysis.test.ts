@@ -89,7 +89,7 @@ test('a lost reply bars the same photo and nothing else; the request is never se
   page.answers.analyse = () => Promise.reject(transportError('network_error'));
   await work.startAnalysis();
   expect(says(work)[1]).toContain('可更换商品图或张数后重新分析');
-  expect(analysisBlocker(work.view.getState())).toBe('这份套图任务正在处理，结果会自动更新');
+  expect(analysisBlocker(work.view.getState())).toContain('也可直接填写提示词');
   await page.pass(700);
   expect(page.analyses).toHaveLength(1);
 
@@ -101,6 +101,23 @@ test('a lost reply bars the same photo and nothing else; the request is never se
   expect(analysisBlocker(work.view.getState())).not.toBe('');
   page.leave(work);
   const later = page.open();
+  later.updateMaterials(() => [materialOf('cup', 'product')]);
+  expect(analysisBlocker(later.view.getState())).not.toBe('');
+});
+
+test('what is typed after a lost reply outlives a restart, and the request still bars its photo', async () => {
+  const { page, work } = await openWithPhoto();
+  page.answers.analyse = () => Promise.reject(transportError('network_error'));
+  await work.startAnalysis();
+  work.updateSetItem(1, '我自己写的');
+  work.changeSetCount(6);
+  work.updateSetItem(6, '最后一屏');
+  await page.pass(1);
+  page.leave(work);
+  const later = page.open();
+  expect([prompts(later)[0], prompts(later)[5]]).toEqual(['我自己写的', '最后一屏']);
+  expect(says(later)[1]).toContain('也可直接填写提示词');
+  later.changeSetCount(4);
   later.updateMaterials(() => [materialOf('cup', 'product')]);
   expect(analysisBlocker(later.view.getState())).not.toBe('');
 });

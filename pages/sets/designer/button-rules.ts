@@ -10,9 +10,9 @@ import { type DesignerState, isBusy, slotKey } from './designer-state.ts';
 import { imageReferences } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
 import { missingPrompts, preparedRow, productsOf, unresolvedReferences } from './materials.ts';
-import { openRequestText } from './parking.ts';
+import { openRequestText, wayOn } from './parking.ts';
 import { isRatioAnalysed, newerModel, ratiosOfModel, usualSetCounts } from './set-choices.ts';
-import { isRequestOpen } from './set-request.ts';
+import { isLost, openRequest } from './set-request.ts';
 
 /** What can't be started says why; '' is free. */
 type Reason = string;
@@ -37,7 +37,9 @@ export function analysisBlocker(state: DesignerState): Reason {
   if (!isRatioAnalysed(state)) return '当前比例暂不支持自动分析，可填写提示词直接生成';
   if (!mayAnalyse(state)) return '当前模型尚未开放所选套图数量或比例，请调整后重试';
   if (state.isUploading) return '正在上传素材';
-  return isBusy(state) || isRequestOpen(state, 'analysis') ? openRequestText : '';
+  const open = openRequest(state, 'analysis');
+  if (open && isLost(open)) return wayOn;
+  return isBusy(state) || open ? openRequestText : '';
 }
 
 /** An earlier press has left some of the same images unsent: they go first. */
@@ -73,7 +75,7 @@ export function generationBlocker(state: DesignerState, draftKey: string): Reaso
   const { model, count, rows, resolution, capabilities } = state;
   if (isDraftOpen(state, draftKey)) return openRequestText;
   if (isBusy(state)) return '任务提交中';
-  if (isRequestOpen(state, 'generation')) return openRequestText;
+  if (openRequest(state, 'generation')) return openRequestText;
   if (canContinue(state, draftKey)) return '';
   if (productsOf(state.materials).length === 0) return '请至少上传 1 张商品图后再生成套图';
   if (!isRatioOffered(state)) return '当前模型尚未开放所选套图数量或比例，请调整后重试';

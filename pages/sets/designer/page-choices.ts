@@ -12,6 +12,7 @@ import {
   type SetChoices,
   type SetMode,
 } from './set-choices.ts';
+import { isLost } from './set-request.ts';
 
 const draftPauseMs = 300;
 
@@ -102,10 +103,10 @@ export function createPageChoices(base: DesignerBase) {
     },
   };
 
-  /** While an analysis is under way its record has the last word. */
+  /** While an analysis is under way its record has the last word. One whose reply was lost has none. */
   function keepDraft(): void {
     const { mode, count, model, rows, prompts, pending } = state();
-    if (pending) return;
+    if (pending && !isLost(pending)) return;
     const all = rows.reduce((list, { index, prompt }) => withPrompt(list, index, prompt), [...prompts]);
     writeSetPromptDraft(base.storage, base.account, base.businessMode, { mode, count, model, prompts: all });
   }

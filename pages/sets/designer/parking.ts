@@ -1,9 +1,12 @@
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import type { DesignerBase } from './designer-base.ts';
-import { isRequestOpen } from './set-request.ts';
+import { openRequest } from './set-request.ts';
 import type { SetTaskFollower } from './set-task-follower.ts';
 
 export const openRequestText = '这份套图任务正在处理，结果会自动更新';
+
+/** After an analysis whose reply was lost: nobody can ask for it, so it bars the same one for good. */
+export const wayOn = '同一商品图暂不能再次分析：可更换商品图或张数后重新分析，也可直接填写提示词。';
 
 /** Before new work starts, the record that the page waits for moves aside, where it is still looked up. */
 export function createParking(base: DesignerBase, { letGo }: SetTaskFollower) {
@@ -17,7 +20,7 @@ export function createParking(base: DesignerBase, { letGo }: SetTaskFollower) {
   function parkCurrentRecord(kind: EcommerceSetPendingTask['kind']): string {
     if (!readParked()) return '本地任务记录无法读取，新任务暂未提交';
     const { pending } = base.state();
-    if (pending?.status === 'submitting' || isRequestOpen(base.state(), kind)) return openRequestText;
+    if (pending?.status === 'submitting' || openRequest(base.state(), kind)) return openRequestText;
     if (!pending) return '';
     if (!base.parkSetTask(pending)) return '本地无法保存旧任务，新任务暂未提交';
     letGo();

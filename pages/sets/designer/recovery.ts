@@ -4,7 +4,7 @@ import { activeBatchPollTaskIds } from '../../core/tasks/poll-claims.ts';
 import type { DesignerBase } from './designer-base.ts';
 import { setPromptItems } from './image-types.ts';
 import type { OlderSetRun } from './older-set-run.ts';
-import type { Parking } from './parking.ts';
+import { type Parking, wayOn } from './parking.ts';
 import { readSetPromptDraft } from './prompt-draft.ts';
 import { isImageOf, parseRegenerationPreview } from './regeneration-group.ts';
 import { defaultSetRatio, isSetMode } from './set-choices.ts';
@@ -40,8 +40,12 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
   function restorePending(): void {
     const record = base.readPendingSetTask(base.ownerKey);
     if (!record) return;
-    takeChoices(record);
     const { kind, status, taskId, analysisSnapshot } = record;
+    const { mode, count, model } = base.state();
+    const isSameSet = mode === record.mode && count === record.imageCount && model === record.selectedModel;
+    const hasOutcome = taskId || analysisSnapshot || kind === 'generation';
+    // Nothing more comes of a request whose answer was lost: what the seller has put together since stays.
+    if (hasOutcome || isSameSet) takeChoices(record);
     if (status === 'completed_analysis' && analysisSnapshot) follower.settle(record, analysisSnapshot);
     else if (taskId) {
       const work = kind === 'analysis' ? '分析任务' : '整套生成任务';
@@ -49,8 +53,8 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
       void follower.pollSetTask(record);
     } else {
       base.keepPending({ ...record, status: 'deferred' });
-      const text = '服务响应超时，提交结果尚未确认；客户端没有重复创建任务。请到任务记录查看。';
-      base.tell('analysis_failed', text);
+      const text = '服务响应超时，提交结果尚未确认；客户端没有重复创建任务。';
+      base.tell('analysis_failed', text + (kind === 'analysis' ? wayOn : '请到任务记录查看。'));
     }
   }
 

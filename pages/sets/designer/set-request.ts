@@ -49,12 +49,15 @@ export function sameSetRequest(one: SetRequestShape, other: SetRequestShape): bo
   );
 }
 
-/** The page's request of that kind is with the service, or may be. */
-export function isRequestOpen(state: DesignerState, kind: SetRequestShape['kind']): boolean {
+/** The page's request of that kind, while it is with the service, or may be. */
+export function openRequest(state: DesignerState, kind: SetRequestShape['kind']): EcommerceSetPendingTask | undefined {
   const shape = requestShape(state, kind);
   const waiting = state.parked.filter(({ status }) => status !== 'completed_analysis');
-  return [state.pending ?? [], waiting].flat().some((record) => sameSetRequest(record, shape));
+  return [state.pending ?? [], waiting].flat().find((record) => sameSetRequest(record, shape));
 }
+
+/** Nobody can ask the service for it. */
+export const isLost = ({ taskId, status }: EcommerceSetPendingTask): boolean => !taskId && status === 'deferred';
 
 /** Ties the requests of a set to all that the seller has put together for it. */
 export function setDraftKey(state: DesignerState, ownerKey: string): string {
