@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { lookupAnswer } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
+import { sharedValues } from '../workspace/view-values.ts';
 import type { PoseGenerationSettings } from './pose-form.ts';
 import { createPoseWorkspace } from './pose-workspace.ts';
 
@@ -66,6 +69,27 @@ test.each<[message: string, counts: number[], settings: Partial<PoseGenerationSe
   await page.arrange(counts, settings);
   await page.generate();
   expect([page.message(), page.computer.uploaded]).toEqual([message, []]);
+});
+
+test.each(['image_gpt_2_5', 'image_gpt'])('a refusal by the service of %s is shown as a failure', async (model) => {
+  const page = await openPage();
+  const refuse = (): never => {
+    const payload = { allowed: false, charged: false, message: '点数不足' };
+    throw new ApiRequestError(402, payload, '点数不足');
+  };
+  const { answers } = page.computer;
+  Object.assign(answers, {
+    submit: refuse,
+    submitOlder: refuse,
+    lookup: (id: string) => lookupAnswer(id, 'not_found'),
+  });
+  await page.arrange([1], { model });
+  await page.generate();
+  const { message, hasFailed } = sharedValues(page.view());
+  expect([message, hasFailed]).toEqual([
+    model === 'image_gpt' ? '提交被拒绝，请检查模型、素材或余额' : '点数不足',
+    true,
+  ]);
 });
 
 test('nothing leaves once the page is gone', async () => {

@@ -1,10 +1,12 @@
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import type { ImageRequestEvent } from '../../core/tasks/image-requests/request-events.ts';
 import {
   capabilityBeingRead,
   type ImageWorkflowCapability,
 } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
+import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import type { OutfitLegacyPendingRequest, OutfitPage } from '../older-road/pending-outfit.ts';
 import { createOutfitLegacyWorkflow } from '../older-road/workflow.ts';
@@ -26,12 +28,19 @@ export function createRoads(
     onEvent: onChange,
     onPreview: onChange,
   });
+  /** Why the last request of the newer road was refused or has failed: that road tells it like any other news. */
+  let failure = '';
+  function onNewerEvent({ state, message = '' }: ImageRequestEvent): void {
+    if (state === 'rejected' || state === 'terminal_failed') failure = message;
+    onChange();
+  }
   const newer = createImageWorkflow({
     account,
     settings,
     options: () => ({
       ...settings,
       ...roadOptions(),
+      onEvent: onNewerEvent,
       allTaskPreviews: true,
       failureText: publicTaskFailureMessage,
     }),
@@ -72,9 +81,15 @@ export function createRoads(
     ];
   }
 
+  function newerView(): ImageWorkflowView {
+    const view = newer.view();
+    return failure && view.message === failure ? { ...view, hasFailed: true } : view;
+  }
+
   return {
     newer,
     older,
+    newerView,
     roadOf: (model: string | undefined) => (model === newerModel ? newer : older),
     capabilityOf,
     offeredTiers,

@@ -47,9 +47,13 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
   let isAlive = false;
   let isCancelled = false;
 
-  const roads = createRoads({ account, apiClient, businessMode, state, parts }, page, draftRevisionRef, readTasks);
+  const roads = createRoads({ account, apiClient, businessMode, state, parts }, page, draftRevisionRef, () => {
+    showNewer();
+    readTasks();
+  });
   const { newer, older, roadOf } = roads;
-  newer.subscribe(() => view.setState({ newer: newer.view() }));
+  const showNewer = () => view.setState({ newer: roads.newerView() });
+  newer.subscribe(showNewer);
   older.subscribe(() => view.setState({ older: older.view() }));
 
   const form = () => view.getState().form;
