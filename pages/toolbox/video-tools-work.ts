@@ -33,6 +33,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   /** What was chosen last. A choice that comes meanwhile ends the work on it. */
   let choice = new AbortController();
   let assetId = '';
+  /** Further pages go on where the last one ended, and never begin anew. */
+  let isListed = false;
 
   const isWanted = () => isAccountScopeCurrent(account);
   const show = (changes: Partial<VideoToolsState>) => {
@@ -136,7 +138,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     try {
       const { items, next_cursor: nextCursor } = parseVideoToolHistory(await apiClient.listVideoToolJobs(before));
       noteJobs(items);
-      if (before !== undefined || state().nextCursor === undefined) show({ nextCursor });
+      if (before !== undefined || !isListed) show({ nextCursor });
+      isListed = true;
     } catch (error) {
       fail(error, '处理任务读取失败，请稍后刷新');
     } finally {
@@ -160,8 +163,10 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
       try {
         // The service takes nothing for a video any more that it no longer holds.
         const isOver = ({ createdAt }: ToolRequest) => clock.now() - createdAt > videoToolPreparationMaxAgeMs;
-        journal.remove(journal.read().flatMap((request) => (isOver(request) ? request.id : [])));
-        show({ cards: withJobs(state().cards, journal.read().map(cardOfRequest)) });
+        const over = journal.read().flatMap((request) => (isOver(request) ? request.id : []));
+        journal.remove(over);
+        const cards = state().cards.filter(({ id }) => !over.includes(id));
+        show({ cards: withJobs(cards, journal.read().map(cardOfRequest)) });
       } catch (error) {
         fail(error, '');
       }

@@ -16,7 +16,9 @@ export function useFilmPrice(
   const settings = model && settingsFor(model, draft);
   const request =
     settings && quoteRequest(model, draft, { business_mode: businessMode, resolution: settings.resolution });
-  const quote = useServerQuoteEstimate(apiClient, permissions, 'video', model?.id ?? '', request ?? []);
+  // The older route knows no price for the models of the newer one, whose order brings a quote of its own.
+  const quotedModel = model && model.family !== 'h3' ? model.id : '';
+  const quote = useServerQuoteEstimate(apiClient, permissions, 'video', quotedModel, request ?? []);
   const points = (settings && decimalPointsProduct(model.pointsPerSecond ?? Number.NaN, settings.duration)) ?? '';
   if (quote.enabled) return { label: quote.label, points };
   return { label: points && `预计消耗 ${points} 点`, points };

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import type { ApiClient } from '../core/api/client/create-client.ts';
+import { beginAccountScope } from '../core/base/account-scope.ts';
+import type { ToolJournal } from './tool-journal.ts';
+import { createVideoToolsWork } from './video-tools-work.ts';
+
+test('once all jobs are there, reading the newest again offers no further ones', async () => {
+  const pages = new Map([
+    [undefined, { items: [{ job_id: 'new', status: 'queued' }], next_cursor: 2 }],
+    [2, { items: [{ job_id: 'old', status: 'queued' }], next_cursor: null }],
+  ]);
+  const apiClient = {
+    listVideoToolJobs: async (before?: number) => pages.get(before),
+    getVideoToolsCapabilities: async () => ({}),
+  } as unknown as ApiClient;
+  const journal: ToolJournal = { read: () => [], add() {}, remove() {} };
+  const clock = { now: () => 0, pause: async () => {} };
+  const account = beginAccountScope({ actor_user_id: 1 });
+  const { view, refresh, loadMore } = createVideoToolsWork({ account, apiClient, journal, clock, onTaskSettled() {} });
+
+  await refresh();
+  expect(view.getState().nextCursor).toBe(2);
+  await loadMore();
+  await refresh();
+  expect([view.getState().cards.length, view.getState().nextCursor]).toEqual([2, undefined]);
+});
