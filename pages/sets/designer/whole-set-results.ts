@@ -35,7 +35,9 @@ export function createWholeSetTasks(base: DesignerBase, { autoSaveSetRecord }: S
     const { mode, imageCount, outputRatio: ratio, selectedModel: model, resolution, format, analysisId = '' } = record;
     const choices = { mode, count: imageCount, ratio, model, resolution, format };
     const spec = { resolution, count: imageCount, mode, format };
-    base.set({ ...choices, ...(own.length > 0 && { rows: own }), analysisId, slots, spec });
+    // An image that is made anew belongs to it.
+    const shownGroup = record.localTaskId ?? '';
+    base.set({ ...choices, ...(own.length > 0 && { rows: own }), analysisId, shownGroup, slots, spec });
     if (!endsTask(reply)) base.tell('generating', `生成中，已完成 ${results.length}/${count} 张`);
     else if (results.length > 0 && hasFailures) {
       base.tell('partial_success', '部分图片生成失败，已成功的图片可正常保存');

@@ -54,7 +54,7 @@ export function createWholeSetWorkflow(base: DesignerBase) {
   function onPreview(task: StoredGenerationTask, images: readonly string[]): void {
     if (!isShown(task)) return;
     const items = itemsOf(task) ?? [];
-    base.set({ shownId: task.id, isWholeTask: true, spec: specOf(task, items.length) });
+    base.set({ shownId: task.id, shownGroup: task.id, isWholeTask: true, spec: specOf(task, items.length) });
     if (!task.taskId && images.length === 0) {
       base.set({ slots: {} });
       return;

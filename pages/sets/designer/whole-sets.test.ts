@@ -6,7 +6,7 @@ import { generationV2QueryPath } from '../../core/contracts/generation-v2/task-r
 import { taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
-import { designerPage } from './designer.fixture.ts';
+import { designerPage, materialOf } from './designer.fixture.ts';
 import { setPromptItems } from './image-types.ts';
 import { createParkedTasks } from './parked-tasks.ts';
 import { createPendingTasks } from './pending-task.ts';
@@ -111,6 +111,15 @@ test('a whole set that the page waits for is shown as it comes, and saved once',
   ]);
   const details = { 生成状态: '已完成', 自动保存: '成功' };
   expect(page.tasks.loadGenerationTasks()).toMatchObject([{ status: '已完成', chargedPoints: '1.5', details }]);
+
+  work.updateMaterials(() => [materialOf('cup', 'product')]);
+  await Promise.all([work.regenerateSetImage(2), page.pass(20)]);
+  const { slots } = work.view.getState();
+  expect(Object.values(slots).map(({ source }) => source)).toEqual([
+    url('a'),
+    expect.stringContaining('/old_'),
+    url('c'),
+  ]);
 });
 
 test('one that nobody waits for is finished in its record', async () => {
