@@ -90,6 +90,13 @@ test.each([
   expect([page.uploaded, page.message()]).toEqual([[], refusal]);
 });
 
+test('a folder that can not be made holds the whole package back', async () => {
+  const page = await openPage();
+  page.answers.prepare = () => Promise.reject(new Error("EACCES: permission denied, mkdir 'D:/素材'"));
+  await page.work.submit(packageOrder(['杯子'], { model }));
+  expect([page.uploaded, page.message()]).toEqual([[], '商品保存目录准备失败，尚未提交生成']);
+});
+
 test('a package for which the list of tasks has no room is refused', async () => {
   const page = await openPage();
   const names = Array.from({ length: 121 }, (_, index) => `商品${index}`);

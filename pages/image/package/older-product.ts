@@ -4,6 +4,7 @@ import { publicGenerationProgressDetail } from '../../core/tasks/progress-texts.
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { skuDefaultResolution } from '../sku/sku-choices.ts';
 import type { SkuImageAddresses } from '../sku/sku-request.ts';
+import { folderReply } from './folder-replies.ts';
 import { type OlderRequest, olderRequestsOfStep } from './older-requests.ts';
 import { effectiveSkuSizes, type PackageOrder } from './package-options.ts';
 import { type PackageStep, type PackageStepRecord, packageSteps, stepFolder } from './package-steps.ts';
@@ -26,12 +27,14 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
   ): Promise<SkuImageAddresses | undefined> {
     if (!work.isWanted()) return undefined;
     try {
-      const reply = await host.productPackagePrepareDirectory?.({ parentDir: order.outputRoot, folderName });
+      const request = { parentDir: order.outputRoot, folderName };
+      const made = host.productPackagePrepareDirectory?.(request);
+      const reply = await folderReply(made, '无法创建商品文件夹，请重新选择输出目录');
       if (!work.isWanted()) return undefined;
       progress.takeFolder(reply?.outputDir || undefined);
     } catch (error) {
       progress.takeFolder();
-      progress.failAll('准备输出目录', error, '无法创建商品文件夹，请重新选择输出目录');
+      progress.failAll('准备输出目录', error);
       return undefined;
     }
 

@@ -67,6 +67,7 @@ test('one failure stops nothing else, and is told with its reason', async () => 
   ]);
   expect(message).toBe('素材包有 5 个任务失败，其余任务已继续执行');
   expect(log.join('\n')).toContain('商品 2 上传商品图失败：素材超过服务器直传上限');
+  expect(log.join('\n')).toContain('商品 3 准备输出目录失败：无法创建商品文件夹，请重新选择输出目录');
 });
 
 test('a lost reply is no failure: the package is not called complete', async () => {

@@ -1,6 +1,7 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { joinWindowsPath } from '../../core/tasks/output-folders.ts';
 import { localIsoTime } from './folder-names.ts';
+import { folderReply, reportNotSaved } from './folder-replies.ts';
 import { enabledSteps, type PackageOrder, type PackageProduct, productNameOf } from './package-options.ts';
 import { packageReportFiles } from './package-report.ts';
 import { newPackageStep, type PackageStep, type PackageStepRecord, packageSteps } from './package-steps.ts';
@@ -48,7 +49,8 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
       selectedSteps,
       productImages: [product.file.name],
     };
-    await work.host.productPackageWriteFiles?.(packageReportFiles(reported, steps));
+    const written = work.host.productPackageWriteFiles?.(packageReportFiles(reported, steps));
+    await folderReply(written, reportNotSaved);
   }
 
   function failStep(type: PackageStep, error: string, kept: Partial<PackageStepRecord> = {}): void {
@@ -93,9 +95,8 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
       work.log(`商品 ${number} ${packageSteps[type].label}失败：${error}`, true);
     },
 
-    /** `reason` is for a failure that says nothing itself. */
-    failAll(what: string, cause: unknown, reason?: string): void {
-      const error = messageForSeller(cause, reason);
+    failAll(what: string, cause: unknown): void {
+      const error = messageForSeller(cause);
       for (const type of selectedSteps) failStep(type, error);
       work.log(`商品 ${number} ${what}失败：${error}`, true);
     },

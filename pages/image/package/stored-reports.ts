@@ -2,6 +2,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { sumDecimalPoints } from '../../core/tasks/image-requests/request-points.ts';
+import { folderReply, reportNotSaved } from './folder-replies.ts';
 import { packageTaskIds } from './package-batch.ts';
 import { packageReportFiles } from './package-report.ts';
 import { newPackageStep, type PackageStep, type PackageStepRecord, packageStepOrder } from './package-steps.ts';
@@ -24,9 +25,9 @@ export async function writePackageReports(work: PackageWorkBase, isAlive: () => 
         refuseUnless(areWhole(records), '原商品子任务记录不完整，不能覆盖已有报告；生成结果未删除');
         if (records.every(isCancelledUnsent)) continue;
         refuseUnless(records.every(hasEnded), '部分子任务仍在处理中，报告稍后更新');
-        const reply = await write(reportOf(outputDir, records));
-        const isDone = reply?.ok && reply.written.length === 2;
-        refuseUnless(isDone, '报告保存未完成，生成结果和原任务仍保留');
+        const reply = await folderReply(write(reportOf(outputDir, records)), reportNotSaved);
+        const isDone = reply?.ok === true && reply.written.length === 2;
+        refuseUnless(isDone, reportNotSaved);
         written += 1;
       } catch (error) {
         reasons.add(messageForSeller(error));

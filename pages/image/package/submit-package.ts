@@ -5,6 +5,7 @@ import type { PendingImageRequest } from '../../core/tasks/image-requests/pendin
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { localIsoTime, packageFolderName } from './folder-names.ts';
+import { folderReply } from './folder-replies.ts';
 import { packageBatchAlreadyPending, packageBatchIntact } from './package-batch.ts';
 import {
   effectiveSkuSizes,
@@ -122,9 +123,10 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
       const name = productNameOf(product);
       const folderName = packageFolderName(name, startedAt, `_${batchId.slice(0, 8)}_${index + 1}`);
       const request = { parentDir: order.outputRoot, folderName };
-      const reply = await host.productPackagePrepareDirectory?.(request);
+      const refusal = '商品保存目录准备失败，尚未提交生成';
+      const reply = await folderReply(host.productPackagePrepareDirectory?.(request), refusal);
       assertCurrent();
-      refuseUnless(Boolean(reply?.ok && reply.outputDir), '商品保存目录准备失败，尚未提交生成');
+      refuseUnless(Boolean(reply?.ok && reply.outputDir), refusal);
       return {
         id: product.id,
         name,
