@@ -68,6 +68,7 @@ export function SkuStep(props: StepProps) {
               label="展示风格"
               value={options.skuStyle}
               options={skuStyleTemplates}
+              hint={skuStyleTemplates.find(({ value }) => value === options.skuStyle)?.description}
               onChange={(skuStyle) => form.set({ skuStyle })}
             />
             <Select
