@@ -113,7 +113,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     else {
       const text = setDesignerErrorText(error, 'analysis');
       follower.rest(record, text);
-      base.tell('analysis_failed', `${text}${wayOn}`);
+      follower.tellFailedAnalysis(`${text}${wayOn}`);
     }
   }
 

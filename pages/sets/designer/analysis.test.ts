@@ -3,7 +3,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { buildEcommerceSetAnalyzeBody } from '../../core/contracts/ecommerce-set/analyze-body.ts';
 import { ecommerceSetPendingTaskKey } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import { analysisRequest } from './analysis-request.ts';
-import { analysisBlocker } from './button-rules.ts';
+import { analysisBlocker, generationBlocker } from './button-rules.ts';
 import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
 import type { DesignerWork } from './designer-work.ts';
 
@@ -103,6 +103,17 @@ test('a lost reply bars the same photo and nothing else; the request is never se
   const later = page.open();
   later.updateMaterials(() => [materialOf('cup', 'product')]);
   expect(analysisBlocker(later.view.getState())).not.toBe('');
+});
+
+test('prompts that were out of date can be used when the reply to a new analysis is lost', async () => {
+  const { page, work } = await openWithPhoto();
+  page.answers.analyse = () => analysisReply(4);
+  await work.startAnalysis();
+  work.updateMaterials(() => [materialOf('lamp', 'product')]);
+  expect(generationBlocker(work.view.getState(), '')).toBe('分析结果已过期，请重新分析');
+  page.answers.analyse = () => Promise.reject(transportError('network_error'));
+  await work.startAnalysis();
+  expect(generationBlocker(work.view.getState(), '')).toBe('');
 });
 
 test('what is typed after a lost reply outlives a restart, and the request still bars its photo', async () => {

@@ -119,12 +119,17 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
     base.tell('analysis_success', isStale ? '分析结果已过期，请重新分析' : '分析成功');
   }
 
+  /** Prompts that were out of date are the seller's own from now on: nothing newer comes to replace them. */
+  function tellFailedAnalysis(message: string): void {
+    if (base.state().isStale) base.set({ analysisId: '', isStale: false });
+    base.tell('analysis_failed', message);
+  }
+
   function failPendingSetTask(record: EcommerceSetPendingTask, error: unknown): void {
     const { kind } = record;
     const message = setDesignerErrorText(error, kind);
     forget(record);
-    if (kind === 'analysis' && base.state().isStale) base.set({ analysisId: '', isStale: false });
-    if (kind === 'analysis') base.tell('analysis_failed', message);
+    if (kind === 'analysis') tellFailedAnalysis(message);
     else if (wholeSets.isShown(record)) base.tell('generation_failed', message);
     wholeSets.note(record, { status: '失败', progress: 100, message });
   }
@@ -134,6 +139,7 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
     rest,
     settle,
     failPendingSetTask,
+    tellFailedAnalysis,
     /** Whoever asks just now finds nobody waiting. */
     letGo: () => void beginToFollow(),
   };
