@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
@@ -32,7 +32,15 @@ export function usePoseLibrary(apiClient: ApiClient, source: PoseSource) {
     };
   }, [apiClient, source, account, reading]);
 
-  const isCurrent = () => isAccountScopeCurrent(account);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  const isCurrent = () => isShown.current && isAccountScopeCurrent(account);
 
   async function upload(files: readonly File[]): Promise<void> {
     if (uploading || !isCurrent()) return;
