@@ -80,22 +80,26 @@ test('what is no picture stays out, and two products of one long name get folder
   await program.closeWindow();
 });
 
-test('a folder that can not be written and a sign-out during the uploads cost nothing', async () => {
+test.each([
+  ['原有模型配置', '素材包有 6 个任务失败，其余任务已继续执行'],
+  ['Ombrix3.5', '商品保存目录准备失败，尚未提交生成'],
+])('%s: a folder that can not be written and a sign-out during the uploads cost nothing', async (model, refusal) => {
   const { program, packages } = await open();
   const { page } = packages;
   await packages.fill(products);
+  await packages.chooseModel(model);
   // A file stands where the folder should be made.
   const root = path.join(program.home, 'Pictures/Pelorin/domestic');
   mkdirSync(root, { recursive: true });
   writeFileSync(path.join(root, 'product_package'), '');
   await packages.start();
-  await page.getByText('素材包有 6 个任务失败，其余任务已继续执行').last().waitFor();
-  await packages.shell.picture('package-no-folder');
+  await page.getByText(refusal).last().waitFor();
+  await packages.shell.picture(`package-no-folder-${model}`);
   rmSync(path.join(root, 'product_package'));
 
   service.faults.order({ path: 'upload/', kind: 'late', ms: 2_000, times: 2 });
   await page.getByRole('button', { name: '开始生成' }).click();
-  await page.getByText('正在上传商品图').first().waitFor();
+  await expect.poll(() => service.faults.list().length).toBe(0);
   await packages.shell.signOut();
   await pause(4_000);
   expect(charges()).toHaveLength(0);
