@@ -46,6 +46,9 @@ test('a package leaves whole, and its reports say what was made of it', async ()
     { name: '墨绿保温杯', statuses: { main_images: '已完成', white_bg: '未启用', sku_images: '已完成' } },
     { name: '红帆布鞋', statuses: { main_images: '已完成' } },
   ]);
+  const { workflows, message } = page.work.view.getState();
+  const told = [message, workflows.main_images.message, workflows.sku_images.message];
+  expect(told).toEqual(['', '已自动保存 8 张图片', '已自动保存 4 张图片']);
   await page.work.writeReports();
   expect(page.message()).toBe('已按 2 个商品的实际任务和保存结果更新报告');
   expect(page.reports().墨绿保温杯).toMatchObject({

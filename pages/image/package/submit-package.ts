@@ -178,7 +178,8 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     work.show('整包请求已准备好，正在提交生成');
     // From here on the form is locked until the last request has left.
     await Promise.all(steps.map((step) => byStep[step].operations.confirmQuote()));
-    if (work.isWanted()) work.show('任务处理中，结果会自动更新');
+    // The steps tell the rest themselves.
+    if (work.isWanted()) work.show('');
   }
 
   return { start, readLedgers };

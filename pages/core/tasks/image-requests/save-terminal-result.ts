@@ -76,11 +76,13 @@ export function createResultSaver(run: WorkflowRun) {
     }
   }
 
-  /** A press may have sent several requests, whose pictures are counted together. */
-  function savedText({ message = '', generationBatchId }: PendingImageRequest): string {
+  /** A press may have sent several requests, whose pictures are counted together: those of one kind, as in a package. */
+  function savedText({ message = '', generationBatchId, regenerateRequest }: PendingImageRequest): string {
+    const { workspace } = regenerateRequest.payload;
     const saved = run.tasks
       .loadGenerationTasks()
-      .filter((task) => task.generationBatchId === generationBatchId && isTaskDone(task.status ?? ''));
+      .filter((task) => task.generationBatchId === generationBatchId && isTaskDone(task.status ?? ''))
+      .filter((task) => task.regenerateRequest?.payload.workspace === workspace);
     const isOfSeveral = generationBatchId !== undefined && saved.length > 1;
     return isOfSeveral ? `已自动保存 ${saved.flatMap((task) => task.resultImages ?? []).length} 张图片` : message;
   }
