@@ -33,6 +33,8 @@ async function orderWithoutReply(shop: Shop): Promise<void> {
 /** How far the program gets before it dies. */
 const crashPoints: Record<string, (shop: Shop) => Promise<unknown>> = {
   'after the requests were written down and before they leave': async (shop) => {
+    // A quick reply would change the record before anybody sees it.
+    shop.service.faults.order({ paid: true, kind: 'hold-reply', times: 9 });
     await shop.order();
     await untilStored(shop, '"unknown"');
   },
