@@ -46,6 +46,8 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   const [withComment, setWithComment] = useState(businessMode === 'domestic');
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
   const [notice, setNotice] = useState(nothingToSay);
+  /** What the workflow said of the form as it was. */
+  const [pastMessage, setPastMessage] = useState('');
   const [comments] = useState(() => createBuyerComments(apiClient));
   const draftRevisionRef = useRef(0);
   const workflow = useBuyerShowWorkflow({
@@ -87,6 +89,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   function formChanged() {
     workflow.invalidateQuote();
     setNotice(nothingToSay);
+    setPastMessage(workflow.message);
   }
 
   /** Why the form can't be sent; '' when it can. */
@@ -103,6 +106,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     const reason = fault();
     tell(reason, true);
     if (reason || !product) return;
+    setPastMessage('');
     const account = currentAccountScope();
     const build = async () => {
       const revision = draftRevisionRef.current;
@@ -125,7 +129,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     ...{ form, withComment, setWithComment, outputDir, comments, workflow, ratioFault, isSent, generate },
     isUnfinished: unsent.length > 0,
     canGenerate: !isSent && isOpen && Boolean(session?.access_token),
-    message: publicStatusText(notice.message || workflow.message),
+    message: publicStatusText(notice.message || (workflow.message === pastMessage ? '' : workflow.message)),
     hasFailed: notice.message ? notice.hasFailed : workflow.hasFailed,
 
     change(changes: Partial<BuyerShowForm>) {
@@ -141,6 +145,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
 
     /** The workflow itself says how that went. */
     async saveOriginal(task: StoredGenerationTask, images: readonly string[]) {
+      setPastMessage('');
       workflow.selectTask(task, images);
       await workflow.saveSelected();
       setNotice(nothingToSay);
