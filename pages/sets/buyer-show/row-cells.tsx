@@ -50,6 +50,7 @@ export const RowPhoto = memo(function RowPhoto({ id, label, isOpen, onChange, na
         title={label}
         multiple={false}
         onFiles={([chosen]) => chosen && onChange(id, { [name]: chosen })}
+        onNotice={(message) => onChange(id, { message })}
       >
         {file ? picture : <Icon of={Plus} />}
       </PictureDropTarget>
