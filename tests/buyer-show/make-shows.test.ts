@@ -59,8 +59,13 @@ test('ten products, one upload broken, stopped and continued: each is paid once 
   await pages.shell.picture('buyer-batch-empty');
   await pages.bring('上传商品图', ...products.map(photo));
   await pages.bring('参考图 1', photo('mug-sand.jpg'));
+  await pages.bring('参考图 2', import.meta.filename);
+  await pages.says('仅支持 JPG、PNG、WEBP 图片').waitFor();
+  await pages.button('开始生成 10 个任务').click();
+  await pages.says('请填写每行商品类型').waitFor();
   await pages.fill('批量商品类型', '家居用品');
   await pages.button('填入空白商品类型').click();
+  await pages.says('请填写每行商品类型').waitFor({ state: 'hidden' });
   await pages.shell.picture('buyer-batch-filled');
 
   service.faults.order({
@@ -147,6 +152,16 @@ test('what goes wrong is said beside its cause, and a failed comment costs no ph
   await pages.says('点数不足').waitFor();
   await pages.shell.picture('buyer-show-refused');
   payer.image = points;
+
+  service.faults.order({ path: 'v2/submit', kind: 'refuse', status: 409, body: { error_code: 'QUOTE_CHANGED' } });
+  await pages.button('生成 4 张买家秀').click();
+  await pages.button('继续生成').waitFor();
+  await pages.says('继续原请求').waitFor();
+  // The button now orders something new.
+  await pages.fill('商品名称', '陶瓷咖啡杯');
+  await pages.says('继续原请求').waitFor({ state: 'hidden' });
+  await pages.button('取消未提交请求').click();
+  await pages.says('已取消未提交的生成请求').waitFor();
 
   service.faults.order({ path: 'content/generate', kind: 'refuse', status: 404, body: {} });
   service.faults.order({

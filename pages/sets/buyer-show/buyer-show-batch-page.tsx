@@ -42,6 +42,8 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
     (...values: Values) => {
       if (locked) return;
       workflow.invalidateQuote();
+      // What a start has missed may be there now.
+      if (view.hasFailed) batch.tell('');
       edit(...values);
     };
 

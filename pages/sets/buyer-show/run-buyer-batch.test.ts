@@ -146,6 +146,7 @@ test('unsent requests that are given up set their rows free', async () => {
   await page.passWhile(batch.start());
   await batch.cancelUnsent();
   expect([batch.states(), batch.messages(), page.unfinished()]).toEqual([['待生成'], ['已取消未提交请求'], []]);
+  expect(batch.says()).toBe('');
 });
 
 test('photos that could not be saved hold their row until they are', async () => {

@@ -135,7 +135,10 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Bu
 
     async cancelUnsent(workflow: BatchWorkflow): Promise<void> {
       await workflow.cancelPending();
-      if (isCurrent()) progress.giveBack(readLedger(), '已取消未提交请求');
+      if (!isCurrent()) return;
+      progress.giveBack(readLedger(), '已取消未提交请求');
+      // Nothing is left to go on with.
+      tell('');
     },
   };
 }
