@@ -6,6 +6,7 @@ import { designerPage, fill } from './designer.fixture.ts';
 import { isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { setDraftKey } from './set-request.ts';
+import { setStatusLabel } from './shown-words.ts';
 
 const slotsOf = (work: DesignerWork) => Object.values(work.view.getState().slots).map(({ status }) => status);
 const blockerOf = (work: DesignerWork) => {
@@ -45,8 +46,15 @@ test('a failed image leaves the others alone, and is made anew in its place', as
   const { page, work } = await order('image_gpt');
   const answer = page.answers.queryOlder;
   page.answers.queryOlder = (id) => (id.endsWith('-2') ? { status: 'failed', message: '图片违规' } : answer(id));
+  const head = () => setStatusLabel(work.view.getState()).label;
+  const whileSaving: string[] = [];
+  page.answers.save = () => {
+    whileSaving.push(head());
+    return '';
+  };
   void work.startSetGeneration();
   await page.pass(30);
+  expect([whileSaving.at(-1), head()]).toEqual(['生成中 3/4', '部分成功 3/4']);
   expect(page.set().set).toMatchObject({ status: '部分成功', message: '1 张失败，已保留成功图片' });
   expect(slotsOf(work)).toEqual(['succeeded', 'failed', 'succeeded', 'succeeded']);
 

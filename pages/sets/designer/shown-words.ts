@@ -30,7 +30,8 @@ export function setStatusLabel(state: DesignerState): { badge: BadgeState; label
   const isOpen = ({ status }: SetSlotState) => status === 'queued' || status === 'running';
   // An image that could not be made anew is still there.
   const done = slots.filter((slot) => slot.url && !isOpen(slot)).length;
-  const isMoving = slots.some(isOpen);
+  // The last images are there before their files are.
+  const isMoving = slots.some(isOpen) || state.status === 'generating';
   const isAboutSet = !['submitting', 'analyzing', 'analysis_failed', 'analysis_success'].includes(state.status);
   const isPartial = isAboutSet && done > 0 && done < slots.length;
   const status = isMoving && isAboutSet ? 'generating' : isPartial ? 'partial_success' : state.status;
