@@ -161,7 +161,8 @@ test('whatever a web page tries, it is refused and nobody is asked', async () =>
     { door, status },
   );
   expect(outcomes).toEqual(['refused', 'refused', 'refused']);
-  await expect.poll(() => answers).toEqual(['POST 403', 'POST 403']);
+  // Some browsers also report the answers to the pictures, which the page never got.
+  await expect.poll(() => answers.filter((answer) => answer.startsWith('POST'))).toEqual(['POST 403', 'POST 403']);
 
   // The site's own name now leads to the program.
   const rebound = await browser.site.context().newPage();
