@@ -219,8 +219,8 @@ describe('a video', () => {
 
     service.clock.advance(60_000);
     const { task_id } = single as { task_id: string };
-    const { result_urls } = (await client.queryTask(task_id)) as { result_urls: [string] };
-    expect((await ask(service, result_urls[0])).bytes.toString('latin1', 4, 8)).toBe('ftyp');
+    const { video_urls } = (await client.queryTask(task_id)) as { video_urls: [string] };
+    expect((await ask(service, video_urls[0])).bytes.toString('latin1', 4, 8)).toBe('ftyp');
   });
 
   test('has a price before it is ordered', async () => {
