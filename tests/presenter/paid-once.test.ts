@@ -113,14 +113,13 @@ test('signing out in the middle of ten texts stops the rest', async () => {
   await presenter.press('生成音频');
   await expect.poll(() => charges('presenter-audio').length).toBeGreaterThan(2);
   await shell.signOut();
-  await pause(1_000);
   const paid = charges('presenter-audio').length;
-  await pause(1_500);
-  expect(paid).toBeLessThan(10);
+  // Long enough for several more. One may be on its way.
+  await pause(5_000);
+  expect(charges('presenter-audio').length).toBeLessThanOrEqual(paid + 1);
   // The reply that came after signing out has settled its request.
   const journal = () => localStorage.getItem('plrn.digitalHuman.pending.account-1001');
   expect(await page.evaluate(journal)).toBe('[]');
-  expect(charges('presenter-audio')).toHaveLength(paid);
   await program.closeWindow();
 });
 
