@@ -20,11 +20,7 @@ export class AgentPage {
   }
 
   async open(): Promise<void> {
-    await this.shell.signIn('demo');
-    const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
-    // Asked once for each computer.
-    await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
-    if (await folderQuestion.isVisible()) await folderQuestion.click();
+    await this.shell.enter();
     await this.shell.navigation().getByRole('button', { name: 'Ombrix Agent' }).click();
     await this.box().waitFor();
   }

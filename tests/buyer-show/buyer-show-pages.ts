@@ -24,11 +24,7 @@ export class BuyerShowPages {
   }
 
   async open(name: '买家秀生成' | '买家秀批量', market?: '跨境电商'): Promise<void> {
-    await this.shell.signIn('demo');
-    const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
-    // Asked once for each computer.
-    await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
-    if (await folderQuestion.isVisible()) await folderQuestion.click();
+    await this.shell.enter();
     if (market) await this.page.getByRole('banner').getByText(market).click();
     await this.shell.navigation().getByRole('button', { name, exact: true }).click();
     await this.page.getByRole('heading', { name, level: 1 }).waitFor();

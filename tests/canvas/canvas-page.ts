@@ -22,11 +22,7 @@ export class CanvasPage {
 
   /** Signs in and shows the list of canvases. */
   async enter(): Promise<void> {
-    await this.shell.signIn('demo');
-    const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
-    // Asked once for each computer.
-    await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
-    if (await folderQuestion.isVisible()) await folderQuestion.click();
+    await this.shell.enter();
     await this.shell.navigation().getByRole('button', { name: '创作画布', exact: true }).click();
     await this.page.getByRole('heading', { name: '我的创作' }).waitFor();
   }

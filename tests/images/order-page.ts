@@ -49,11 +49,7 @@ export class OrderPage {
   }
 
   async open(): Promise<void> {
-    await this.shell.signIn('demo');
-    const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
-    // Asked once for each computer.
-    await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
-    if (await folderQuestion.isVisible()) await folderQuestion.click();
+    await this.shell.enter();
     // No entry leads to the page for clones.
     await this.#program.launchAgain(`plrn://navigate?page=${this.#name}`);
     await this.page.getByRole('heading', { name: pages[this.#name].title }).waitFor();

@@ -21,11 +21,7 @@ export class PackagePage {
   }
 
   async open(): Promise<void> {
-    await this.shell.signIn('demo');
-    const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
-    // Asked once for each computer.
-    await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
-    if (await folderQuestion.isVisible()) await folderQuestion.click();
+    await this.shell.enter();
     await this.shell.navigation().getByRole('button', { name: '一键商品素材包' }).click();
     await this.page.getByText('当前日志').waitFor();
   }

@@ -21,11 +21,7 @@ export class PosePage {
   }
 
   async open(): Promise<void> {
-    await this.shell.signIn('demo');
-    const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
-    // Asked once for each computer.
-    await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
-    if (await folderQuestion.isVisible()) await folderQuestion.click();
+    await this.shell.enter();
     await this.shell.navigation().getByRole('button', { name: '模特换姿', exact: true }).click();
     await this.page.getByRole('heading', { name: '模特换姿' }).waitFor();
   }

@@ -23,6 +23,15 @@ export class ShellPage {
     await this.page.keyboard.press('Enter');
   }
 
+  /** Signs in with the first account and takes the folder that the program proposes. */
+  async enter(): Promise<void> {
+    await this.signIn('demo');
+    const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
+    // Asked once for each computer.
+    await folderQuestion.or(this.account('演示店铺')).first().waitFor();
+    if (await folderQuestion.isVisible()) await folderQuestion.click();
+  }
+
   /** The name of the account, once the workspace shows it. */
   account = (name: string): Locator => this.page.getByRole('banner').getByText(name, { exact: true });
 

@@ -21,11 +21,7 @@ export class SetDesigner {
   }
 
   async open(): Promise<void> {
-    await this.shell.signIn('demo');
-    const folderQuestion = this.page.getByRole('button', { name: '使用当前路径' });
-    // Asked once for each computer.
-    await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
-    if (await folderQuestion.isVisible()) await folderQuestion.click();
+    await this.shell.enter();
     await this.shell.navigation().getByRole('button', { name: '商品套图', exact: true }).click();
     await this.prompt(1).waitFor();
   }
