@@ -59,6 +59,8 @@ export const crashPoints: Record<string, (work: PaidWork, requests: number) => P
     await work.start();
     await untilStored(work, '"生成中"');
     await pause(1_000);
+    // Whatever is accepted from now on must end too.
+    work.service.state.taskMs = 500;
     work.service.clock.advance(3_600_000);
   },
   'while they are being saved': async (work) => {

@@ -54,6 +54,8 @@ const crashPoints: Record<string, (shop: Shop) => Promise<unknown>> = {
     await shop.start();
     await untilStored(shop, '"生成中"');
     await pause(1_000);
+    // Whatever is accepted from now on must end too.
+    shop.service.state.taskMs = 500;
     shop.service.clock.advance(3_600_000);
   },
   'while they are being saved': async (shop) => {

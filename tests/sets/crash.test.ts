@@ -52,6 +52,8 @@ const crashPoints: Record<string, (shop: Shop) => Promise<unknown>> = {
     await shop.order();
     await until(() => charges(shop).length > before);
     await pause(1_500);
+    // Whatever is accepted from now on must end too.
+    shop.service.state.taskMs = 500;
     shop.service.clock.advance(3_600_000);
   },
   'while they are being saved': async (shop) => {
