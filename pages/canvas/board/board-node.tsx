@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import { memo, useLayoutEffect, useRef } from 'react';
 import { Icon } from '../../ui/index.ts';
-import { NodeCard } from '../cards/node-card.tsx';
+import { CanvasNodeCard } from '../cards/canvas-node-card.tsx';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { useCanvas, useFollowNode, useNodeContent } from '../workspace/open-canvas.tsx';
 import s from './board.module.css';
@@ -47,7 +47,7 @@ export const BoardNode = memo(function BoardNode(props: BoardNodeProps) {
       data-canvas-link-target={isLinkTarget ? 'valid' : undefined}
       data-failed={node.status === 'failed' || undefined}
     >
-      <NodeCard node={node} isSelected={isSelected} uploadingNodeId={uploadingNodeId} onMediaSize={onMediaSize} />
+      <CanvasNodeCard node={node} isSelected={isSelected} uploadingNodeId={uploadingNodeId} onMediaSize={onMediaSize} />
       <Port side="left" />
       <Port side="right" />
     </article>

@@ -1,11 +1,11 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { CanvasViewport } from '../document/canvas-records.ts';
-import { GroupFrames } from '../groups/group-frames.tsx';
+import { CanvasGroupFrames } from '../groups/canvas-group-frames.tsx';
 import { useCanvas, useScreen } from '../workspace/open-canvas.tsx';
 import s from './board.module.css';
 import { BoardNodes } from './board-nodes.tsx';
-import { EdgesLayer, LinkPreview } from './edges-layer.tsx';
+import { CanvasEdgesLayer, LinkPreview } from './canvas-edges-layer.tsx';
 import { attachGestures, createMarquee, type Marquee } from './gestures/attach-gestures.ts';
 import { createMediaFitRecord } from './media-fit-record.ts';
 import { SelectionFrame } from './selection-frame.tsx';
@@ -40,8 +40,8 @@ export function Board() {
   return (
     <div ref={board} className={s.board} data-tool={tool}>
       <div ref={layer} className={s.layer}>
-        <GroupFrames />
-        <EdgesLayer />
+        <CanvasGroupFrames />
+        <CanvasEdgesLayer />
         <BoardNodes mediaFit={mediaFit} />
         <SelectionFrame />
         <MarqueeFrame marquee={marquee} />

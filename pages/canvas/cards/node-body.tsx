@@ -3,11 +3,11 @@ import { Icon } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isAudioNode, isNodeRunning, nodeDocumentText, nodeMediaAddress } from '../document/node-reading.ts';
 import { nodeDurationText } from './duration-text.ts';
-import { ImageBody } from './image-body.tsx';
-import type { MediaSources } from './media-fallback.tsx';
 import s from './node-card.module.css';
-import { TextBody } from './text-body.tsx';
-import { VideoBody } from './video-body.tsx';
+import { NodeImageBody } from './node-image-body.tsx';
+import type { MediaSources } from './node-media-fallback.tsx';
+import { NodeTextEditor } from './node-text-editor.tsx';
+import { NodeVideoBody } from './node-video-body.tsx';
 
 export type NodeBodyProps = MediaSources & {
   node: CanvasNode;
@@ -25,23 +25,23 @@ export function NodeBody(props: NodeBodyProps) {
   if (node.type === 'markdown') {
     return (
       <>
-        <TextBody text={nodeDocumentText(node)} readOnly={isUploadingAny} onCommit={onEditText} />
-        {busyLabel && <LoadingOverlay label={busyLabel} />}
+        <NodeTextEditor text={nodeDocumentText(node)} readOnly={isUploadingAny} onCommit={onEditText} />
+        {busyLabel && <NodeLoadingOverlay label={busyLabel} />}
       </>
     );
   }
-  if (busyLabel || isNodeRunning(node)) return <LoadingOverlay label={busyLabel || '正在生成…'} />;
-  if (isAudioNode(node)) return <AudioPanel title={node.title} />;
+  if (busyLabel || isNodeRunning(node)) return <NodeLoadingOverlay label={busyLabel || '正在生成…'} />;
+  if (isAudioNode(node)) return <NodeAudioPanel title={node.title} />;
   const address = nodeMediaAddress(node);
   const media = { address, onDimensions, onUpload, onPickAsset };
   return node.type === 'video' ? (
-    <VideoBody key={address} {...media} duration={nodeDurationText(node)} onDuration={onDuration} />
+    <NodeVideoBody key={address} {...media} duration={nodeDurationText(node)} onDuration={onDuration} />
   ) : (
-    <ImageBody key={address} {...media} />
+    <NodeImageBody key={address} {...media} />
   );
 }
 
-function LoadingOverlay({ label }: { label: string }) {
+function NodeLoadingOverlay({ label }: { label: string }) {
   return (
     <div className={s.wait} role="status">
       <span className={s.dots}>
@@ -54,7 +54,7 @@ function LoadingOverlay({ label }: { label: string }) {
   );
 }
 
-function AudioPanel({ title }: { title: string }) {
+function NodeAudioPanel({ title }: { title: string }) {
   return (
     <div className={s.audio}>
       <span>

@@ -7,9 +7,9 @@ import { hasConnectedText } from '../settings/validate-schema-video.ts';
 import { useCanvas } from '../workspace/open-canvas.tsx';
 import type { CanvasDraftImage } from '../workspace/workspace.ts';
 import { withModel, withParam, withResolution } from './composer-form.ts';
+import { GenerationSkillMenu } from './generation-skill-menu.tsx';
 import { composerReferenceImages } from './reference-images.ts';
 import { SchemaFields } from './schema-fields.tsx';
-import { SkillMenu } from './skill-menu.tsx';
 import { type Composer, useComposer } from './use-composer.ts';
 import { useUpstreamNodes } from './use-run-refusal.ts';
 
@@ -30,7 +30,7 @@ export function EmbeddedComposer({ node }: { node: CanvasNode }) {
     <MultimodalImageComposer
       key={`${node.id} ${node.active_run}`}
       expansionVariant="canvas"
-      toolbarActionSlot={<SkillMenu kind={kind} disabled={isSubmitting} />}
+      toolbarActionSlot={<GenerationSkillMenu kind={kind} disabled={isSubmitting} />}
       title=""
       model={form.model}
       modelOptions={routes.map(({ key, display_name }) => ({ value: key, label: display_name ?? key }))}

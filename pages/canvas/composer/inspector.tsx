@@ -2,9 +2,9 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
 import { canvasNodeAsset } from '../media/node-asset.ts';
 import { useScreen, useSelectedNode } from '../workspace/open-canvas.tsx';
+import { CanvasNodeComposer } from './canvas-node-composer.tsx';
 import { InstructionBar } from './instruction-bar.tsx';
 import { MediaSources } from './media-sources.tsx';
-import { NodeComposer } from './node-composer.tsx';
 
 /** What the selected card can be given or asked for. */
 export function Inspector() {
@@ -16,7 +16,7 @@ export function Inspector() {
   return (
     <>
       {/* The settings of a video are those of its model. */}
-      <NodeComposer key={node.id} node={node} hidden={node.type === 'video'} />
+      <CanvasNodeComposer key={node.id} node={node} hidden={node.type === 'video'} />
       <InstructionBar node={node} />
     </>
   );

@@ -1,11 +1,11 @@
-import { type CanvasNode, newNodeSize } from './canvas-records.ts';
+import { type CanvasNode, canvasNodeDefaultSize } from './canvas-records.ts';
 
 export const canvasNode = (fields: Partial<CanvasNode> = {}): CanvasNode => ({
   id: 'node',
   type: 'markdown',
   title: '卡片',
   position: { x: 0, y: 0 },
-  size: newNodeSize,
+  size: canvasNodeDefaultSize,
   z_index: 1,
   status: 'idle',
   current_version: 1,

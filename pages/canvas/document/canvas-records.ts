@@ -98,7 +98,7 @@ export interface CanvasRun {
   result?: Fields | null;
 }
 
-export const newNodeSize: Size = { width: 320, height: 220 };
+export const canvasNodeDefaultSize: Size = { width: 320, height: 220 };
 
 const localNodePrefix = 'optimistic-node:';
 const localEdgePrefix = 'optimistic-edge:';

@@ -5,8 +5,8 @@ import {
   type CanvasNode,
   type CanvasNodeType,
   type CanvasRecord,
+  canvasNodeDefaultSize,
   isLocalNode,
-  newNodeSize,
   type Point,
 } from './canvas-records.ts';
 import type { CanvasDocumentBase } from './document.ts';
@@ -46,7 +46,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
             title: `${nodeTypeLabel({ type, editor_state: null })}节点`,
             position_x: Math.round(x),
             position_y: Math.round(y),
-            ...newNodeSize,
+            ...canvasNodeDefaultSize,
           }),
         (reply) => {
           const node = reply as CanvasNode;
@@ -153,7 +153,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
           const reply = (await apiClient.renameCanvas(canvasId, title)) as CanvasRecord;
           document.show({ record: { ...state.getState().record, ...reply } });
         } catch (error) {
-          document.reportFailure(error, '标题未能保存');
+          document.handleFailure(error, '标题未能保存');
         }
       }),
   };

@@ -88,7 +88,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     });
 
   /** Says why a change failed. Whatever waits behind it finds the canvas read again. */
-  function reportFailure(error: unknown, fallback: string): void {
+  function handleFailure(error: unknown, fallback: string): void {
     const conflict = canvasRevisionConflict(error);
     if (!conflict) {
       // The service may have made the change all the same.
@@ -128,7 +128,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
         revision += 1;
         return onDone(reply);
       } catch (error) {
-        reportFailure(error, fallback);
+        handleFailure(error, fallback);
         return undefined;
       }
     });
@@ -148,7 +148,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     showNodes,
     read,
     reload: () => reload(),
-    reportFailure,
+    handleFailure,
     nextChange,
     change,
     updateNode,

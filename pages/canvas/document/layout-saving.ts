@@ -58,7 +58,7 @@ export function createLayoutSaving(document: CanvasDocumentBase) {
       return true;
     } catch (error) {
       putBack();
-      document.reportFailure(error, '画布布局未能保存');
+      document.handleFailure(error, '画布布局未能保存');
       return false;
     }
   }

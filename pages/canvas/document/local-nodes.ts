@@ -2,10 +2,10 @@ import {
   type CanvasEdge,
   type CanvasNode,
   type CanvasNodeType,
+  canvasNodeDefaultSize,
   isLocalNode,
   localEdgeId,
   localNodeId,
-  newNodeSize,
   type Point,
 } from './canvas-records.ts';
 import type { CanvasDocumentBase, ChangeMark } from './document.ts';
@@ -32,7 +32,7 @@ export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSav
       type,
       title: `${nodeTypeLabel({ type, editor_state: overrides.editor_state ?? null })}节点`,
       position,
-      size: newNodeSize,
+      size: canvasNodeDefaultSize,
       z_index: Math.max(0, ...nodes.map(({ z_index }) => z_index)) + 1,
       status: 'running',
       current_version: 0,

@@ -5,7 +5,7 @@ import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { WallImage } from '../../forms/assets/wall-image.tsx';
 import { Icon, Picture } from '../../ui/index.ts';
 import { durationText } from '../cards/duration-text.ts';
-import s from './asset-picker.module.css';
+import s from './canvas-asset-picker.module.css';
 import { assetFactsText } from './pick-filter.ts';
 
 interface AssetTileProps {

@@ -6,7 +6,7 @@ import { importAssetsToLibrary, libraryAssetAsFile, readPublicMediaAsFile } from
 /** Asked before and after every wait: late work must not touch the board or a folder any more. */
 type IsCurrent = () => boolean;
 
-function checkCurrent(isCurrent: IsCurrent): void {
+function assertCanvasOperationCurrent(isCurrent: IsCurrent): void {
   if (!isCurrent()) throw new Error('操作已取消或账号已切换');
 }
 
@@ -30,14 +30,14 @@ function mediaKind(kind: string): 'image' | 'video' {
 }
 
 export async function readCanvasAssetFile(asset: LibraryAsset, isCurrent: IsCurrent): Promise<File> {
-  checkCurrent(isCurrent);
+  assertCanvasOperationCurrent(isCurrent);
   const kind = mediaKind(asset.kind);
   const file = asset.filePath
     ? await libraryAssetAsFile(asset)
     : await readPublicMediaAsFile(
         publicCanvasMediaRef({ url: asset.url || asset.previewUrl, name: asset.originalFileName || asset.name, kind }),
       );
-  checkCurrent(isCurrent);
+  assertCanvasOperationCurrent(isCurrent);
   return file;
 }
 
@@ -45,14 +45,14 @@ export async function saveCanvasAssetToLibrary(
   media: Pick<LibraryAsset, 'url' | 'name' | 'kind'>,
   isCurrent: IsCurrent,
 ): Promise<LibraryAsset> {
-  checkCurrent(isCurrent);
+  assertCanvasOperationCurrent(isCurrent);
   const reference = publicCanvasMediaRef(media);
   const { ok, canceled, items, errors } = await importAssetsToLibrary({
     urls: [reference],
     source: 'generated',
     type: reference.kind === 'video' ? 'video_reference' : 'image_reference',
   });
-  checkCurrent(isCurrent);
+  assertCanvasOperationCurrent(isCurrent);
   if (canceled) throw new Error('资产保存已取消');
   const [item] = items;
   if (!ok || !item || items.length > 1 || errors.length > 0) throw new Error(errors.join('；') || '保存到资产库失败');

@@ -93,7 +93,7 @@ export function createRunFollower(parts: FollowParts) {
       try {
         await askWhetherOver(nodeId, run.run_id);
       } catch (error) {
-        document.reportFailure(error, '状态查询失败');
+        document.handleFailure(error, '状态查询失败');
       }
     },
 
@@ -108,7 +108,7 @@ export function createRunFollower(parts: FollowParts) {
         await document.reload();
         return true;
       } catch (error) {
-        document.reportFailure(error, '取消失败');
+        document.handleFailure(error, '取消失败');
         return false;
       }
     },

@@ -56,7 +56,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
       openRuns.remember(entry);
       return entry;
     } catch (error) {
-      document.reportFailure(error, '任务提交失败');
+      document.handleFailure(error, '任务提交失败');
       return undefined;
     }
   }
@@ -98,7 +98,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
   /** A refusal ends the run. Without an answer it may be on its way to being charged. */
   function endUnaccepted(nodeId: string, error: unknown): void {
     const isRefused = error instanceof ApiRequestError && !isLostReply(error);
-    document.reportFailure(error, '任务提交失败');
+    document.handleFailure(error, '任务提交失败');
     if (isRefused) {
       try {
         openRuns.forget(nodeId);
@@ -134,7 +134,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
       try {
         return await apiClient.runCanvasNode(canvasId, nodeId, { dry_run: true });
       } catch (error) {
-        document.reportFailure(error, '任务提交失败');
+        document.handleFailure(error, '任务提交失败');
         return undefined;
       }
     },

@@ -1,6 +1,12 @@
 import { boxOf, overlaps } from '../board/boxes.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
-import { type CanvasNode, isLocalNode, localEdgeId, newNodeSize, type Point } from '../document/canvas-records.ts';
+import {
+  type CanvasNode,
+  canvasNodeDefaultSize,
+  isLocalNode,
+  localEdgeId,
+  type Point,
+} from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
@@ -36,8 +42,8 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
     const stack = {
       x: position.x + size.width + besideSource,
       y: position.y,
-      width: newNodeSize.width,
-      height: (count - 1) * rowHeight + newNodeSize.height,
+      width: canvasNodeDefaultSize.width,
+      height: (count - 1) * rowHeight + canvasNodeDefaultSize.height,
     };
     const boxes = state.getState().nodes.map(boxOf);
     while (boxes.some((box) => overlaps(box, stack))) stack.y += rowHeight;

@@ -1,15 +1,16 @@
 import { useLayoutEffect } from 'react';
 import { Viewer } from '../../ui/index.ts';
 import { Board } from '../board/board.tsx';
-import { EmptyBoard } from '../cards/empty-board.tsx';
+import { CanvasEmptyPrompt } from '../cards/canvas-empty-prompt.tsx';
+import { CanvasModelPicker } from '../composer/canvas-model-picker.tsx';
 import { Inspector } from '../composer/inspector.tsx';
-import { ModelPicker } from '../composer/model-picker.tsx';
 import { NodeVideoEditor } from '../editor/node-video-editor.tsx';
-import { AssetPicker } from '../media/asset-picker.tsx';
+import { CanvasAssetPicker } from '../media/canvas-asset-picker.tsx';
 import { OpenPanel } from '../panels/open-panel.tsx';
-import { MultiSelectionToolbar } from '../toolbars/multi-selection-toolbar.tsx';
-import { SelectionToolbar } from '../toolbars/selection-toolbar.tsx';
+import { CanvasMultiSelectionToolbar } from '../toolbars/canvas-multi-selection-toolbar.tsx';
+import { CanvasSelectionToolbar } from '../toolbars/canvas-selection-toolbar.tsx';
 import s from './canvas-screen.module.css';
+import { CanvasTextExpandDialog } from './canvas-text-expand-dialog.tsx';
 import { CardMenu } from './card-menu.tsx';
 import { useDarkBoard } from './display-choices.ts';
 import { Dock } from './dock.tsx';
@@ -18,7 +19,6 @@ import { NoticeBar } from './notice-bar.tsx';
 import { OpenCanvasProvider, useCanvas, useNode, useScreen } from './open-canvas.tsx';
 import { Rail } from './rail.tsx';
 import { ScriptDesk, type ScriptDeskProps } from './script-desk.tsx';
-import { TextExpandDialog } from './text-expand-dialog.tsx';
 import { TopBar, type TopBarProps } from './top-bar.tsx';
 import type { CanvasWorkspace } from './workspace.ts';
 
@@ -44,20 +44,20 @@ export function CanvasScreen({ canvas, onFillWindow, director, ...bar }: CanvasS
         <CardMenu>
           <Board />
         </CardMenu>
-        <EmptyBoard />
-        <SelectionToolbar />
-        <MultiSelectionToolbar />
+        <CanvasEmptyPrompt />
+        <CanvasSelectionToolbar />
+        <CanvasMultiSelectionToolbar />
         <Inspector />
         <TopBar {...bar} />
         <Rail />
         <Dock isDark={isDark} onToggleDark={toggleDark} />
         <OpenPanel />
         <InsertMenu />
-        <ModelPicker />
+        <CanvasModelPicker />
         <NoticeBar />
         <MediaPreview />
         <MediaPicker />
-        <TextExpandDialog />
+        <CanvasTextExpandDialog />
         <ScriptDesk {...director} />
         <NodeVideoEditor />
       </div>
@@ -94,7 +94,7 @@ function MediaPicker() {
   if (!nodeId) return null;
   const close = () => canvas.screen.setState({ assetPickerNodeId: null });
   return (
-    <AssetPicker
+    <CanvasAssetPicker
       key={nodeId}
       kind={type === 'markdown' ? 'document' : (type ?? 'image')}
       onClose={close}

@@ -3,10 +3,10 @@ import { useLayoutEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { Button, IconButton } from '../../ui/index.ts';
 import { zoomStep } from '../board/viewport.ts';
+import { CanvasMinimap } from './canvas-minimap.tsx';
 import { useMinimapOpen } from './display-choices.ts';
 import s from './dock.module.css';
 import { Float } from './float.tsx';
-import { Minimap } from './minimap.tsx';
 import { useCanvas, useDocument, useScreen } from './open-canvas.tsx';
 
 export function Dock({ isDark, onToggleDark }: { isDark: boolean; onToggleDark: () => void }) {
@@ -21,7 +21,7 @@ export function Dock({ isDark, onToggleDark }: { isDark: boolean; onToggleDark: 
   return (
     <Float className={s.dock}>
       {isArranged && <KeepArrangement />}
-      {isMapOpen && isMeasured && !isCovered && <Minimap />}
+      {isMapOpen && isMeasured && !isCovered && <CanvasMinimap />}
       <div className={s.row}>
         <IconButton icon={MapIcon} size="s" label="小地图" aria-pressed={isMapOpen} onClick={toggleMap} />
         <IconButton

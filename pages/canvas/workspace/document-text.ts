@@ -1,6 +1,6 @@
 import type { StoreApi } from 'zustand/vanilla';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
-import { newNodeSize } from '../document/canvas-records.ts';
+import { canvasNodeDefaultSize } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { nodeDocumentText } from '../document/node-reading.ts';
@@ -32,7 +32,7 @@ export function createDocumentText(parts: DocumentTextParts) {
       const video = document.nodeOf(videoId);
       if (!video || !document.isOpen()) return;
       takeUndoSnapshot();
-      const place = { x: video.position.x - newNodeSize.width - besideVideo, y: video.position.y };
+      const place = { x: video.position.x - canvasNodeDefaultSize.width - besideVideo, y: video.position.y };
       const card = await changes.addNode('markdown', place);
       if (card && (await changes.writeNodePayload(card.id, { markdown: script, text: script }, 'edit'))) {
         await changes.addEdge(card.id, videoId, 'instruction');

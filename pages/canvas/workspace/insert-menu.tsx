@@ -47,7 +47,7 @@ export function InsertMenu() {
     >
       <h2>添加节点</h2>
       {kinds.map(({ kind, label, icon }, index) => (
-        <MenuRow
+        <MenuItemButton
           key={kind}
           icon={icon}
           label={label}
@@ -87,20 +87,20 @@ function SourceRows() {
   return (
     <>
       <hr />
-      <MenuRow icon={Upload} label="本地上传" onClick={upload} />
-      <MenuRow icon={FolderOpen} label="从资产库选择" onClick={pickAsset} />
+      <MenuItemButton icon={Upload} label="本地上传" onClick={upload} />
+      <MenuItemButton icon={FolderOpen} label="从资产库选择" onClick={pickAsset} />
     </>
   );
 }
 
-interface MenuRowProps {
+interface MenuItemButtonProps {
   icon: LucideIcon;
   label: string;
   first?: boolean;
   onClick: () => void;
 }
 
-function MenuRow({ icon, label, first, onClick }: MenuRowProps) {
+function MenuItemButton({ icon, label, first, onClick }: MenuItemButtonProps) {
   return (
     <button ref={first ? takeFocus : undefined} type="button" role="menuitem" onClick={onClick}>
       <Icon of={icon} size={14} />

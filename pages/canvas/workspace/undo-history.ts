@@ -4,7 +4,7 @@ import type { DocumentChanges } from '../document/document-changes.ts';
 import { placeOf } from '../document/document-state.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
 
-interface Snapshot {
+interface CanvasUndoSnapshot {
   nodes: readonly CanvasNode[];
   edges: readonly CanvasEdge[];
 }
@@ -13,16 +13,16 @@ const mostSnapshots = 50;
 
 /** Where the cards stood and how they were joined. Their content isn't undone: the service may have changed it since. */
 export function createUndoHistory(document: CanvasDocumentBase, layout: LayoutSaving, changes: DocumentChanges) {
-  let undo: Snapshot[] = [];
-  let redo: Snapshot[] = [];
+  let undo: CanvasUndoSnapshot[] = [];
+  let redo: CanvasUndoSnapshot[] = [];
   let last: Promise<void> = Promise.resolve();
 
-  const present = (): Snapshot => {
+  const present = (): CanvasUndoSnapshot => {
     const { nodes, edges } = document.state.getState();
     return { nodes, edges };
   };
 
-  function showNodes({ nodes }: Snapshot): void {
+  function showNodes({ nodes }: CanvasUndoSnapshot): void {
     const places = new Map<string, Partial<CanvasNode>>();
     const shown = nodes.map((node) => {
       const now = document.nodeOf(document.currentId(node.id));
@@ -36,7 +36,7 @@ export function createUndoHistory(document: CanvasDocumentBase, layout: LayoutSa
     layout.moveNodes(places);
   }
 
-  async function restoreEdges({ edges }: Snapshot): Promise<void> {
+  async function restoreEdges({ edges }: CanvasUndoSnapshot): Promise<void> {
     const idsOf = (list: readonly CanvasEdge[]) => new Set(list.map(({ id }) => id));
     const now = present().edges;
     const [wanted, there] = [idsOf(edges), idsOf(now)];
@@ -50,7 +50,7 @@ export function createUndoHistory(document: CanvasDocumentBase, layout: LayoutSa
   }
 
   /** One after the other: each begins with what the one before has left. */
-  function step(from: () => Snapshot[], to: () => Snapshot[]): Promise<void> {
+  function step(from: () => CanvasUndoSnapshot[], to: () => CanvasUndoSnapshot[]): Promise<void> {
     last = last.then(async () => {
       const snapshot = document.isOpen() ? from().pop() : undefined;
       if (!snapshot) return;

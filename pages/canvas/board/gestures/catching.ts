@@ -1,13 +1,13 @@
 import type { CanvasWorkspace } from '../../workspace/workspace.ts';
 import { type Box, boxBetween, boxOf, overlaps } from '../boxes.ts';
-import { type Gesture, type Pointer, pointUnder } from './gesture.ts';
+import { type Gesture, type Pointer, screenToWorld } from './gesture.ts';
 
 const clickSize = 4;
 
 /** A rectangle that selects all cards which it touches. `show` draws it. */
 export function catchCards(canvas: CanvasWorkspace, start: Pointer, show: (marquee: Box | undefined) => void): Gesture {
-  const corner = pointUnder(canvas, start);
-  const boxTo = (pointer: Pointer) => boxBetween(corner, pointUnder(canvas, pointer));
+  const corner = screenToWorld(canvas, start);
+  const boxTo = (pointer: Pointer) => boxBetween(corner, screenToWorld(canvas, pointer));
   return {
     move: (pointer) => show(boxTo(pointer)),
     finish(pointer) {

@@ -2,7 +2,7 @@ import type { Point } from '../../document/canvas-records.ts';
 import type { CanvasWorkspace } from '../../workspace/workspace.ts';
 import { boxOf, holds } from '../boxes.ts';
 import { nearestPort } from '../edge-geometry.ts';
-import { type Gesture, type Pointer, pointUnder } from './gesture.ts';
+import { type Gesture, type Pointer, screenToWorld } from './gesture.ts';
 
 const reach = 60;
 
@@ -14,7 +14,7 @@ export function connect(canvas: CanvasWorkspace, sourceNodeId: string, start: Po
   const leave = () => link.setState({ preview: null, candidateId: null });
 
   function finish(released: Pointer): void {
-    const point = pointUnder(canvas, released);
+    const point = screenToWorld(canvas, released);
     // The highlighted card only shows where a port is near. What counts is the card under the pointer.
     const target = document.getState().nodes.find((node) => node.id !== sourceNodeId && holds(boxOf(node), point));
     if (target) {
@@ -34,7 +34,7 @@ export function connect(canvas: CanvasWorkspace, sourceNodeId: string, start: Po
 
   return {
     move(moved) {
-      const point = pointUnder(canvas, moved);
+      const point = screenToWorld(canvas, moved);
       const boxes = document.getState().nodes.map((node) => ({ id: node.id, box: boxOf(node) }));
       const near = nearestPort(point, boxes, sourceNodeId, reach);
       link.setState({ preview: { start, pointer: point }, candidateId: near?.nodeId ?? null });

@@ -17,7 +17,7 @@ export interface Gesture {
 }
 
 /** The point of the board under the pointer. */
-export function pointUnder({ boardRect, view }: CanvasWorkspace, { clientX, clientY }: Pointer): Point {
+export function screenToWorld({ boardRect, view }: CanvasWorkspace, { clientX, clientY }: Pointer): Point {
   const { left, top } = boardRect();
   return toBoard(view.getState(), { x: clientX - left, y: clientY - top });
 }

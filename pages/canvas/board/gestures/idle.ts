@@ -6,7 +6,7 @@ import type { ResizeHandle } from '../resize-node.ts';
 import { catchCards } from './catching.ts';
 import { connect } from './connecting.ts';
 import { drag } from './dragging.ts';
-import { type Gesture, pointUnder } from './gesture.ts';
+import { type Gesture, screenToWorld } from './gesture.ts';
 import { pan } from './panning.ts';
 import { resize } from './resizing.ts';
 
@@ -35,7 +35,7 @@ function connectSelection({ canvas }: GestureParts, event: PointerEvent): Gestur
     .getState()
     .selectedNodeIds.map((id) => nodeById.get(id))
     .find((node) => node);
-  return first && connect(canvas, first.id, nodePort(boxOf(first), 'right'), pointUnder(canvas, event));
+  return first && connect(canvas, first.id, nodePort(boxOf(first), 'right'), screenToWorld(canvas, event));
 }
 
 function pressCard({ canvas, mediaFit }: GestureParts, id: string, event: PointerEvent): Gesture | undefined {

@@ -3,7 +3,7 @@ import type { CanvasWorkspace } from '../../workspace/workspace.ts';
 import { boxOf } from '../boxes.ts';
 import type { MediaFitRecord } from '../media-fit-record.ts';
 import { type ResizeHandle, resizeFreely, resizeKeepingAspect } from '../resize-node.ts';
-import { distance, type Gesture, isMove, type Pointer, pointUnder } from './gesture.ts';
+import { distance, type Gesture, isMove, type Pointer, screenToWorld } from './gesture.ts';
 
 /** A card that has the shape of its media keeps that shape. */
 export function resize(
@@ -13,13 +13,13 @@ export function resize(
   handle: ResizeHandle,
   start: Pointer,
 ): Gesture {
-  const grip = pointUnder(canvas, start);
+  const grip = screenToWorld(canvas, start);
   const before = boxOf(node);
   const release = mediaFit.holdDuringResize(node.id);
   let hasMoved = false;
   return {
     move(pointer) {
-      const by = distance(grip, pointUnder(canvas, pointer));
+      const by = distance(grip, screenToWorld(canvas, pointer));
       hasMoved ||= isMove(by);
       const now = canvas.document.getState().nodeById.get(node.id);
       if (!hasMoved || !now) return;

@@ -5,12 +5,12 @@ import { isAudioNode } from '../document/node-reading.ts';
 import { Float } from '../workspace/float.tsx';
 import { useCanvas, useDocument, useNode, useScreen } from '../workspace/open-canvas.tsx';
 import type { NodeMenu } from '../workspace/workspace.ts';
-import s from './model-picker.module.css';
+import s from './canvas-model-picker.module.css';
 import { modelPriceLabel } from './model-price.ts';
 
 const titles = { text: '文本模型', image: '图片模型', video: '视频模型' };
 
-export function ModelPicker() {
+export function CanvasModelPicker() {
   const menu = useScreen(({ modelPicker }) => modelPicker);
   return menu && <Picker key={menu.nodeId} {...menu} />;
 }

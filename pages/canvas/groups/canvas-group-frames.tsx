@@ -6,12 +6,12 @@ import { Button, IconButton, onEnter } from '../../ui/index.ts';
 import { boundsOf, boxOf } from '../board/boxes.ts';
 import type { CanvasGroup } from '../document/canvas-records.ts';
 import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
-import s from './group-frames.module.css';
+import s from './canvas-group-frames.module.css';
 
 const longestTitle = 200;
 
 /** Behind the cards, around those members of each group that are still there. */
-export function GroupFrames() {
+export function CanvasGroupFrames() {
   const groups = useStore(useCanvas().groupList, (state) => state.groups);
   return groups.map((group) => <GroupFrame key={group.id} group={group} />);
 }

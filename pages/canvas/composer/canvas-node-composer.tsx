@@ -9,15 +9,15 @@ import { useCanvas } from '../workspace/open-canvas.tsx';
 import { underCard } from '../workspace/placings.ts';
 import s from './composer.module.css';
 import { composerChoices, withModel } from './composer-form.ts';
+import { GenerationSkillMenu } from './generation-skill-menu.tsx';
 import { SettingsPopover, settingsFace } from './settings-popover.tsx';
-import { SkillMenu } from './skill-menu.tsx';
 import { type Composer, useComposer } from './use-composer.ts';
 import { useUpstreamNodes } from './use-run-refusal.ts';
 
 const mostChips = 8;
 
 /** Under the selected card: what to generate, with which model, and the button that spends. */
-export function NodeComposer({ node, hidden }: { node: CanvasNode; hidden: boolean }) {
+export function CanvasNodeComposer({ node, hidden }: { node: CanvasNode; hidden: boolean }) {
   const canvas = useCanvas();
   const composer = useComposer(node);
   const upstream = useUpstreamNodes(node.id);
@@ -36,7 +36,7 @@ export function NodeComposer({ node, hidden }: { node: CanvasNode; hidden: boole
         <ReferenceChips
           nodes={upstream.filter(({ type }) => type === 'image' || (route?.field_schema && type === 'video'))}
         />
-        <SkillMenu kind={kind} disabled={isSubmitting} />
+        <GenerationSkillMenu kind={kind} disabled={isSubmitting} />
         <IconButton
           icon={TextCursorInput}
           label="聚焦指令输入"

@@ -3,19 +3,19 @@ import { useStore } from 'zustand';
 import type { CanvasEdge } from '../document/canvas-records.ts';
 import { useCanvas, useDocument, useNode, useScreen } from '../workspace/open-canvas.tsx';
 import { boxOf } from './boxes.ts';
-import { EdgeFlow } from './edge-flow.tsx';
+import { CanvasEdgeFlow } from './canvas-edge-flow.tsx';
 import { edgeEndpoints, edgePath } from './edge-geometry.ts';
 import s from './edges.module.css';
 
 /** The lines between cards, under them. */
-export function EdgesLayer() {
+export function CanvasEdgesLayer() {
   const edges = useDocument((state) => state.edges);
   const selectedId = useScreen(({ selectedEdgeId }) => selectedEdgeId);
   const cardId = useDocument((state) => state.selectedId);
   return (
     <svg className={s.edges} aria-hidden="true">
       {edges.map((edge) => (
-        <EdgeItem
+        <CanvasEdgeItem
           key={edge.id}
           edge={edge}
           isSelected={edge.id === selectedId}
@@ -26,7 +26,7 @@ export function EdgesLayer() {
   );
 }
 
-interface EdgeItemProps {
+interface CanvasEdgeItemProps {
   edge: CanvasEdge;
   isSelected: boolean;
   /** It leads to or from the selected card. */
@@ -34,7 +34,7 @@ interface EdgeItemProps {
 }
 
 /** Drawn only while both of its cards are there. */
-const EdgeItem = memo(function EdgeItem({ edge, isSelected, isOfCard }: EdgeItemProps) {
+const CanvasEdgeItem = memo(function CanvasEdgeItem({ edge, isSelected, isOfCard }: CanvasEdgeItemProps) {
   const canvas = useCanvas();
   const source = useNode(edge.source_node_id);
   const target = useNode(edge.target_node_id);
@@ -61,7 +61,7 @@ const EdgeItem = memo(function EdgeItem({ edge, isSelected, isOfCard }: EdgeItem
           <path d="M-3 -3 L3 3 M3 -3 L-3 3" />
         </g>
       )}
-      {edge.edge_type === 'derived' && isAtWork && <EdgeFlow path={path} id={edge.id} />}
+      {edge.edge_type === 'derived' && isAtWork && <CanvasEdgeFlow path={path} id={edge.id} />}
       {isSelected && <circle className={s.middle} transform={middle} r="4.5" />}
     </g>
   );

@@ -8,7 +8,7 @@ export interface MediaSources {
 }
 
 /** A picture or video card with nothing to show. */
-export function MediaFallback({ type, onUpload, onPickAsset }: MediaSources & { type: 'image' | 'video' }) {
+export function NodeMediaFallback({ type, onUpload, onPickAsset }: MediaSources & { type: 'image' | 'video' }) {
   return (
     <div className={s.empty}>
       <Icon of={type === 'video' ? Video : Image} size={24} />

@@ -7,7 +7,7 @@ const periodMs = 3000;
 const segments = [0, 1, 2];
 
 /** Three lights that run along a line while its source is at work. They are drawn without React, frame by frame. */
-export function EdgeFlow({ path, id }: { path: string; id: string }) {
+export function CanvasEdgeFlow({ path, id }: { path: string; id: string }) {
   const sample = useMemo(() => samplePath(path), [path]);
   const isShown = useLayerActive();
   const group = useRef<SVGGElement>(null);

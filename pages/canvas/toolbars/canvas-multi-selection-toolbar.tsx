@@ -8,7 +8,7 @@ import { aboveFrame } from '../workspace/placings.ts';
 import s from './toolbars.module.css';
 
 /** Over the frame of several selected cards. */
-export function MultiSelectionToolbar() {
+export function CanvasMultiSelectionToolbar() {
   const canvas = useCanvas();
   const nodes = useSelectedNodes();
   const isGrouping = useStore(canvas.groupList, ({ busy }) => busy);

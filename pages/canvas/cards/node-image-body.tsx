@@ -1,16 +1,16 @@
 import { useState } from 'react';
-import { MediaFallback, type MediaSources } from './media-fallback.tsx';
 import s from './node-card.module.css';
+import { type MediaSources, NodeMediaFallback } from './node-media-fallback.tsx';
 
-type ImageBodyProps = MediaSources & {
+type NodeImageBodyProps = MediaSources & {
   /** Another one needs another key. */
   address: string;
   onDimensions: (width: number, height: number) => void;
 };
 
-export function ImageBody({ address, onDimensions, ...sources }: ImageBodyProps) {
+export function NodeImageBody({ address, onDimensions, ...sources }: NodeImageBodyProps) {
   const [state, setState] = useState<'loading' | 'loaded' | 'failed'>('loading');
-  if (!address || state === 'failed') return <MediaFallback type="image" {...sources} />;
+  if (!address || state === 'failed') return <NodeMediaFallback type="image" {...sources} />;
   return (
     <>
       {state === 'loading' && <img className={s.backdrop} src={address} alt="" draggable={false} decoding="async" />}

@@ -13,7 +13,7 @@ import s from './toolbars.module.css';
 import { VideoButtons } from './video-buttons.tsx';
 
 /** Over the selected card. */
-export function SelectionToolbar() {
+export function CanvasSelectionToolbar() {
   const canvas = useCanvas();
   const node = useSelectedNode();
   if (!node) return null;

@@ -9,7 +9,7 @@ import { useCanvas, useDocument, useNode } from './open-canvas.tsx';
 const margin = 40;
 
 /** The whole board, stretched to the map. What is out of sight is tinted. */
-export function Minimap() {
+export function CanvasMinimap() {
   const canvas = useCanvas();
   const ids = useDocument(useShallow(({ nodes }) => nodes.map(({ id }) => id)));
   const map = useDocument(useShallow(({ nodes }) => mapBox(nodes)));

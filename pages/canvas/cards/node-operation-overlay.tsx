@@ -1,5 +1,5 @@
 import { Button, Progress, Spinner } from '../../ui/index.ts';
-import s from './operation-overlay.module.css';
+import s from './node-operation-overlay.module.css';
 
 const labels = {
   queued: '等待上传',
@@ -15,7 +15,7 @@ const reasons: Readonly<Record<string, readonly [title: string, advice: string]>
 };
 const otherReason = ['加载失败', '无法加载此视频，请刷新页面重试'] as const;
 
-interface OperationOverlayProps {
+interface NodeOperationOverlayProps {
   phase: keyof typeof labels | 'failed' | 'unavailable';
   percent?: number;
   unavailableReason?: string;
@@ -23,7 +23,12 @@ interface OperationOverlayProps {
 }
 
 /** Darkens a card and says what is being done with its media. */
-export function OperationOverlay({ phase, percent = 0, unavailableReason = '', onRetry }: OperationOverlayProps) {
+export function NodeOperationOverlay({
+  phase,
+  percent = 0,
+  unavailableReason = '',
+  onRetry,
+}: NodeOperationOverlayProps) {
   const [title, advice] = reasons[unavailableReason] ?? otherReason;
   const done = Math.round(Math.min(100, Math.max(0, percent)));
   const isCounted = phase === 'uploading' || phase === 'processing' || phase === 'editing';

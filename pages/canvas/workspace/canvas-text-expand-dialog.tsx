@@ -4,7 +4,7 @@ import { Button, Dialog, Message, TextArea } from '../../ui/index.ts';
 import { useCanvas, useNode, useScreen } from './open-canvas.tsx';
 
 /** The text of a card with more room. */
-export function TextExpandDialog() {
+export function CanvasTextExpandDialog() {
   const textWork = useScreen((state) => state.textWork);
   const title = useNode(textWork?.nodeId ?? '')?.title;
   if (textWork?.mode !== 'expand') return null;

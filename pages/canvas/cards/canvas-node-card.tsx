@@ -9,7 +9,7 @@ import { NodeBody } from './node-body.tsx';
 import s from './node-card.module.css';
 import { NodeTitle } from './node-title.tsx';
 
-interface NodeCardProps {
+interface CanvasNodeCardProps {
   /** The same object for as long as its content is the same. */
   node: CanvasNode;
   isSelected: boolean;
@@ -19,7 +19,12 @@ interface NodeCardProps {
 }
 
 /** What a card shows. Its place and size belong to the box around it, so moving it renders nothing here. */
-export const NodeCard = memo(function NodeCard({ node, isSelected, uploadingNodeId, onMediaSize }: NodeCardProps) {
+export const CanvasNodeCard = memo(function CanvasNodeCard({
+  node,
+  isSelected,
+  uploadingNodeId,
+  onMediaSize,
+}: CanvasNodeCardProps) {
   const canvas = useCanvas();
   const { id } = node;
   const sources = {

@@ -3,7 +3,7 @@ import { IconButton, Popover } from '../../ui/index.ts';
 import s from './composer.module.css';
 
 /** The service offers no skills yet. */
-export function SkillMenu({ kind, disabled }: { kind: '图片' | '视频'; disabled: boolean }) {
+export function GenerationSkillMenu({ kind, disabled }: { kind: '图片' | '视频'; disabled: boolean }) {
   return (
     <Popover
       label="生成技能"

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '../../ui/render.fixture.ts';
-import { TextBody } from './text-body.tsx';
+import { NodeTextEditor } from './node-text-editor.tsx';
 
 test('a text that could not be saved stays, survives news from elsewhere, and is sent again', async () => {
   const sent: string[] = [];
   let works = false;
   const show = (text: string) =>
     render(
-      <TextBody
+      <NodeTextEditor
         text={text}
         readOnly={false}
         onCommit={async (typed) => {

@@ -1,10 +1,10 @@
 import { Play } from 'lucide-react';
 import { type SyntheticEvent, useRef, useState } from 'react';
 import { Icon } from '../../ui/index.ts';
-import { MediaFallback, type MediaSources } from './media-fallback.tsx';
 import s from './node-card.module.css';
+import { type MediaSources, NodeMediaFallback } from './node-media-fallback.tsx';
 
-type VideoBodyProps = MediaSources & {
+type NodeVideoBodyProps = MediaSources & {
   /** Another one needs another key. */
   address: string;
   /** '' when the length isn't known. */
@@ -13,10 +13,10 @@ type VideoBodyProps = MediaSources & {
   onDuration: (seconds: number) => void;
 };
 
-export function VideoBody({ address, duration, onDimensions, onDuration, ...sources }: VideoBodyProps) {
+export function NodeVideoBody({ address, duration, onDimensions, onDuration, ...sources }: NodeVideoBodyProps) {
   const video = useRef<HTMLVideoElement>(null);
   const [state, setState] = useState<'idle' | 'playing' | 'failed'>('idle');
-  if (!address) return <MediaFallback type="video" {...sources} />;
+  if (!address) return <NodeMediaFallback type="video" {...sources} />;
 
   function readMetadata({ currentTarget }: SyntheticEvent<HTMLVideoElement>): void {
     onDimensions(currentTarget.videoWidth, currentTarget.videoHeight);

@@ -1,9 +1,9 @@
 import { Plus } from 'lucide-react';
 import { Icon, onEnter } from '../../ui/index.ts';
 import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
-import s from './empty-board.module.css';
+import s from './canvas-empty-prompt.module.css';
 
-export function EmptyBoard() {
+export function CanvasEmptyPrompt() {
   const canvas = useCanvas();
   const isEmpty = useDocument(({ loading, error, nodes }) => !loading && !error && nodes.length === 0);
   if (!isEmpty) return null;

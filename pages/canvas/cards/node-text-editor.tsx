@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from 'react';
 import s from './node-card.module.css';
 
-interface TextBodyProps {
+interface NodeTextEditorProps {
   /** As the canvas holds it. */
   text: string;
   /** A file is on its way into a card, and would take what is typed with it. */
@@ -10,7 +10,7 @@ interface TextBodyProps {
 }
 
 /** What is typed stays here until it is saved, whatever arrives meanwhile. */
-export function TextBody({ text, readOnly, onCommit }: TextBodyProps) {
+export function NodeTextEditor({ text, readOnly, onCommit }: NodeTextEditorProps) {
   const [typed, setTyped] = useState<string>();
 
   async function commit(): Promise<void> {

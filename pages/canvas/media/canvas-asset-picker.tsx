@@ -3,8 +3,8 @@ import { useState } from 'react';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { LongWall } from '../../forms/assets/long-wall.tsx';
 import { Button, Dialog, Empty, Message, SearchField, Segmented } from '../../ui/index.ts';
-import s from './asset-picker.module.css';
 import { AssetTile } from './asset-tile.tsx';
+import s from './canvas-asset-picker.module.css';
 import { filterPickerAssets } from './pick-filter.ts';
 import { replaceMediaHint, replaceMediaTitle } from './replace-media-texts.ts';
 import { usePickerLibrary } from './use-picker-library.ts';
@@ -22,7 +22,7 @@ const kinds = [
   { value: 'audio', label: '音频' },
 ];
 
-interface AssetPickerProps {
+interface CanvasAssetPickerProps {
   /** "image", "video" or "audio"; anything else stands for any media. */
   kind: string;
   onPick: (asset: LibraryAsset) => void;
@@ -31,7 +31,7 @@ interface AssetPickerProps {
 }
 
 /** One file of the local asset library for a card. Render it to open it. */
-export function AssetPicker({ kind, onPick, onUploadLocal, onClose }: AssetPickerProps) {
+export function CanvasAssetPicker({ kind, onPick, onUploadLocal, onClose }: CanvasAssetPickerProps) {
   const { assets, isLoading, isImporting, error, importFiles } = usePickerLibrary(kind);
   const [filter, setFilter] = useState({ source: 'all', kind: kind === 'video' ? 'video' : 'all', query: '' });
   const [selectedId, setSelectedId] = useState('');
