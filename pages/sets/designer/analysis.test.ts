@@ -6,6 +6,7 @@ import { analysisRequest } from './analysis-request.ts';
 import { analysisBlocker, generationBlocker } from './button-rules.ts';
 import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
 import type { DesignerWork } from './designer-work.ts';
+import { workMessage } from './shown-words.ts';
 
 async function openWithPhoto(name = 'cup') {
   const page = designerPage();
@@ -155,6 +156,22 @@ test('waiting can be given up for a moment', async () => {
   expect(says(work)[0]).toBe('analyzing');
   await page.pass(3);
   expect(says(work)[0]).toBe('analysis_success');
+});
+
+test('waiting can be given up before the service has answered, too', async () => {
+  const { page, work } = await openWithPhoto();
+  let answer = () => {};
+  page.answers.analyse = () => new Promise((resolve) => (answer = () => resolve({ task_id: 'an1' })));
+  void work.startAnalysis();
+  await page.pass(0);
+  // The line that has the button for it.
+  expect(workMessage(work.view.getState())).toBe('提交中');
+  work.stopForegroundWait();
+  answer();
+  await page.pass(3);
+  expect(says(work)).toEqual(['analyzing', '任务仍在后台处理中，结果会自动更新']);
+  await page.pass(5);
+  expect([says(work)[0], page.analyses.length]).toEqual(['analysis_success', 1]);
 });
 
 test('an analysis goes on after a restart, without its photos', async () => {

@@ -67,9 +67,9 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
     /** A page lasts as long as the sign-in that has opened it. */
     isWanted: () => isOpen && isAccountScopeCurrent(account),
 
-    tell: (status: SetPageStatus, message: string) => view.setState({ status, message }),
+    tell: (status: SetPageStatus, message: string) => view.setState({ status, message, isRemark: false }),
     /** Leaves the state of the work as it is. */
-    remark: (message: string) => view.setState({ message }),
+    remark: (message: string) => view.setState({ message, isRemark: true }),
 
     ownTasks: (): StoredGenerationTask[] => pageTasks(pageId, businessMode, parts.tasks.loadGenerationTasks()),
     storedTask: (id: string) => parts.tasks.loadGenerationTasks().find((task) => task.id === id),

@@ -40,6 +40,8 @@ export interface DesignerState extends SetChoices, PromptOrigin {
 
   status: SetPageStatus;
   message: string;
+  /** The message says something beside the state of the work. */
+  isRemark: boolean;
   /** The record whose images the rows show; '' for none. */
   shownId: string;
   /** All that is shown together: the record's first set, and what was made anew of it. */
@@ -86,6 +88,7 @@ export const firstState: DesignerState = {
   capabilities: {},
   status: 'idle',
   message: '',
+  isRemark: false,
   shownId: '',
   shownGroup: '',
   isWholeTask: false,

@@ -83,6 +83,18 @@ test.each(['image_gpt_2_5', 'image_gpt'])('an image that can’t be made anew wi
   expect(page.sentNewer.length + page.sentOlder.length).toBe(5);
 });
 
+test('a set that is refused before its requests are written down leaves the page as it was', async () => {
+  const { page, work } = await order('image_gpt_2_5');
+  const before = work.view.getState();
+  page.answers.canSave = () => false;
+  const press = work.startSetGeneration();
+  expect(work.view.getState()).toMatchObject({ status: 'submitting', message: '逐张校验费用并提交' });
+  await press;
+  const { status, message, newer } = work.view.getState();
+  expect([status, message]).toEqual([before.status, before.message]);
+  expect([newer.message, page.set().set]).toEqual(['输出目录尚未就绪，本次未提交生成', undefined]);
+});
+
 test('an image whose request was never sent is ordered anew with its new prompt', async () => {
   const { page, work } = await order('image_gpt_2_5');
   void work.startSetGeneration();
@@ -185,6 +197,25 @@ test('chosen images are saved under their numbers, from the service where the fi
     [[source], [3]],
   ]);
   expect(work.view.getState().saved).toMatchObject({ message: '已保存 1 张图片到保存路径', hasFailed: false });
+});
+
+test('an image that is being made anew is shown after a restart, and says what it waits for', async () => {
+  const { page, work } = await order('image_gpt');
+  void work.startSetGeneration();
+  await page.pass(30);
+  const answer = page.answers.queryOlder;
+  page.answers.queryOlder = () => ({ status: 'processing' });
+  void work.regenerateSetImage(2);
+  await page.pass(5);
+  page.leave(work);
+  const later = page.open();
+  expect([slotsOf(later)[1], later.view.getState().message]).toEqual(['running', '正在同步任务结果']);
+  page.answers.queryOlder = answer;
+  await page.pass(5);
+  // The page does so every 30 seconds.
+  later.resumeOlderRouteRegenerations();
+  await page.pass(5);
+  expect([slotsOf(later)[1], later.view.getState().message]).toEqual(['succeeded', '全部生成完成']);
 });
 
 test('a request of the 3.5 model whose fate is open is shown as running after a restart, and is never sent again', async () => {

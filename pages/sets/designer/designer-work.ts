@@ -9,6 +9,7 @@ import { createPageChoices } from './page-choices.ts';
 import { createParking } from './parking.ts';
 import { createPerImageWorkflow } from './per-image-workflow.ts';
 import { createRecovery } from './recovery.ts';
+import { parseRegenerationPreview } from './regeneration-group.ts';
 import { createSetSaver } from './save-set.ts';
 import { createSetTaskFollower } from './set-task-follower.ts';
 import { createSetView } from './set-view.ts';
@@ -84,7 +85,11 @@ export function createDesignerWork(setup: DesignerSetup) {
       if (newerWholeSets.isWholeSet(task)) {
         base.set({ shownId: task.id, shownGroup: task.id, isWholeTask: true, saved: undefined });
         newerWholeSets.operations.selectTask(task);
-      } else view.show(task.id);
+        return;
+      }
+      view.show(task.id);
+      const fallback = parseRegenerationPreview(task) ? '原单张结果已恢复' : '已恢复任务记录';
+      if (!base.state().message) base.remark(fallback);
     },
 
     async resaveShownSet(): Promise<void> {

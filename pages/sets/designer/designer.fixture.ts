@@ -50,6 +50,7 @@ export function designerPage() {
     querySet: (_taskId: string): unknown => ({ status: 'running' }),
     /** The reason why an image can't be saved. */
     save: (_image: string): string => '',
+    canSave: (): boolean => true,
   });
   const api = {
     ...newer.api,
@@ -110,7 +111,7 @@ export function designerPage() {
           saved.push(results);
           return host.save(results);
         },
-        canSave: () => true,
+        canSave: () => answers.canSave(),
         keepPreviews: () => undefined,
         announceQuotaChange: () => undefined,
         refuseFullDisk: async () => undefined,

@@ -76,10 +76,12 @@ export function MaterialsPanel({ work }: { work: DesignerWork }) {
   );
 }
 
-const roles = materialRoles.map(({ value, label }) => ({
-  value,
-  label: value === 'product' ? `${label}（必填）` : label,
-}));
+/** Once there is a product, nothing is missing. */
+const rolesFor = (mayBeProduct: boolean) =>
+  materialRoles.map(({ value, label }) => ({
+    value,
+    label: value === 'product' && mayBeProduct ? `${label}（必填）` : label,
+  }));
 
 interface MaterialCardProps {
   material: SetMaterial;
@@ -106,7 +108,7 @@ function MaterialCard({ material, work, isLocked, mayBeProduct }: MaterialCardPr
         size="s"
         aria-label={`${token}用途`}
         value={role}
-        options={roles}
+        options={rolesFor(mayBeProduct)}
         onChange={(chosen) => work.changeMaterialRole(id, chosen)}
       />
       <IconButton icon={Trash2} size="s" label={`删除${token}`} onClick={() => work.removeMaterial(id)} />

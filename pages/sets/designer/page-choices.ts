@@ -30,7 +30,9 @@ export function createPageChoices(base: DesignerBase) {
   function changeInput(changes: { materials: SetMaterial[] } | { notes: string }): void {
     const { analysisId, meanwhile } = state();
     set({ ...changes, meanwhile: { ...meanwhile, hasOtherInput: true } });
-    if (analysisId) set({ isStale: true, message: '分析结果已过期，请重新分析' });
+    if (!analysisId) return;
+    set({ isStale: true });
+    base.remark('分析结果已过期，请重新分析');
   }
 
   const withPrompt = (prompts: readonly string[], index: number, prompt: string): string[] =>
@@ -56,8 +58,7 @@ export function createPageChoices(base: DesignerBase) {
 
     changeSetModel(model: string): void {
       const { ratio, ...changes } = choicesForModel(state(), model);
-      const isOther = ratio !== state().ratio;
-      set({ ...changes, ...(isOther && withRatio(ratio, !state().analysisId)) });
+      set({ ...changes, ...withRatio(ratio, !state().analysisId) });
       switchRatio();
     },
 
@@ -75,7 +76,8 @@ export function createPageChoices(base: DesignerBase) {
     },
 
     writeByHand(): void {
-      set({ analysisId: '', isStale: false, message: '已切换为手动提示词，当前逐图内容可继续编辑' });
+      set({ analysisId: '', isStale: false });
+      base.remark('已切换为手动提示词，当前逐图内容可继续编辑');
     },
 
     changeNotes: (notes: string) => changeInput({ notes }),

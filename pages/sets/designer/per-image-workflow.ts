@@ -17,6 +17,8 @@ import { newerModel } from './set-choices.ts';
 import { commonFields, imageFields, type SetOrder, setRecord } from './set-records.ts';
 import type { SetView } from './set-view.ts';
 
+const checkingText = '逐张校验费用并提交';
+
 /**
  * Sets of the 3.5 model: one request for each image, through the shared workflow. That may still refuse them after they
  * were built, so the page changes, and the set has its record, only once the images have theirs.
@@ -83,8 +85,16 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     return buildGenerationV2Body(body, 'quote');
   }
 
-  /** What an earlier press has left of the same set is sent in place of new requests. An image made anew has a key. */
   async function beginOmbrix35SetRun(order: SetOrder, regenerationKey = ''): Promise<void> {
+    const { status, message, isRemark } = base.state();
+    base.tell('submitting', checkingText);
+    await send(order, regenerationKey);
+    // It was refused before anything was written down. The workflow says why.
+    if (base.state().message === checkingText) base.set({ status, message, isRemark });
+  }
+
+  /** What an earlier press has left of the same set is sent in place of new requests. An image made anew has a key. */
+  async function send(order: SetOrder, regenerationKey: string): Promise<void> {
     const { draftKey } = order;
     if (regenerationKey) {
       const details = { ecommerceRegenerationKey: regenerationKey };

@@ -1,3 +1,4 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isEcommerceSetCount } from '../../core/contracts/ecommerce-set/counts.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import { activeBatchPollTaskIds } from '../../core/tasks/poll-claims.ts';
@@ -34,6 +35,14 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     const ratio = defaultSetRatio(mode);
     base.set({ mode, count, model, ratio, prompts, rows: setPromptItems({ mode, count, ratio }, prompts) });
     if (prompts.some((prompt) => prompt.trim())) base.remark('已恢复本地提示词草稿，请重新上传商品图后生成');
+  }
+
+  /** A set counts its images. One image that is made anew says what it waits for. */
+  function showInWork(set: StoredGenerationTask): void {
+    view.show(set.id);
+    const image = base.ownTasks().find((task) => isImageOf(set.id, task));
+    if (!parseRegenerationPreview(set) || !image || hasEnded(image)) return;
+    base.tell('generating', image.taskId ? '正在同步任务结果' : '任务状态尚未确认，正在恢复连接');
   }
 
   /** What was typed stays below it, in case that it fails. */
@@ -113,7 +122,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
       view.follow();
       const inWork = base.ownTasks().find((task) => isSet(task) && pageStatusOf(task) === 'generating');
       const isFree = !base.state().shownId && !base.state().pending;
-      if (inWork && isFree) view.show(inWork.id);
+      if (inWork && isFree) showInWork(inWork);
       resumeOlderRouteRegenerations();
     },
 

@@ -8,7 +8,7 @@ import type { DesignerWork } from './designer-work.ts';
 import { openRequestText } from './parking.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
-import { estimatedSetPoints, isAtWork, toneOf, workflowMessage, workMessage } from './shown-words.ts';
+import { estimatedSetPoints, isAtWork, isWaiting, toneOf, workflowMessage, workMessage } from './shown-words.ts';
 import { useDesigner } from './use-designer-work.ts';
 
 type SetDockProps = { work: DesignerWork; folder: string; onFolder: (folder: string) => void };
@@ -87,10 +87,10 @@ function StartButton({ work }: { work: DesignerWork }) {
 function WorkMessage({ work }: { work: DesignerWork }) {
   const message = useDesigner(work, workMessage);
   const tone = useDesigner(work, toneOf);
-  const atWork = useDesigner(work, isAtWork);
-  const isWaiting = useDesigner(work, ({ pending }) => pending !== undefined && pending.status !== 'deferred');
+  const atWork = useDesigner(work, (state) => isAtWork(state) && !state.isRemark);
+  const mayStopWaiting = useDesigner(work, isWaiting);
   if (!message) return null;
-  const action = isWaiting ? (
+  const action = mayStopWaiting ? (
     <Button size="xs" onClick={work.stopForegroundWait}>
       取消等待
     </Button>

@@ -48,18 +48,25 @@ export function recordStatusLabel(task: StoredGenerationTask): { badge: BadgeSta
   return { badge: isCancelled ? 'cancelled' : 'wait', label: isCancelled ? '已取消' : (task.status ?? '') };
 }
 
-/** Nothing where the head of the page says the same. */
-export const workMessage = (state: DesignerState): string =>
-  state.message === setStatusLabel(state).label ? '' : publicStatusText(state.message);
+/** The seller may stop waiting for the answer. */
+export const isWaiting = ({ pending }: DesignerState): boolean =>
+  pending !== undefined && pending.status !== 'deferred';
 
-export const toneOf = ({ status }: DesignerState): Tone | undefined => words[status].tone;
+/** Nothing where the head of the page says the same, unless something can be done about it. */
+export function workMessage(state: DesignerState): string {
+  const isSaid = state.message === setStatusLabel(state).label && !isWaiting(state);
+  return isSaid ? '' : publicStatusText(state.message);
+}
 
-/** The message speaks of work that goes on. */
+export const toneOf = ({ status, isRemark }: DesignerState): Tone | undefined =>
+  isRemark ? undefined : words[status].tone;
+
+/** The shown work goes on. */
 export const isAtWork = ({ status }: DesignerState): boolean => words[status].badge === 'run';
 
 /** What a workflow says beside the page. Of requests that go their way the page speaks itself. */
-export function workflowMessage({ message, hasFailed, pending }: ImageWorkflowView): string {
-  return hasFailed || pending.some(isUnsent) ? publicStatusText(message) : '';
+export function workflowMessage({ message, hasFailed, pending, busy }: ImageWorkflowView): string {
+  return hasFailed || (pending.some(isUnsent) && !busy) ? publicStatusText(message) : '';
 }
 
 /** What the service will take for the set, as far as the page can tell. */
