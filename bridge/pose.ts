@@ -1,11 +1,21 @@
 import { operation } from './operation.ts';
 
-export interface PoseAsset {
+/** The seller's photo of a model, a picture of a pose, or its depth map. */
+export type PoseAssetKind = 'customer' | 'reference' | 'depth';
+
+export interface PoseAssetUploadReceipt {
   assetId: string;
-  kind: 'customer' | 'reference' | 'depth';
+  kind: PoseAssetKind;
   size: number;
   mime: string;
   createdAt: string;
+}
+
+export interface PoseInspection {
+  format: string;
+  sha256: string;
+  /** '' when there is nothing to say. */
+  warning: string;
 }
 
 export interface PoseAssessment {
@@ -17,17 +27,23 @@ export interface PoseAssessment {
   detectedPeople: number;
 }
 
+export interface PoseDepthResult {
+  imageSha256: string;
+  modelSha256: string;
+  pngBytes: Uint8Array;
+  width: number;
+  height: number;
+}
+
 /** All six need the page's account binding and reject when they fail. */
 export const poseOperations = {
-  poseUploadAsset: operation<[request: { kind: string; filename: string; mime: string; bytes: Uint8Array }], PoseAsset>(
-    'pose-asset-upload',
-  ),
+  poseUploadAsset: operation<
+    [request: { kind: string; filename: string; mime: string; bytes: Uint8Array }],
+    PoseAssetUploadReceipt
+  >('pose-asset-upload'),
   poseDownloadAsset: operation<[request: { assetId: string }], Uint8Array>('pose-asset-download'),
   poseDownloadTemplate: operation<[request: { templateId: string }], Uint8Array>('pose-template-download'),
-  poseInspect: operation<
-    [image: { bytes: Uint8Array; width: number; height: number }],
-    { format: string; sha256: string; warning: string }
-  >('pose-inspect'),
+  poseInspect: operation<[image: { bytes: Uint8Array; width: number; height: number }], PoseInspection>('pose-inspect'),
   poseAssess: operation<[request: { poses: unknown[] }], PoseAssessment>('pose-assess'),
   posePrepareDepth: operation<
     [
@@ -40,6 +56,6 @@ export const poseOperations = {
         inputHeight: number;
       },
     ],
-    { imageSha256: string; modelSha256: string; pngBytes: Uint8Array; width: number; height: number }
+    PoseDepthResult
   >('pose-prepare-depth'),
 };

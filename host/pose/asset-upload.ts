@@ -1,4 +1,4 @@
-import type { PoseAsset } from '../../bridge/pose.ts';
+import type { PoseAssetKind, PoseAssetUploadReceipt } from '../../bridge/pose.ts';
 import { bytesOf, fieldsOf } from '../bridge/read-arguments.ts';
 import { asAccount, mostImageBytes, type PoseTransferContext, recordIn } from './transfer.ts';
 
@@ -14,7 +14,7 @@ const longestReply = 65_536;
 export async function uploadPoseAsset(
   request: unknown,
   context: Pick<PoseTransferContext, 'baseUrl' | 'accessToken' | 'fetch' | 'signal'>,
-): Promise<PoseAsset> {
+): Promise<PoseAssetUploadReceipt> {
   const { kind, mime, filename, bytes } = validateUpload(request);
   // The client sends only forms of its own package.
   const { FormData } = await import('undici');
@@ -45,14 +45,14 @@ function validateUpload(request: unknown) {
   if (!isFileName(filename)) throw new Error('无效的文件名');
   const picture = bytesOf(bytes);
   if (!picture || picture.length < 1 || picture.length > mostImageBytes) throw new Error('姿势资产字节数无效');
-  return { kind: kind as PoseAsset['kind'], mime: String(mime), filename, bytes: picture };
+  return { kind: kind as PoseAssetKind, mime: String(mime), filename, bytes: picture };
 }
 
 const isFileName = (name: unknown): name is string =>
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
   typeof name === 'string' && /^[^/\\\x00-\x1f]{1,128}$/.test(name) && name !== '.' && name !== '..';
 
-function readReceipt(reply: Record<string, unknown> = {}, expected: PoseAsset['kind']): PoseAsset {
+function readReceipt(reply: Record<string, unknown> = {}, expected: PoseAssetKind): PoseAssetUploadReceipt {
   const { assetId, kind, size, mime, createdAt } = reply;
   const isReceipt =
     isText(assetId) &&

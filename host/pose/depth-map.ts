@@ -1,3 +1,4 @@
+import type { PoseDepthResult } from '../../bridge/pose.ts';
 import { bytesOf, fieldsOf } from '../bridge/read-arguments.ts';
 import { encodeGrayPng } from '../images/png-writer.ts';
 import { depthSize, rgbToNchw } from './depth-pixels.ts';
@@ -19,7 +20,7 @@ export function createPoseDepthBridge({ infer, modelSha256 }: Model) {
     inspect,
     assess: (request: unknown) => assessPose(fieldsOf(request).poses),
     /** The page has scaled the picture to `rgb`: the host decodes none. */
-    async prepareDepth(request: unknown) {
+    async prepareDepth(request: unknown): Promise<PoseDepthResult> {
       const { width, height, inputWidth, inputHeight, rgb } = fieldsOf(request);
       const { sha256: imageSha256 } = inspect(request);
       const size = depthSize(width, height);

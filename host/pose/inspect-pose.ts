@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { PoseAssessment } from '../../bridge/pose.ts';
+import type { PoseAssessment, PoseInspection } from '../../bridge/pose.ts';
 import { bytesOf, fieldsOf, listOf } from '../bridge/read-arguments.ts';
 import { detectImageExtension } from '../files/media-type.ts';
 import { mostImageBytes } from './transfer.ts';
@@ -9,7 +9,10 @@ const usableFormats = ['jpg', 'png', 'avif'];
 export const isPixelCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 1;
 
 /** What the picture is. Its size is what the page found when it decoded it. */
-export function inspectPoseBytes(picture: unknown, { width, height }: { width: unknown; height: unknown }) {
+export function inspectPoseBytes(
+  picture: unknown,
+  { width, height }: { width: unknown; height: unknown },
+): PoseInspection {
   const bytes = bytesOf(picture);
   if (!bytes || bytes.length < 1 || bytes.length > mostImageBytes) throw new Error('图片不能超过 20M，且不能为空');
   const format = detectImageExtension(bytes);

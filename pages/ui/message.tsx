@@ -25,13 +25,15 @@ export type MessageProps = {
   action?: ReactNode;
   children: ReactNode;
   className?: string;
+  'aria-label'?: string;
 };
 
 /** The outcome of an action, beside the control that caused it. Nothing shows while there is nothing to say. */
-export function Message({ tone, busy, bare, action, children, className }: MessageProps) {
+export function Message({ tone, busy, bare, action, children, className, ...name }: MessageProps) {
   if (!children) return null;
   return (
     <div
+      {...name}
       role={tone === 'danger' ? 'alert' : 'status'}
       className={classes(s.message, className)}
       data-tone={tone}

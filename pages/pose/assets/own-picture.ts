@@ -1,4 +1,4 @@
-import type { PoseAsset } from '../../../bridge/pose.ts';
+import type { PoseAssetUploadReceipt } from '../../../bridge/pose.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 
@@ -14,7 +14,7 @@ export function poseReferenceFileProblem({ type, size }: Pick<File, 'type' | 'si
 }
 
 interface Upload {
-  uploadAsset(kind: 'reference', file: File): Promise<Partial<PoseAsset>>;
+  uploadAsset(kind: 'reference', file: File): Promise<Partial<PoseAssetUploadReceipt>>;
 }
 
 /** Brings a picture of a pose into the seller's private store. */

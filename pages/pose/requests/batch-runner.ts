@@ -7,7 +7,7 @@ import { type PoseRequestInput, poseDraftProblem } from './request-body.ts';
 import { type SendingParts, sendPoseRequest } from './send-request.ts';
 
 /** What is known of one request of a run. */
-export interface PoseBatchItem {
+export interface PoseBatchItemOutcome {
   /** Null: it has none. */
   source: PoseSource | null;
   clientRequestId: string;
@@ -18,7 +18,7 @@ export interface PoseBatchItem {
   error?: unknown;
 }
 
-export type PoseBatchProgress = PoseBatchItem & { status: 'quoting' | 'submitting' | 'accepted' | 'failed' };
+export type PoseBatchProgress = PoseBatchItemOutcome & { status: 'quoting' | 'submitting' | 'accepted' | 'failed' };
 
 interface BatchParts extends SendingParts {
   onProgress(progress: PoseBatchProgress): void;
@@ -29,7 +29,7 @@ export async function runPoseBatch(
   parts: BatchParts,
   input: PoseRequestInput,
   capabilities: PoseCapabilities,
-): Promise<PoseBatchItem[]> {
+): Promise<PoseBatchItemOutcome[]> {
   assertSources(input);
   const { mode, poseSources, textPrompt, ...common } = input;
   const batchId = parts.newRequestId();
@@ -58,10 +58,10 @@ export async function runPoseBatch(
 
 async function runItem(
   parts: BatchParts,
-  started: PoseBatchItem,
+  started: PoseBatchItemOutcome,
   request: PoseRequestInput,
   capabilities: PoseCapabilities,
-): Promise<PoseBatchItem> {
+): Promise<PoseBatchItemOutcome> {
   const { api, isCurrent, onProgress } = parts;
   let item = started;
   const report = (status: PoseBatchProgress['status']) => {

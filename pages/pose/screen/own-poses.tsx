@@ -44,6 +44,16 @@ export function OwnPoses({ work, view, entries, browseOnly, onToggle, onUpload }
             />
             <p>上传自定义姿势</p>
           </li>
+          {local.map(({ id, picture, status }) => (
+            <PoseCard
+              key={id}
+              name={picture.name}
+              image={{ file: picture }}
+              badge={status}
+              removeLabel={`移除 ${picture.name}`}
+              onRemove={isAtWork ? undefined : () => work.removeLocalUpload(id)}
+            />
+          ))}
           {confirmed.map((entry, place) => {
             const key = receiptKey(entry.receiptId ?? '');
             const isLocked = browseOnly || busy || deletingAssetId !== '';
@@ -72,16 +82,6 @@ export function OwnPoses({ work, view, entries, browseOnly, onToggle, onUpload }
                 isAtWork || deletingAssetId ? undefined : () => void work.resumeUploadedPose(entry.referenceAssetId)
               }
               {...remover(entry)}
-            />
-          ))}
-          {local.map(({ id, picture, status }) => (
-            <PoseCard
-              key={id}
-              name={picture.name}
-              image={{ file: picture }}
-              badge={status}
-              removeLabel={`移除 ${picture.name}`}
-              onRemove={isAtWork ? undefined : () => work.removeLocalUpload(id)}
             />
           ))}
         </Wall>

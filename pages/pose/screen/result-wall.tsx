@@ -16,8 +16,7 @@ export function ResultWall({ work, view }: PoseParts) {
   const { currentTask, folderPlan } = view;
   const items = taskItemsByBatch(view.taskItems);
   const isFolder = items.some(({ folderPhotoKey }) => folderPhotoKey);
-  // With few poses the cards are as large as elsewhere, and the rest of the line stays empty.
-  const poses = Math.max(4, folderPlan ? folderPlan.jobs.length / folderPlan.photos.length : 0);
+  const poses = folderPlan ? folderPlan.jobs.length / folderPlan.photos.length : 1;
   const newestRun = useNewestRun(items[0]?.batchId, view.busy);
   const [details, bringUp] = useOpenedTask(view);
   return (
@@ -166,7 +165,11 @@ function CurrentTaskDetails({ work, view, ref }: PoseParts & { ref: RefObject<HT
           </>
         }
       />
-      {unmatched && <Message tone="warning">{unmatched.poseWarning || '该描述暂无匹配姿势，姿势可能不稳定'}</Message>}
+      {unmatched && (
+        <Message tone="warning" aria-label="姿势匹配提醒">
+          {unmatched.poseWarning || '该描述暂无匹配姿势，姿势可能不稳定'}
+        </Message>
+      )}
       {status === 'quality_pending' && resultsOf(task).length > 0 && (
         <Message tone="info">图片已返回，仍在验姿；可以预览或保存待验图。</Message>
       )}

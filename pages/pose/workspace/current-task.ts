@@ -12,7 +12,7 @@ export function createCurrentTask(base: PoseBase, items: TaskItems) {
   /** By task: when it is asked about next. */
   const pacing = new Map<string, PollPacing>();
 
-  function take(task: PoseTaskView): void {
+  function showCurrentTask(task: PoseTaskView): void {
     if (!isWanted()) return;
     const { currentTask, taskItems } = view.getState();
     const known = currentTask?.mainTaskId === task.mainTaskId ? currentTask : undefined;
@@ -26,20 +26,20 @@ export function createCurrentTask(base: PoseBase, items: TaskItems) {
   return {
     show(task: PoseTaskView): void {
       turn += 1;
-      take(task);
+      showCurrentTask(task);
     },
     /** Brings another task up, unless the seller has turned to one meanwhile. */
     async select(taskId: string, route?: string): Promise<void> {
       turn += 1;
       const own = turn;
       const task = await apiClient.queryPoseTask(taskId, route);
-      if (own === turn) take(task);
+      if (own === turn) showCurrentTask(task);
     },
     /** Asks about the shown task again. */
     async refresh(taskId: string): Promise<void> {
       const own = turn;
       const task = await apiClient.queryPoseTask(taskId);
-      if (own === turn) take(task);
+      if (own === turn) showCurrentTask(task);
     },
     turn: () => turn,
     pacing,

@@ -15,6 +15,13 @@ const templateId = (template: PoseTemplate) => template.templateId;
 const receiptId = (pose: ReadyPose) => pose.receiptId;
 const referenceAssetId = (picture: UploadedReference) => picture.referenceAssetId;
 
+/** The first page is the newest answer, so it stands before all that is known from others. */
+function withPage<Item>(known: readonly Item[], page: readonly Item[], keyOf: (item: Item) => string, cursor: string) {
+  if (cursor) return mergeListByKey(known, page, keyOf);
+  const newest = new Set(page.map(keyOf));
+  return [...page, ...known.filter((item) => !newest.has(keyOf(item)))];
+}
+
 /** The poses of the service and the seller's own, as the service lists them. */
 export function createLibraryLists(base: PoseBase, paging: Paging) {
   const { apiClient, view, isShown } = base;
@@ -30,13 +37,13 @@ export function createLibraryLists(base: PoseBase, paging: Paging) {
       repeated: '姿势模板分页重复，请重试',
     });
 
-  /** One page of the seller's own, laid over what is known: poses that are chosen may lie on a later one. */
+  /** One page of the seller's own. What is known stays: poses that are chosen may lie on a later page. */
   const readReady = (isCurrent: () => boolean, cursor = '') =>
     loadReadyPoseAssets({
       list: () => listMannequinAssets(apiClient, cursor),
       isCurrent,
       onReady: (items) =>
-        view.setState(({ readyPoses }) => ({ readyPoses: mergeListByKey(readyPoses, items, receiptId) })),
+        view.setState(({ readyPoses }) => ({ readyPoses: withPage(readyPoses, items, receiptId, cursor) })),
       onCursor: (readyCursor) => view.setState({ readyCursor }),
     });
   const readUploaded = (isCurrent: () => boolean, cursor = '') =>
@@ -45,7 +52,7 @@ export function createLibraryLists(base: PoseBase, paging: Paging) {
       isCurrent,
       onUploaded: (items) =>
         view.setState(({ uploadedReferences }) => ({
-          uploadedReferences: mergeListByKey(uploadedReferences, items, referenceAssetId),
+          uploadedReferences: withPage(uploadedReferences, items, referenceAssetId, cursor),
         })),
       onCursor: (uploadedCursor) => view.setState({ uploadedCursor }),
     });

@@ -27,7 +27,7 @@ export function createLibrarySelection(
 
   const isLibraryOpen = () => isShown() && view.getState().libraryOpen && hasLibrary();
 
-  async function reload(): Promise<void> {
+  async function reloadPoseLibrary(): Promise<void> {
     const isDialog = beginDialog();
     isDialogCurrent = isDialog;
     const isCurrent = () => isDialog() && isLibraryOpen();
@@ -102,7 +102,7 @@ export function createLibrarySelection(
       const kept = notice?.tone === 'busy' ? notice : undefined;
       const draftSelection = mode === 'image' ? confirmedSelection : [];
       view.setState({ libraryOpen: true, draftSelection, notice: kept });
-      void reload();
+      void reloadPoseLibrary();
     },
 
     togglePoseSelection(key: string): void {

@@ -30,7 +30,7 @@ export function createOwnPoseBase({ apiClient, view, mannequins, isWanted }: Pos
         requestId ? upload.clientRequestId === requestId : upload.receiptId === receiptId;
       const upload = view.getState().localUploads.find(isMeant);
       if (upload && upload.receiptId !== receiptId) changeUpload(isMeant, { receiptId, status: '姿势已经就绪' });
-      view.setState(({ readyPoses, receiptNames, draftSelection, mode, libraryOpen }) => {
+      view.setState(({ readyPoses, uploadedReferences, receiptNames, draftSelection, mode, libraryOpen }) => {
         const pose = {
           receiptId,
           referenceAssetId,
@@ -39,10 +39,15 @@ export function createOwnPoseBase({ apiClient, view, mannequins, isWanted }: Pos
           ...mannequinCondition,
         } as const;
         const isListed = readyPoses.some((known) => known.receiptId === receiptId);
+        const isUploaded = uploadedReferences.some((known) => known.referenceAssetId === referenceAssetId);
         const key = receiptKey(receiptId);
         const isChosen = mode === 'image' && libraryOpen && draftSelection.length < mostPoses;
         return {
           readyPoses: isListed ? readyPoses : [pose, ...readyPoses],
+          // Pictures come before poses in the library, and this one is to stand first.
+          uploadedReferences: isUploaded
+            ? uploadedReferences
+            : [{ referenceAssetId, status: 'uploaded' }, ...uploadedReferences],
           receiptNames: upload ? { ...receiptNames, [receiptId]: upload.picture.name } : receiptNames,
           draftSelection: isChosen && !draftSelection.includes(key) ? [...draftSelection, key] : draftSelection,
         };

@@ -35,7 +35,8 @@ export function usePoseWorkspace({ apiClient, session, active, outputDir }: Pose
 }
 
 function useFollowing(work: PoseWorkspace, view: PoseView, isShown: boolean, outputDir: string): void {
-  const { mode, currentTask, taskItems, confirmedSelection, readyPoses, preparations, uploadingReferences } = view;
+  const { mode, currentTask, taskItems, previewRequest } = view;
+  const { confirmedSelection, readyPoses, preparations, uploadingReferences } = view;
   useEffect(() => (isShown ? work.followWhileShown() : undefined), [work, isShown]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each mode has models and poses of its own
@@ -50,6 +51,11 @@ function useFollowing(work: PoseWorkspace, view: PoseView, isShown: boolean, out
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: every change of the choice changes what is shown
   useEffect(() => work.showChosenPoses(), [work, isShown, mode, confirmedSelection, readyPoses]);
+
+  const isOutdated = previewRequest !== undefined && !previewRequest.isCurrentResult();
+  useEffect(() => {
+    if (isOutdated) work.closeResultPreview();
+  }, [work, isOutdated]);
 
   const isPreparing = preparations.length > 0;
   // biome-ignore lint/correctness/useExhaustiveDependencies: every change begins a new wait

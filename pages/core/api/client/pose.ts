@@ -1,4 +1,4 @@
-import type { PoseAsset } from '../../../../bridge/pose.ts';
+import type { PoseAssetKind } from '../../../../bridge/pose.ts';
 import { type Fields, isRecord } from '../../base/read-first.ts';
 import { recordOrEmpty } from '../../base/reply-readers.ts';
 import { ApiRequestError } from '../../base/request-errors.ts';
@@ -66,7 +66,7 @@ export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: Othe
     },
     listPoseTemplates: (parameters: Fields = {}) => send.get(`/client/pose/templates${query(parameters)}`),
 
-    uploadPoseAsset: (kind: PoseAsset['kind'], file: File) =>
+    uploadPoseAsset: (kind: PoseAssetKind, file: File) =>
       uploadPoseAsset(send.network().bridge, send.accessToken !== '', kind, file),
     listPoseAssets: (cursor?: string, conditionKind?: string) =>
       send.get(`/client/pose/assets${query({ limit: 20, cursor, conditionKind })}`),

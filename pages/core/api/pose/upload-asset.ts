@@ -1,5 +1,5 @@
 import type { DesktopBridge } from '../../../../bridge/desktop-bridge.ts';
-import type { PoseAsset } from '../../../../bridge/pose.ts';
+import type { PoseAssetKind, PoseAssetUploadReceipt } from '../../../../bridge/pose.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 
 const mostBytes = 20 * 1024 ** 2;
@@ -11,9 +11,9 @@ const photoTypes = ['image/jpeg', 'image/png', 'image/avif'];
 export async function uploadPoseAsset(
   bridge: Partial<DesktopBridge> | undefined,
   isSignedIn: boolean,
-  kind: PoseAsset['kind'],
+  kind: PoseAssetKind,
   file: File,
-): Promise<PoseAsset> {
+): Promise<PoseAssetUploadReceipt> {
   const mime = file.type.toLowerCase();
   refuseUnless(isSignedIn, '请先登录后上传姿势素材');
   refuseUnless(file.size >= 1 && file.size <= mostBytes, '姿势图片不能超过 20 MiB');
