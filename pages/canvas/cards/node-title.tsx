@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from 'react';
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import { Badge, Icon } from '../../ui/index.ts';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import s from './node-card.module.css';
 import { nodeKindIcon } from './node-kind-icon.ts';
@@ -8,7 +8,9 @@ import { nodeKindIcon } from './node-kind-icon.ts';
 /** Stands above the card. A double click makes it a field. */
 export function NodeTitle({ node, onRename }: { node: CanvasNode; onRename: (title: string) => void }) {
   const [isEditing, setEditing] = useState(false);
-  const error = node.last_run_error ? publicStatusText(node.last_run_error) : undefined;
+  const error = node.last_run_error
+    ? canvasErrorText(new Error(node.last_run_error), '生成失败，请稍后重试')
+    : undefined;
   return (
     <header className={s.title}>
       <Icon of={nodeKindIcon(node)} />

@@ -1,12 +1,13 @@
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 
-/** A failure of the canvas as the seller reads it. */
+/** A failure of the canvas as the seller reads it. Words of another language weren't written for him. */
 export function canvasErrorText(failure: unknown, fallback = '操作暂未完成，请重试'): string {
   const detail = isRecord(failure) ? failure.detail : undefined;
   const texts = [detail, isRecord(detail) && detail.message, failure instanceof Error && failure.message];
-  const text = texts.find((value) => typeof value === 'string' && value.trim() !== '');
-  return typeof text === 'string' ? publicStatusText(text) : fallback;
+  const text = texts.find((value) => typeof value === 'string' && /\p{Script=Han}/u.test(value));
+  return typeof text === 'string' ? publicStatusText(text) : messageForSeller(failure, fallback);
 }
 
 /** The service refused a change that was made against an older canvas. */

@@ -1,7 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { errorMessage } from '../../core/base/error-message.ts';
 import { boundsOf, boxOf } from '../board/boxes.ts';
-import { canvasRevisionConflict } from '../document/canvas-error-text.ts';
+import { canvasErrorText, canvasRevisionConflict } from '../document/canvas-error-text.ts';
 import type { CanvasGroup, CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase, ChangeMark } from '../document/document.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
@@ -32,7 +31,7 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
       if (ticket === readCount) show({ groups, error: '' });
       return true;
     } catch (error) {
-      if (ticket === readCount) show({ error: errorMessage(error, '读取分组失败') });
+      if (ticket === readCount) show({ error: canvasErrorText(error, '读取分组失败') });
       return false;
     }
   }
@@ -88,7 +87,7 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
         // The change may have been made all the same.
         document.forgetRevision();
       }
-      show({ error: errorMessage(error, '分组未能保存，请重试') });
+      show({ error: canvasErrorText(error, '分组未能保存，请重试') });
       return false;
     } finally {
       isLocked = false;

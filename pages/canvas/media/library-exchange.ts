@@ -1,7 +1,7 @@
-import { errorMessage } from '../../core/base/error-message.ts';
 import { saveResultImages } from '../../core/tasks/saving/save-results.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { importAssetsToLibrary, libraryAssetAsFile, readPublicMediaAsFile } from '../../forms/assets/library-bridge.ts';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
 
 /** Asked before and after every wait: late work must not touch the board or a folder any more. */
 type IsCurrent = () => boolean;
@@ -79,7 +79,7 @@ export async function downloadCanvasAssets(
     try {
       await download(asset, outputDir);
     } catch (error) {
-      failures.set(asset.id, `${asset.name || '资产'}：${errorMessage(error, '保存失败')}`);
+      failures.set(asset.id, `${asset.name || '资产'}：${canvasErrorText(error, '保存失败')}`);
     }
     if (!isCurrent()) return canceled();
   }

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { errorMessage } from '../../core/base/error-message.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { importAssetsToLibrary, listLibraryAssets } from '../../forms/assets/library-bridge.ts';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
 
 const importTypes: Readonly<Record<string, string>> = { video: 'video_reference', audio: 'audio_voice' };
 
@@ -19,7 +19,7 @@ export function usePickerLibrary(kind: string) {
       const { items } = await listLibraryAssets();
       if (isOpen.current) setAssets(items);
     } catch (failure) {
-      if (isOpen.current) setError(errorMessage(failure, '读取本地资产库失败'));
+      if (isOpen.current) setError(canvasErrorText(failure, '读取本地资产库失败'));
     }
     if (isOpen.current) setLoading(false);
   }, []);
@@ -43,7 +43,7 @@ export function usePickerLibrary(kind: string) {
       setError(errors.join('；'));
       if (!canceled) await load();
     } catch (failure) {
-      if (isOpen.current) setError(errorMessage(failure, '导入失败'));
+      if (isOpen.current) setError(canvasErrorText(failure, '导入失败'));
     }
     if (isOpen.current) setImporting(false);
   }

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { errorMessage } from '../../core/base/error-message.ts';
 import { Button, Message } from '../../ui/index.ts';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
 import { FloatAt } from '../workspace/float.tsx';
 import { useCanvas, useSelectedNodes } from '../workspace/open-canvas.tsx';
 import { aboveFrame } from '../workspace/placings.ts';
@@ -64,7 +64,7 @@ function useOneAction() {
     try {
       await action();
     } catch (failure) {
-      setError(errorMessage(failure, '操作失败，请重试'));
+      setError(canvasErrorText(failure, '操作失败，请重试'));
     }
     lock.current = false;
     setRunning(false);
