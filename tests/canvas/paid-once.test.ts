@@ -165,6 +165,22 @@ test('a failed run says why, gives the points back and leaves the card free', as
   expect(computer.charges()).toHaveLength(2);
 });
 
+test('a card that made several pictures elsewhere makes one here', async () => {
+  await canvas.patchNode(card, { editor_state: { message: '换成薄荷绿背景', generate_count: 4 } });
+  canvas.select(card);
+  await canvas.runSelectedNode();
+  expect(cardOf(canvas, card).editor_state?.generate_count).toBe(1);
+});
+
+test('a run that the service has stopped is over at once', async () => {
+  await generate(canvas, card);
+  const run = canvas.document.getState().runs[card];
+  const body = { data: { ...run, status: 'cancelled' } };
+  service.faults.order({ path: '/cancel', kind: 'refuse', status: 200, body });
+  expect(await canvas.cancelRun(card)).toBe(true);
+  expect([journal(), computer.quotaChanges()]).toEqual(['[]', 1]);
+});
+
 test('nothing is sent that could not be written down', async () => {
   computer.storage.room = 10;
   await generate(canvas, card);

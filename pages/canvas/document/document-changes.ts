@@ -76,6 +76,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
           local.removeNodeLocal(currentId(nodeId));
           return true;
         },
+        // The service may have refused to make it.
+        () => !isLocalNode(currentId(nodeId)),
       );
       return isGone === true;
     },

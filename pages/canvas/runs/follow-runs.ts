@@ -103,9 +103,10 @@ export function createRunFollower(parts: FollowParts) {
       try {
         const reply = await apiClient.cancelCanvasRun(canvasId, run.run_id);
         if (!document.isWanted()) return false;
-        loops.delete(nodeId);
         if (isCanvasRun(reply)) showRun(reply);
-        await document.reload();
+        // Otherwise it is followed until the service has stopped it.
+        if (isCanvasRun(reply) && isRunOver(reply)) await finish(nodeId);
+        else await document.reload();
         return true;
       } catch (error) {
         document.handleFailure(error, '取消失败');

@@ -5,7 +5,7 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { upstreamNodes } from '../document/document-state.ts';
-import { isNodeRunning } from '../document/node-reading.ts';
+import { isNodeBusy } from '../document/node-reading.ts';
 import { type GenerationPreparation, mostReferences } from '../runs/generation-preparation.ts';
 import { canvasGenerationForm, normalizeCanvasSettings } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
@@ -40,7 +40,9 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
   function draftOf(node: CanvasNode): CanvasComposerDraft {
     const kept = store.getState().drafts[node.id];
     if (kept?.payload.model) return kept;
-    const settings = normalizeCanvasSettings(node, routesOf(node));
+    // The composer shows the price of one result, whatever the card was made with elsewhere.
+    const single = { ...node, editor_state: { ...node.editor_state, generate_count: 1 } };
+    const settings = normalizeCanvasSettings(single, routesOf(node));
     return { payload: canvasGenerationForm(settings, nodePrompt(node.id)), images: kept?.images ?? [] };
   }
 
@@ -62,7 +64,7 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
 
   function runRefusal(node: CanvasNode): string {
     const { submittingNodeIds, models } = document.state.getState();
-    if (isNodeRunning(node) || submittingNodeIds.has(node.id)) return '处理中，请稍候';
+    if (isNodeBusy(node) || submittingNodeIds.has(node.id)) return '处理中，请稍候';
     const spec = derivativeSpecOf(node);
     if (spec) return actionRefusal(models, spec.action, notOffered);
     try {
