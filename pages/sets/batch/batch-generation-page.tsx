@@ -1,25 +1,26 @@
 import { estimatedVideoPoints } from '../../core/tasks/cost-labels.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { BatchPage, Message, Points, Segmented } from '../../ui/index.ts';
-import { type BatchMaterials, batchLabel, withProducts } from './batch-lines.ts';
+import { BatchPage, Message, Points } from '../../ui/index.ts';
+import { type BatchMaterials, type BatchTaskType, batchLabel, withProducts } from './batch-lines.ts';
+import { BatchModeTabs } from './batch-mode-tabs.tsx';
 import s from './batch-page.module.css';
 import { type BatchSettings, detailCount } from './batch-settings.ts';
+import { BatchTaskTable } from './batch-task-table.tsx';
+import { BatchUploadStrip } from './batch-upload-strip.tsx';
+import { BatchVideoScriptPanel } from './batch-video-script-panel.tsx';
 import { sheetSize } from './collage-requests.ts';
 import { BatchCompletionDialog } from './completion-dialog.tsx';
 import { ModelSelect, SheetSelects, TemplateTicks } from './detail-settings.tsx';
 import { batchRows } from './line-rows.ts';
-import { LineTable } from './line-table.tsx';
 import { MaterialFields } from './material-fields.tsx';
-import { ProductUpload } from './product-upload.tsx';
 import { RunBar, RunMessages, StartLines, StartSheets } from './run-bar.tsx';
-import { linesOf, runBatch } from './run-batch.ts';
-import { ScriptFields } from './script-fields.tsx';
+import { linesOf, startBatchRun } from './start-batch-run.ts';
 import { useBatchForm } from './use-batch-form.ts';
 import { useBatchWork } from './use-batch-work.ts';
 import { useOpenModels } from './use-open-models.ts';
 import { useSheets } from './use-sheets.ts';
 import { useTickedTemplates } from './use-ticked-templates.ts';
-import { batchVideoSize } from './video-lines.ts';
+import { batchVideoSize, withScript } from './video-lines.ts';
 import { VideoSettings } from './video-settings.tsx';
 
 type BatchGenerationPageProps = Pick<
@@ -41,12 +42,12 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
   const openModels = useOpenModels({ ...page, active: active && isVideo });
   const isPreparing = materials.productFiles.length > 0;
   const { work, view, tasks, notice } = useBatchWork({ ...page, taskType, isPreparing });
-  const order = { taskType, settings, materials, templates: templates.ticked };
+  const order = { taskType, settings, materials, templates: isSheets ? [] : templates.ticked };
   const sheets = useSheets({ ...page, work, order, enabled: !fixedTaskType });
 
   const { started } = view;
   const rows = batchRows(businessMode, order, started?.taskType === taskType ? started.lines : [], tasks);
-  const lineCount = isSheets ? materials.productFiles.length : linesOf(order).length;
+  const lineCount = linesOf(order).length;
 
   function change(changes: Partial<BatchSettings>) {
     if (!isVideo) sheets.formChanged();
@@ -75,22 +76,18 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
     },
   };
   const startLines = (disabled = false) => (
-    <StartLines isUploading={view.isUploading} disabled={disabled} onStart={() => runBatch(work, order)} />
+    <StartLines isUploading={view.isUploading} disabled={disabled} onStart={() => startBatchRun(work, order)} />
   );
 
   return (
     <BatchPage
       title={title}
-      note={isVideo ? '每张参考图对应一组视频任务。' : '每个商品对应一组任务。'}
+      note={noteOf(taskType, fixedTaskType)}
       actions={
         !fixedTaskType && (
-          <Segmented
-            aria-label="任务类型"
+          <BatchModeTabs
             value={taskType}
-            options={[
-              { value: 'detail', label: businessMode === 'crossBorder' ? '跨境详情页批量' : '详情页批量' },
-              { value: 'video', label: businessMode === 'crossBorder' ? '跨境视频批量' : '视频批量' },
-            ]}
+            isCross={businessMode === 'crossBorder'}
             onChange={(chosen) => {
               work.clearTable();
               form.chooseTaskType(chosen);
@@ -100,7 +97,7 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
       }
       products={
         <>
-          <ProductUpload
+          <BatchUploadStrip
             taskType={taskType}
             files={materials.productFiles}
             lineCount={lineCount}
@@ -108,11 +105,13 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
           />
           <div className={s.materials}>
             {isVideo ? (
-              <ScriptFields
+              <BatchVideoScriptPanel
                 count={settings.videoTaskCount}
                 scripts={settings.videoScripts}
-                onCount={(videoTaskCount) => change({ videoTaskCount })}
-                onScripts={(videoScripts) => change({ videoScripts })}
+                onCountChange={(videoTaskCount) => change({ videoTaskCount })}
+                onScriptChange={(place, script) =>
+                  change({ videoScripts: withScript(settings.videoScripts, place, script) })
+                }
               />
             ) : (
               <MaterialFields
@@ -148,7 +147,7 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
         </>
       ) : (
         <>
-          <TemplateTicks {...templates} />
+          <TemplateTicks {...templates} isUsed={!isSheets} />
           {isSheets && (
             <div className={s.four}>
               {modelSelect}
@@ -178,7 +177,7 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
         </>
       )}
       <RunMessages view={view} sheets={isVideo ? undefined : sheets} />
-      <LineTable
+      <BatchTaskTable
         rows={rows}
         taskLabel={batchLabel(taskType, businessMode)}
         outputCount={isVideo ? 1 : detailCount}
@@ -193,4 +192,9 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
       )}
     </BatchPage>
   );
+}
+
+function noteOf(taskType: BatchTaskType, fixedTaskType: 'video' | undefined): string {
+  if (taskType === 'detail') return '每个商品对应一组任务。';
+  return `每张参考图对应一组视频任务。${fixedTaskType ? '按多个视频脚本文案创建多个视频任务。' : ''}`;
 }

@@ -12,7 +12,7 @@ import { createBatchFollower } from './batch-follower.ts';
 import { noBatchMaterials, withProducts } from './batch-lines.ts';
 import type { BatchSettings } from './batch-settings.ts';
 import { type BatchOrder, createBatchWork } from './batch-work.ts';
-import { runBatch } from './run-batch.ts';
+import { startBatchRun } from './start-batch-run.ts';
 
 const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
 
@@ -132,7 +132,7 @@ export function batchPages() {
     return {
       work,
       follower,
-      run: (order: BatchOrder) => runBatch(work, order),
+      run: (order: BatchOrder) => startBatchRun(work, order),
       messages: () => follower.notices.getState().map(({ message }) => message),
       lookAfter: (taskType: BatchOrder['taskType'] = 'detail') => follower.lookAfter({ ...state, taskType }),
     };

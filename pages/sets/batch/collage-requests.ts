@@ -15,7 +15,7 @@ import { type TierCapability, tierOption } from '../../forms/fields/tier-and-rat
 import { type BatchLine, batchLabel, detailLines, tableLine } from './batch-lines.ts';
 import { detailCount, pageId } from './batch-settings.ts';
 import type { BatchOrder, BatchWork } from './batch-work.ts';
-import { tooManyText } from './run-batch.ts';
+import { tooManyText } from './start-batch-run.ts';
 import { createUploads } from './upload-once.ts';
 
 /** The 3.5 model makes one sheet for each product. Templates play no part. */

@@ -16,7 +16,7 @@ interface LineState {
   failure?: string;
 }
 
-export type BatchRow = TableLine & LineState;
+export type BatchTaskRow = TableLine & LineState;
 
 /** What the table shows: the lines that the page has started, else the last batch, else what a press would make. */
 export function batchRows(
@@ -24,7 +24,7 @@ export function batchRows(
   order: BatchOrder,
   started: readonly TableLine[],
   tasks: readonly StoredGenerationTask[],
-): BatchRow[] {
+): BatchTaskRow[] {
   if (started.length > 0) {
     const records = new Map(tasks.map((task) => [task.id, task]));
     return started.map((line) => ({ ...line, ...stateOfLine(records.get(line.id)) }));
@@ -35,7 +35,7 @@ export function batchRows(
   return last.length > 0 ? last.map(rowOfTask) : plannedRows(order);
 }
 
-const rowOfTask = (task: StoredGenerationTask): BatchRow => ({ ...lineOfTask(task), ...stateOfLine(task) });
+const rowOfTask = (task: StoredGenerationTask): BatchTaskRow => ({ ...lineOfTask(task), ...stateOfLine(task) });
 
 /** Its pictures aren't at hand any more. */
 export function lineOfTask({ id, title, taskId, message = '', details }: StoredGenerationTask): TableLine {
@@ -55,7 +55,7 @@ function stateOfLine(task: StoredGenerationTask | undefined): LineState {
   return { badge, status, progress: Math.min(Math.max(Number(task.progress) || 0, 0), 100) };
 }
 
-function plannedRows({ taskType, settings, materials, templates }: BatchOrder): BatchRow[] {
+function plannedRows({ taskType, settings, materials, templates }: BatchOrder): BatchTaskRow[] {
   if (taskType === 'video') {
     return shownScripts(settings.videoScripts, settings.videoTaskCount).map((script, index) => ({
       id: scriptName(index),

@@ -9,7 +9,7 @@ import {
   productName,
 } from './batch-lines.ts';
 import s from './batch-page.module.css';
-import { FileThumb } from './file-thumb.tsx';
+import { FileThumbnail } from './file-thumbnail.tsx';
 
 type MaterialFieldsProps = {
   materials: BatchMaterials;
@@ -49,13 +49,13 @@ export function MaterialFields({ materials, matchMode, onMatchMode, onChange }: 
           <p className="hint">普通匹配会把这里的场景图、模特图复用到每条商品线路，商品图仍为最高优先级。</p>
         </>
       ) : (
-        <ExactMatch materials={materials} onChange={onChange} />
+        <BatchExactMatchPanel materials={materials} onChange={onChange} />
       )}
     </>
   );
 }
 
-function ExactMatch({ materials, onChange }: Pick<MaterialFieldsProps, 'materials' | 'onChange'>) {
+function BatchExactMatchPanel({ materials, onChange }: Pick<MaterialFieldsProps, 'materials' | 'onChange'>) {
   const { productFiles, bindings } = materials;
   return (
     <>
@@ -67,7 +67,7 @@ function ExactMatch({ materials, onChange }: Pick<MaterialFieldsProps, 'material
         return (
           <section key={key} className={s.product} aria-label={productName(file, index)}>
             <div className={s.name}>
-              <FileThumb file={file} label="商品" />
+              <FileThumbnail file={file} label="商品" />
               <p>
                 <b className="cut" title={file.name}>
                   {productName(file, index)}
@@ -115,7 +115,7 @@ function Pictures({ kind, note, files, onChange }: PicturesProps) {
       <SectionHead title={title} end={note} />
       <Strip>
         {files.map((file, index) => (
-          <FileThumb
+          <FileThumbnail
             key={productKey(file, index)}
             file={file}
             label={`${kind}${index + 1}`}

@@ -8,7 +8,8 @@ import { type BatchLine, twoDigits } from './batch-lines.ts';
 
 const model = batchVideoModelId();
 
-export const batchVideoModelOptions = [{ value: model, label: videoModelLabel(model) }];
+export const batchVideoModelLabel = videoModelLabel(model);
+export const batchVideoModelOptions = [{ value: model, label: batchVideoModelLabel }];
 export const batchVideoDurationOptions = videoDurationOptionsForModel(model);
 export const batchVideoRatioOptions = videoRatioOptionsForModel(model);
 export const mostScripts = 10;
@@ -25,6 +26,10 @@ export const scriptName = (index: number): string => `视频任务 ${twoDigits(i
 /** The places that the seller sees. Those beyond keep their scripts. */
 export const shownScripts = (scripts: readonly string[], count: number): string[] =>
   Array.from({ length: count }, (_, index) => scripts[index] ?? '');
+
+/** The scripts once one is written at that place, which may lie beyond the last. */
+export const withScript = (scripts: readonly string[], place: number, script: string): string[] =>
+  shownScripts(scripts, Math.max(scripts.length, place + 1)).with(place, script);
 
 /** One film for each written script. They take the pictures in turn. */
 export function videoLines(scripts: readonly string[], pictures: readonly File[]): BatchLine[] {

@@ -13,7 +13,7 @@ import type { BatchOrder, BatchWork } from './batch-work.ts';
 import { detailRequest, sliceOfLine } from './detail-request.ts';
 import { lineWords, patienceOf } from './line-steps.ts';
 import { createUploads } from './upload-once.ts';
-import { batchVideoModelOptions, shownScripts, videoLines } from './video-lines.ts';
+import { batchVideoModelLabel, shownScripts, videoLines } from './video-lines.ts';
 import { videoRequest } from './video-request.ts';
 
 export const tooManyText = '一次提交的任务过多，请减少商品或模板';
@@ -43,7 +43,7 @@ function checkedLines(work: BatchWork, order: BatchOrder): BatchLine[] {
  * Films, and sheets of the older models: every line is a paid request of its own, and all of them leave at once. Resolves
  * when the last one has ended.
  */
-export async function runBatch(work: BatchWork, order: BatchOrder): Promise<void> {
+export async function startBatchRun(work: BatchWork, order: BatchOrder): Promise<void> {
   const { businessMode, parts, view } = work;
   if (view.getState().isUploading) return;
   try {
@@ -78,7 +78,6 @@ function recordOf(work: BatchWork, order: BatchOrder, placed: PlacedLine): Store
   const { taskType, settings } = order;
   const isVideo = taskType === 'video';
   const label = batchLabel(taskType, businessMode);
-  const model = batchVideoModelOptions[0]?.label ?? '';
   const product = isVideo ? line.name : fileBaseName(line.file.name || line.name);
   const folders = [line.template?.name ?? (isVideo ? '视频脚本' : label), product];
   return newOlderTask({
@@ -96,8 +95,16 @@ function recordOf(work: BatchWork, order: BatchOrder, placed: PlacedLine): Store
       subDirs: folders.map((folder) => safeFolderName(folder, label)),
       ...(!isVideo && { slice: sliceOfLine(line) }),
     },
-    message: isVideo ? `视频模型：${model}` : line.template ? `模板：${line.template.name}` : line.ruleText,
-    details: { 线路: line.name, 规则: line.ruleText, ...(isVideo && { model, seconds: settings.videoDuration }) },
+    message: isVideo
+      ? `视频模型：${batchVideoModelLabel}`
+      : line.template
+        ? `模板：${line.template.name}`
+        : line.ruleText,
+    details: {
+      线路: line.name,
+      规则: line.ruleText,
+      ...(isVideo && { model: batchVideoModelLabel, seconds: settings.videoDuration }),
+    },
     ...(!isVideo && { selectedClientModel: settings.imageModel }),
   });
 }

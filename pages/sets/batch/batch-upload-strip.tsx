@@ -3,9 +3,9 @@ import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { Button, Message, SectionHead, Strip } from '../../ui/index.ts';
 import { type BatchTaskType, materialWord, productKey } from './batch-lines.ts';
 import s from './batch-page.module.css';
-import { FileThumb } from './file-thumb.tsx';
+import { FileThumbnail } from './file-thumbnail.tsx';
 
-type ProductUploadProps = {
+type BatchUploadStripProps = {
   taskType: BatchTaskType;
   files: readonly File[];
   /** How many requests a press would make of them. */
@@ -14,7 +14,7 @@ type ProductUploadProps = {
 };
 
 /** The pictures that become lines. What is chosen replaces what was there. */
-export function ProductUpload({ taskType, files, lineCount, onFiles }: ProductUploadProps) {
+export function BatchUploadStrip({ taskType, files, lineCount, onFiles }: BatchUploadStripProps) {
   const [notice, setNotice] = useState('');
   const isEmpty = files.length === 0;
   const remove = !isEmpty && (
@@ -39,7 +39,7 @@ export function ProductUpload({ taskType, files, lineCount, onFiles }: ProductUp
         <div className={s.chosen}>
           <Strip>
             {files.map((file, index) => (
-              <FileThumb key={productKey(file, index)} file={file} />
+              <FileThumbnail key={productKey(file, index)} file={file} />
             ))}
           </Strip>
         </div>

@@ -1,12 +1,17 @@
 import { FilePreviewImage } from '../../forms/file-preview-image.tsx';
 import { Badge, Button, classes, Progress, SectionHead, Table } from '../../ui/index.ts';
 import s from './batch-page.module.css';
-import type { BatchRow } from './line-rows.ts';
+import type { BatchTaskRow } from './line-rows.ts';
 
-type LineTableProps = { rows: readonly BatchRow[]; taskLabel: string; outputCount: number; onRefresh: () => void };
+type BatchTaskTableProps = {
+  rows: readonly BatchTaskRow[];
+  taskLabel: string;
+  outputCount: number;
+  onRefresh: () => void;
+};
 
 /** All lines of a batch, each with its own state. */
-export function LineTable({ rows, taskLabel, outputCount, onRefresh }: LineTableProps) {
+export function BatchTaskTable({ rows, taskLabel, outputCount, onRefresh }: BatchTaskTableProps) {
   return (
     <>
       <SectionHead
@@ -21,7 +26,7 @@ export function LineTable({ rows, taskLabel, outputCount, onRefresh }: LineTable
         fine
         columns={[
           { head: '线路名称', cell: ({ name }) => name, wrap: 84 },
-          { head: '素材预览', cell: (row) => <RowPictures row={row} /> },
+          { head: '素材预览', cell: (row) => <BatchRowThumbnails row={row} /> },
           { head: '任务类型', cell: () => taskLabel },
           { head: '模板/规则', cell: ({ ruleText }) => ruleText || '内置规则', wrap: 60 },
           { head: '输出张数', cell: () => outputCount, number: true },
@@ -36,7 +41,7 @@ export function LineTable({ rows, taskLabel, outputCount, onRefresh }: LineTable
 
 const shownOfAKind = 2;
 
-function RowPictures({ row: { productFile, sceneFiles = [], modelFiles = [] } }: { row: BatchRow }) {
+function BatchRowThumbnails({ row: { productFile, sceneFiles = [], modelFiles = [] } }: { row: BatchTaskRow }) {
   const pictures = [
     ...(productFile ? [{ label: '商品', file: productFile }] : []),
     ...sceneFiles.slice(0, shownOfAKind).map((file, index) => ({ label: `场景${index + 1}`, file })),
@@ -52,7 +57,7 @@ function RowPictures({ row: { productFile, sceneFiles = [], modelFiles = [] } }:
   );
 }
 
-function LineState({ row: { badge, status, progress, failure } }: { row: BatchRow }) {
+function LineState({ row: { badge, status, progress, failure } }: { row: BatchTaskRow }) {
   return (
     <span className={s.state}>
       <Badge state={badge}>{status}</Badge>

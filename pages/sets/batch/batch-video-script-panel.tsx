@@ -2,20 +2,18 @@ import { SectionHead, Select, TextArea } from '../../ui/index.ts';
 import s from './batch-page.module.css';
 import { mostScripts, scriptName, shownScripts } from './video-lines.ts';
 
-type ScriptFieldsProps = {
+type BatchVideoScriptPanelProps = {
   count: number;
   scripts: readonly string[];
-  onCount: (count: number) => void;
-  onScripts: (scripts: string[]) => void;
+  onCountChange: (count: number) => void;
+  onScriptChange: (place: number, script: string) => void;
 };
 
 const counts = Array.from({ length: mostScripts }, (_, index) => index + 1);
 
 /** One script for each film. */
-export function ScriptFields({ count, scripts, onCount, onScripts }: ScriptFieldsProps) {
+export function BatchVideoScriptPanel({ count, scripts, onCountChange, onScriptChange }: BatchVideoScriptPanelProps) {
   const shown = shownScripts(scripts, count);
-  const write = (place: number, text: string) =>
-    onScripts([...shown.map((script, index) => (index === place ? text : script)), ...scripts.slice(count)]);
   return (
     <>
       <SectionHead
@@ -23,7 +21,7 @@ export function ScriptFields({ count, scripts, onCount, onScripts }: ScriptField
         end={
           <span className={s.count} title="选择要生成的视频数量，并为每个视频填写独立脚本文案。">
             任务数量
-            <Select aria-label="任务数量" size="s" value={count} options={counts} onChange={onCount} />
+            <Select aria-label="任务数量" size="s" value={count} options={counts} onChange={onCountChange} />
           </span>
         }
       />
@@ -35,7 +33,7 @@ export function ScriptFields({ count, scripts, onCount, onScripts }: ScriptField
           rows={4}
           value={script}
           placeholder="填写这个视频的脚本文案，例如开场、动作、镜头、卖点和结尾方式"
-          onChange={(text) => write(index, text)}
+          onChange={(text) => onScriptChange(index, text)}
         />
       ))}
     </>
