@@ -113,7 +113,9 @@ export async function runOlderTask(
       },
       onSubmitted(submitted) {
         const { taskId } = submitted;
-        noteAndTell(steps.accepted(submitted));
+        const accepted = steps.accepted(submitted);
+        note(accepted);
+        tell?.(`${taskId && '已提交，'}${accepted.message}`, false);
         const isStored = stored()?.taskId === (taskId || undefined);
         if (!isStored) throw new TaskQueryRecoveryError(taskId, '任务已受理，正在恢复连接');
       },

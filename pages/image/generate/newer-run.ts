@@ -3,11 +3,11 @@ import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
 import { defaultPendingWorkflow } from '../../core/tasks/image-requests/ledger-pairs.ts';
 import { isUnsent, mayHaveLeft, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
-import type { ImageRequestEvent } from '../../core/tasks/image-requests/request-events.ts';
+import type { ImageRequestEvent, RequestWords } from '../../core/tasks/image-requests/request-events.ts';
 import { refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
 import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
-import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
+import { publicTaskCode, publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import type { PageWorkBase } from './page-work-base.ts';
 import { filesOf, pendingRequests, type Submission, startText } from './task-records.ts';
@@ -22,6 +22,8 @@ const priceChangedText = '服务端价格已更新，本项未提交';
 export function createNewerRun(work: PageWorkBase) {
   const { account, apiClient, businessMode } = work;
   const draftRevisionRef = { current: 0 };
+  /** The requests that the seller has ordered last. */
+  let batchId = '';
   /** The page goes on with this one as soon as it is in the list. */
   let firstId = '';
   const settings = {
@@ -32,7 +34,13 @@ export function createNewerRun(work: PageWorkBase) {
     draftRevisionRef,
     // Each image stands for itself: none waits for another.
     concurrency: mostImages,
-    failureText: publicTaskFailureMessage,
+    // Every image tells how it ended, whichever the page has shown first.
+    allTaskPreviews: true,
+    words: {
+      accepted: (task) => `${publicTaskCode(task?.task_id)}，正在等待生成`,
+      quote_changed: () => priceChangedText,
+      terminal_failed: publicTaskFailureMessage,
+    } satisfies RequestWords,
     onEvent,
     onPreview({ id, status = '', message = '' }: Pick<PendingImageRequest, 'id' | 'status' | 'message'>) {
       if (status === '已完成') work.showFor(id, '本地处理完成，已自动保存到输出目录');
@@ -49,7 +57,9 @@ export function createNewerRun(work: PageWorkBase) {
     // While it is read again, the last answer stays.
     const isKnown = now.capability !== capabilityBeingRead;
     work.view.setState({ workflow: now, ...(isKnown && { capability: now.capability }) });
-    if (now.hasFailed && now.message !== before.message) work.show(now.message, true);
+    if (!now.hasFailed || now.message === before.message) return;
+    const mayBePaid = now.pending.some((request) => request.generationBatchId === batchId && mayHaveLeft(request));
+    work.show(mayBePaid ? '部分任务可能已提交，正在恢复连接' : now.message, !mayBePaid);
   });
 
   function onEvent(event: ImageRequestEvent): void {
@@ -58,7 +68,7 @@ export function createNewerRun(work: PageWorkBase) {
       firstId = '';
       work.select(work.storedTask(id));
     }
-    const text = wordsFor(event);
+    const text = wordsFor(event, workflow.view().busy);
     if (text) work.showFor(id, text, ['rejected', 'terminal_failed', 'awaiting_confirmation'].includes(event.state));
   }
 
@@ -76,6 +86,7 @@ export function createNewerRun(work: PageWorkBase) {
       else work.show('这份图片任务正在处理，结果会自动更新');
       return;
     }
+    batchId = left[0]?.generationBatchId ?? '';
     await beginQuote(() => build(submission, draftKey), { draftKey, mayRepeat: true });
   }
 
@@ -89,6 +100,7 @@ export function createNewerRun(work: PageWorkBase) {
     const id = makeClientRequestId(`${businessMode}-multi-image-gpt25`, work.session());
     const requests = pendingRequests(work, submission, uploaded, { id, draftKey, outputDir });
     firstId = requests[0]?.id ?? '';
+    batchId = id;
     if (work.isWanted()) work.show('按每张 1.50 点提交生成；实际扣点以服务端回执为准');
     return requests;
   }
@@ -110,13 +122,14 @@ export function createNewerRun(work: PageWorkBase) {
 }
 
 /** Nothing where the list says enough. */
-function wordsFor({ state, task, message = '' }: ImageRequestEvent): string {
+function wordsFor({ state, task, message = '' }: ImageRequestEvent, isBusy: boolean): string {
   const reason = task.details?.[refusalReason];
   if (state === 'accepted' || state === 'result_ready') return '';
   if (state === 'awaiting_confirmation') return message;
   if (state === 'quote_changed') return priceChangedText;
   if (state === 'terminal_failed') return task.message ?? '';
   if (state === 'rejected') return reason || '生成请求未受理';
+  if (state === 'storage_blocked') return isBusy ? '任务已受理，正在恢复连接' : '本地记录暂时无法保存';
   return task.details?.generationProtocolError ? '任务状态异常，请联系支持' : reason || '正在恢复连接';
 }
 

@@ -14,7 +14,7 @@ import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { areStoredAsWritten } from '../../core/tasks/stored-as-written.ts';
 import type { PageWorkBase } from './page-work-base.ts';
 import type { ResultCards } from './result-cards.ts';
-import { filesOf, requestInput, type Submission, startText, submissionRecord } from './task-records.ts';
+import { filesOf, requestInput, type Submission, sendingText, startText, submissionRecord } from './task-records.ts';
 
 const failureText = '图片生成任务提交失败，请稍后重试';
 const unwrittenText = '本地任务记录无法完整保存，本次未提交；请检查本地存储空间后重试';
@@ -45,6 +45,7 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
     const uploaded = await work.upload(apiClient, files);
     const message = files.length > 0 ? `已上传 ${files.length} 张参考图` : '无参考图，直接提交任务';
     tasks.patchGenerationTask(id, { status: '提交任务', progress: 40, message });
+    work.show(sendingText);
     return requestInput(submission, uploaded, businessMode, id);
   }
 

@@ -144,6 +144,16 @@ test('Ombrix3.5: all images leave at once, each is in the ledger as sent before,
   expect(work.view.getState().workflow.pending).toEqual([]);
 });
 
+test('Ombrix3.5: the end of every submission is told, not only that of the first', async () => {
+  const page = imagePage();
+  const work = page.open();
+  for (const prompt of ['晨光', '夜色']) {
+    await work.submit(submission('image_gpt_2_5', { count: 2, prompt }));
+    await page.pass(3_000);
+    expect(work.view.getState().message).toBe('本地处理完成，已自动保存到输出目录');
+  }
+});
+
 test('Ombrix3.5: a request whose reply was lost is looked up after a restart and never sent again', async () => {
   const page = imagePage();
   const work = page.open();
@@ -223,7 +233,8 @@ test('Ombrix3.5: a new price charges nothing, and the request can be given up', 
     throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '价格变化');
   };
   await work.submit(submission('image_gpt_2_5', { count: 2 }));
-  expect(page.tasks().map(fields('status'))).toEqual([['报价变化'], ['报价变化']]);
+  const refused = ['报价变化', '服务端价格已更新，本项未提交'];
+  expect(page.tasks().map(fields('status', 'message'))).toEqual([refused, refused]);
   await work.submit(submission('image_gpt_2_5', { count: 2 }));
   expect([page.sentIds.length, work.view.getState().message]).toEqual([2, '服务端价格已更新，本项未提交']);
 

@@ -35,8 +35,9 @@ export function choiceOf({ model, resolution, ratio }: ComposerSubmission): Mode
 
 export const filesOf = (images: readonly ComposerImage[]): File[] => images.flatMap(({ file }) => file ?? []);
 
-export const startText = (files: readonly File[]): string =>
-  files.length > 0 ? '正在上传素材' : '正在提交图片生成任务';
+export const sendingText = '正在提交图片生成任务';
+
+export const startText = (files: readonly File[]): string => (files.length > 0 ? '正在上传素材' : sendingText);
 
 /** The images as the prompt names them, each with the address under which its file was uploaded. */
 function imageRefsWithUploads(images: readonly ComposerImage[], uploaded: readonly string[]): MultiImageReference[] {

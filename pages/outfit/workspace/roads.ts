@@ -42,7 +42,7 @@ export function createRoads(
       ...roadOptions(),
       onEvent: onNewerEvent,
       allTaskPreviews: true,
-      failureText: publicTaskFailureMessage,
+      words: { terminal_failed: publicTaskFailureMessage },
     }),
     parts,
   });

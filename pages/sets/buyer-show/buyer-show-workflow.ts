@@ -50,7 +50,7 @@ export function useBuyerShowWorkflow({ page, ...options }: BuyerShowWorkflowOpti
     allTaskPreviews: true,
     backgroundPolling: page === 'buyer_show',
     prepareResult: buyerShowPrepareResult,
-    failureText: publicTaskFailureMessage,
+    words: { terminal_failed: publicTaskFailureMessage },
   });
 }
 

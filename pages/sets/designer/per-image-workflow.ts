@@ -35,7 +35,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     capabilityWorkflowId: 'poster',
     // Requests are built from the page as it was at the press: what changes later belongs to the next set.
     draftRevisionRef: { current: 0 },
-    failureText: publicTaskFailureMessage,
+    words: { terminal_failed: publicTaskFailureMessage },
     onEvent({ task: { generationBatchId: setId } }: { task: PendingImageRequest }): void {
       const set = prepared.get(setId);
       prepared.delete(setId);

@@ -78,7 +78,7 @@ export function createWholeSetWorkflow(base: DesignerBase) {
     pendingWorkflow: { page: pageId, workspace: 'multi_image' },
     capabilityWorkflowId: 'ecommerce_set',
     draftRevisionRef: { current: 0 },
-    failureText: publicTaskFailureMessage,
+    words: { terminal_failed: publicTaskFailureMessage },
     onEvent,
     onPreview,
   };

@@ -23,7 +23,7 @@ export function applyReply(steps: RequestSteps, request: PendingImageRequest, re
   const task = steps.terminalReplies.get(record.id) ?? received;
   steps.latestReplies.set(record.id, task);
   const { state, ...shown } = meaningOf(task);
-  if (state === 'terminal_failed') shown.message = steps.failureText?.(task) || shown.message;
+  shown.message = steps.words?.[state]?.(task) || shown.message;
   let updated: PendingImageRequest = {
     ...record,
     ...shown,

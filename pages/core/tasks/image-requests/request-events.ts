@@ -1,3 +1,4 @@
+import type { GenerationV2TaskReply } from '../../contracts/generation-v2/task-reply.ts';
 import type { PendingImageRequest } from './pending-request.ts';
 
 export type ImageRequestState =
@@ -28,6 +29,9 @@ export interface ImageRequestEvent {
   response?: Record<string, unknown>;
   message?: string;
 }
+
+/** What the record of a request says after a reply, where its page has words of its own. */
+export type RequestWords = Partial<Record<ImageRequestState, (reply?: GenerationV2TaskReply) => string>>;
 
 /** Requests that are quoted and can be confirmed while nothing about them changes. */
 export interface ImageWorkflowReview {

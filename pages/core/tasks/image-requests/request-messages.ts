@@ -8,8 +8,8 @@ export function errorStatusOf(error: unknown): number {
   return isRecord(error) && typeof error.status === 'number' ? error.status : 0;
 }
 
-export function errorMessageOf(error: unknown): string {
-  return messageForSeller(error, '原任务暂不能继续，系统会继续查询');
+export function errorMessageOf(error: unknown, fallback = '原任务暂不能继续，系统会继续查询'): string {
+  return messageForSeller(error, fallback);
 }
 
 export function submitFailureMessage(error: unknown): string {

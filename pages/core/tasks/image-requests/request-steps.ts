@@ -9,7 +9,7 @@ import type { Clock } from '../clock.ts';
 import type { ImageRecoveryLedger, RemovalReason } from './ledger.ts';
 import type { PendingWorkflow } from './ledger-pairs.ts';
 import type { PendingImageRequest } from './pending-request.ts';
-import type { ImageRequestEvent, ImageRequestState } from './request-events.ts';
+import type { ImageRequestEvent, ImageRequestState, RequestWords } from './request-events.ts';
 
 export interface CoordinatorOptions {
   api: Pick<
@@ -36,8 +36,7 @@ export interface CoordinatorOptions {
   onLeaving?: (request: PendingImageRequest) => void;
   /** How many requests leave at once. */
   concurrency?: number | undefined;
-  /** Why a task has failed, in the words of its page. */
-  failureText?: ((reply: GenerationV2TaskReply) => string) | undefined;
+  words?: RequestWords | undefined;
   clock: Clock;
 }
 
@@ -123,12 +122,12 @@ export function createRequestSteps(options: CoordinatorOptions) {
     return body;
   }
 
-  const { api, clock, failureText, onLeaving } = options;
+  const { api, clock, words, onLeaving } = options;
   return {
     api,
     clock,
     pendingWorkflow,
-    failureText,
+    words,
     onLeaving,
     latestReplies,
     terminalReplies,

@@ -93,8 +93,9 @@ function outcomeUnknown(steps: RequestSteps, request: PendingImageRequest, error
   const record = steps.readRecord(request.id);
   if (!record || record.taskId) return takenUpElsewhere(request);
   const code = generationV2ErrorCode(error);
-  const message = submitFailureMessage(error);
-  if (code === 'QUOTE_CHANGED') {
+  const isPriceChanged = code === 'QUOTE_CHANGED';
+  const message = (isPriceChanged && steps.words?.quote_changed?.()) || submitFailureMessage(error);
+  if (isPriceChanged) {
     const refused = { generationSubmissionState: 'quote_changed', status: '报价变化', message } as const;
     return steps.emit(steps.storeOne({ ...record, ...refused }), 'quote_changed', { message });
   }

@@ -67,7 +67,8 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       return await work();
     } catch (error) {
       if (run.isCurrent()) {
-        run.show({ message: errorMessageOf(error), hasFailed: true });
+        const unsentText = isPreparing ? '图片请求暂不可用，本次未提交' : undefined;
+        run.show({ message: errorMessageOf(error, unsentText), hasFailed: true });
         followUp.followLeftRequests();
       }
       return null;
@@ -104,7 +105,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     const capability = await run.apiClient
       .getGenerationV2Capabilities()
       .then((document) => workflowCapability(document, run.capabilityWorkflowId))
-      .catch((error: unknown) => closedCapability(errorMessageOf(error)));
+      .catch((error: unknown) => closedCapability(errorMessageOf(error, '服务端能力暂不可用')));
     if (!run.isCurrent() || request !== lastCapabilityRequest) return false;
     run.show({ capability });
     return capability.available;

@@ -3,7 +3,6 @@ import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from
 import type { BusinessMode } from '../../base/business-mode.ts';
 import type { LoginSession } from '../../base/login-session.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
-import type { GenerationV2TaskReply } from '../../contracts/generation-v2/task-reply.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import type { Clock } from '../clock.ts';
 import type { saveResultsForPreview } from '../saving/save-results.ts';
@@ -15,7 +14,7 @@ import { createEventDelivery } from './event-delivery.ts';
 import type { ImageRecoveryLedger } from './ledger.ts';
 import type { PendingWorkflow } from './ledger-pairs.ts';
 import { isUnsent, type PendingImageRequest } from './pending-request.ts';
-import type { ImageRequestEvent, ImageWorkflowReview } from './request-events.ts';
+import type { ImageRequestEvent, ImageWorkflowReview, RequestWords } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
 import { capabilityBeingRead, type ImageWorkflowCapability } from './workflow-capability.ts';
 
@@ -37,8 +36,7 @@ export interface ImageWorkflowOptions {
   /** False: the first query of an accepted request belongs to the operation that sent it. */
   backgroundPolling?: boolean;
   onEvent?: (event: ImageRequestEvent) => void;
-  /** Why a task has failed, in the page's own words. */
-  failureText?: (reply: GenerationV2TaskReply) => string;
+  words?: RequestWords;
   onPreview?: (task: StoredGenerationTask, images: readonly string[]) => void;
   /** Makes the images to save of a completed reply, such as the tiles of a collage. */
   prepareResult?: (task: PendingImageRequest, reply: unknown) => Promise<ResultImages> | ResultImages;
@@ -216,7 +214,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
         capabilityWorkflowId,
         independentTaskKey,
         concurrency: options().concurrency,
-        failureText: (reply) => options().failureText?.(reply) ?? '',
+        words: options().words,
         isLifecycleCurrent: isCurrent,
         isDraftCurrent: (revision) =>
           isCurrent() && (independentTaskKey !== undefined || options().draftRevisionRef.current === revision),
