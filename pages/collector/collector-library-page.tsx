@@ -9,7 +9,7 @@ import { FilterRow } from './filter-row.tsx';
 import { libraryActions } from './library-actions.ts';
 import { ConnectionStates, StatusLine } from './library-states.tsx';
 import { pageCount } from './library-view.ts';
-import { ProductDrawer } from './product-drawer.tsx';
+import { HotProductDetailDrawer } from './product-drawer.tsx';
 import { ProductTable } from './product-table.tsx';
 
 type HotCollectorLibraryPageProps = Pick<WorkspacePageProps, 'session' | 'active'>;
@@ -56,10 +56,23 @@ export function HotCollectorLibraryPage({ session, active }: HotCollectorLibrary
             <div className={s.states}>
               <ConnectionStates view={view} />
               <ButtonRow>
-                <Button kind="quiet" size="s" disabled={needsBatch} onClick={actions.retryCloudSync}>
+                <Button
+                  kind="quiet"
+                  size="s"
+                  title={filters.batch ? undefined : '请先在批次下拉框选择需要重试云端同步的批次'}
+                  disabled={needsBatch}
+                  onClick={actions.retryCloudSync}
+                >
                   重试云端同步
                 </Button>
-                <Button kind="quiet" size="s" danger disabled={needsBatch} onClick={actions.deleteCurrentBatch}>
+                <Button
+                  kind="quiet"
+                  size="s"
+                  danger
+                  title={filters.batch ? undefined : '请先在批次下拉框选择要删除的批次'}
+                  disabled={needsBatch}
+                  onClick={actions.deleteCurrentBatch}
+                >
                   删除当前批次
                 </Button>
                 <Button kind="quiet" size="s" danger disabled={rests} onClick={actions.clearFiltered}>
@@ -79,7 +92,12 @@ export function HotCollectorLibraryPage({ session, active }: HotCollectorLibrary
         <Products library={library} onDelete={actions.deleteProduct} />
       </ListPage>
       {openProduct && (
-        <ProductDrawer key={openProduct.id} product={openProduct} active={active} onClose={library.closeProduct} />
+        <HotProductDetailDrawer
+          key={openProduct.id}
+          product={openProduct}
+          active={active}
+          onClose={library.closeProduct}
+        />
       )}
     </>
   );

@@ -88,7 +88,7 @@ export function createCollectorLibrary(accessToken: string) {
         total,
         filters: { ...filters, batch: batches.items.find(({ id }) => id === filters.batch?.id) ?? filters.batch },
       }));
-      say(readSummary(pulled, rows.length > 0, isCut));
+      say(readSummary(pulled, rows.length > 0, isCut), pulled !== '' && view.getState().pull === 'failed');
       void refreshFilterOptions(query).then(
         (choices) => choices && view.setState({ choices }),
         () => {},

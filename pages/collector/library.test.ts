@@ -87,7 +87,11 @@ test('what a refused pull says outlasts the reading that follows', async () => {
   answer = (call) =>
     call.call.includes('cloud-to-local') ? { body: { ok: false, message: '没有权限' } } : filled(call);
   await actions.syncFromCloud();
-  expect(library.view.getState()).toMatchObject({ status: '没有权限；本地爆款库已读取', rows: { length: 1 } });
+  expect(library.view.getState()).toMatchObject({
+    status: '没有权限；本地爆款库已读取',
+    hasFailed: true,
+    rows: { length: 1 },
+  });
 });
 
 test('a delivery during an export repeats no product', async () => {

@@ -15,7 +15,7 @@ type ProductDrawerProps = {
 };
 
 /** All that is known of one product, beside the table. */
-export function ProductDrawer({ product, active, onClose }: ProductDrawerProps) {
+export function HotProductDetailDrawer({ product, active, onClose }: ProductDrawerProps) {
   const drawer = useRef<HTMLElement>(null);
   const hears = !useDialogOpen() && active;
 
