@@ -21,6 +21,10 @@ export type ControlIds = {
   'aria-invalid': true | undefined;
 };
 
+/** A control with a name of its own keeps it for screen readers: by itself, the label beside it would win. */
+export const ownName = (control: { 'aria-label'?: string | undefined }) =>
+  control['aria-label'] && { 'aria-labelledby': undefined };
+
 /** Label above, hint and error below. Every control brings its own; use it directly only for parts that have none. */
 export function Field({
   label,

@@ -54,11 +54,14 @@ type ThumbProps = Pick<PictureProps, 'src' | 'selected' | 'onOpen' | 'children'>
   /** In place of its name. */
   hint?: string;
   onRemove?: (() => void) | undefined;
+  /** What its cross is called, where the name alone says too little. */
+  removeLabel?: string;
 };
 
 /** A small picture among the settings. */
 export function Thumb(props: ThumbProps) {
   const { src, label, action = label, hint = label, selected, onOpen, onRemove, children } = props;
+  const { removeLabel = `删除${label}` } = props;
   return (
     <span className={s.thumb} title={hint}>
       <Picture src={src} alt={action} fill selected={selected} onOpen={onOpen}>
@@ -66,7 +69,7 @@ export function Thumb(props: ThumbProps) {
       </Picture>
       <span className={s.label}>{label}</span>
       {onRemove && (
-        <button type="button" className={s.remove} aria-label={`删除${label}`} onClick={onRemove}>
+        <button type="button" className={s.remove} aria-label={removeLabel} onClick={onRemove}>
           <Icon of={X} size={12} />
         </button>
       )}

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { type Choices, readChoices } from './choice.ts';
 import s from './field.module.css';
-import { Field, type FieldProps } from './field.tsx';
+import { Field, type FieldProps, ownName } from './field.tsx';
 
 export type SelectProps<V extends string | number> = FieldProps & {
   value: V | undefined;
@@ -35,6 +35,7 @@ export function Select<V extends string | number>(props: SelectProps<V>) {
           // Also of a closed choice, whose list can't be opened.
           title={chosen?.title}
           {...ids}
+          {...ownName(rest)}
           {...rest}
           className={s.control}
           data-size={size}

@@ -4,7 +4,7 @@ import { IconButton } from './button.tsx';
 import { classes } from './classes.ts';
 import { useComposedText } from './composed-text.ts';
 import s from './field.module.css';
-import { Field, type FieldProps } from './field.tsx';
+import { Field, type FieldProps, ownName } from './field.tsx';
 import { Icon } from './icon.tsx';
 
 type Text = { value: string; onChange: (text: string) => void };
@@ -13,7 +13,11 @@ export type TextFieldProps = FieldProps &
   Text & { size?: 'l' | 'm' | 's' } & Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'size'>;
 
 export function TextField({ label, note, hint, error, className, ...rest }: TextFieldProps) {
-  return <Field {...{ label, note, hint, error, className }}>{(ids) => <Input {...ids} {...rest} />}</Field>;
+  return (
+    <Field {...{ label, note, hint, error, className }}>
+      {(ids) => <Input {...ids} {...ownName(rest)} {...rest} />}
+    </Field>
+  );
 }
 
 export type TextAreaProps = FieldProps & Text & Omit<ComponentProps<'textarea'>, 'value' | 'onChange'>;
@@ -22,7 +26,7 @@ export function TextArea({ label, note, hint, error, className, value, onChange,
   const text = useComposedText(value, onChange);
   return (
     <Field {...{ label, note, hint, error, className }}>
-      {(ids) => <textarea {...ids} {...rest} {...text} className={s.control} />}
+      {(ids) => <textarea {...ids} {...ownName(rest)} {...rest} {...text} className={s.control} />}
     </Field>
   );
 }

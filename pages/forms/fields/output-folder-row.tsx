@@ -14,6 +14,7 @@ type OutputFolderRowProps = {
   /** The words of pages that have their own. */
   label?: string;
   action?: string;
+  missing?: string;
   disabled?: boolean;
   /** Further buttons. */
   children?: ReactNode;
@@ -22,6 +23,7 @@ type OutputFolderRowProps = {
 /** Where a page saves, in one line above its main button. */
 export function OutputFolderRow(props: OutputFolderRowProps) {
   const { folder, chooseLabel, owner, onChoose, label, action = '选择', disabled, children } = props;
+  const { missing = '请选择保存目录' } = props;
   const latest = useLatest({ owner, onChoose });
 
   async function choose() {
@@ -34,7 +36,7 @@ export function OutputFolderRow(props: OutputFolderRowProps) {
   }
 
   return (
-    <SavePlace path={folder || '请选择保存目录'} {...(label && { label })}>
+    <SavePlace path={folder || missing} {...(label && { label })}>
       <Button size="xs" aria-label={chooseLabel} disabled={disabled} onClick={choose}>
         {action}
       </Button>
