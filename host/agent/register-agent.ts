@@ -3,7 +3,7 @@ import { hostEvents } from '../../bridge/events.ts';
 import { fieldsOf } from '../bridge/read-arguments.ts';
 import type { Host } from '../host.ts';
 import type { Page } from '../platform/platform.ts';
-import { createAgentStreamRelay } from './stream-relay.ts';
+import { createAgentStreamBridge } from './stream-bridge.ts';
 
 interface Sender {
   page: Page;
@@ -13,19 +13,19 @@ interface Sender {
 
 export function registerAgent({ platform, settings, serve, isTrustedPage }: Host): void {
   /** Pages that have started a stream, until they end. */
-  const senders = new Map<number, Sender>();
-  const relay = createAgentStreamRelay({
+  const agentStreamSenders = new Map<number, Sender>();
+  const bridge = createAgentStreamBridge({
     baseUrl: settings.cloudApiBaseUrl,
     recordsKept: platform.flushPageStorage,
     emit: (pageId, event) => {
-      const page = senders.get(pageId)?.page;
+      const page = agentStreamSenders.get(pageId)?.page;
       if (page && !page.isDestroyed() && isTrustedPage(page)) page.send(hostEvents.onAgentStream.channel, event);
     },
   });
 
   function watch(page: Page): Sender {
     let document = page.mainFrame();
-    const close = () => relay.closeSender(page.id);
+    const close = () => bridge.closeSender(page.id);
     // Frames inside the page and new fragments are reported too; they leave its document as it is.
     const closeReplaced = () => {
       if (page.mainFrame() !== document) close();
@@ -36,18 +36,18 @@ export function registerAgent({ platform, settings, serve, isTrustedPage }: Host
     page.on('gone', close);
     page.on('destroyed', () => {
       close();
-      senders.delete(page.id);
+      agentStreamSenders.delete(page.id);
     });
     return { page, closeReplaced };
   }
 
   serve(agentOperations.agentStreamStart, ({ page }, request) => {
-    const sender = senders.get(page.id) ?? watch(page);
-    senders.set(page.id, sender);
+    const sender = agentStreamSenders.get(page.id) ?? watch(page);
+    agentStreamSenders.set(page.id, sender);
     sender.closeReplaced();
-    return relay.start(page.id, request);
+    return bridge.start(page.id, request);
   });
   serve(agentOperations.agentStreamCancel, ({ page }, request) =>
-    relay.cancel(page.id, String(fieldsOf(request).streamId ?? '')),
+    bridge.cancel(page.id, String(fieldsOf(request).streamId ?? '')),
   );
 }

@@ -2,7 +2,7 @@ import http, { type RequestListener, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentStreamEvent } from '../../bridge/agent.ts';
-import { createAgentStreamRelay } from './stream-relay.ts';
+import { createAgentStreamBridge } from './stream-bridge.ts';
 
 const happened: string[] = [];
 let sent: AgentStreamEvent[];
@@ -33,7 +33,7 @@ afterEach(() => {
 const relay = (limits: { timeoutMs?: number; headerTimeoutMs?: number; recordsKept?: () => Promise<void> } = {}) => {
   // Streams of an earlier test still report their end.
   const own = sent;
-  return createAgentStreamRelay({
+  return createAgentStreamBridge({
     baseUrl: origin,
     emit: (_page, event) => void own.push(event),
     recordsKept: async () => void happened.push('records on disk'),

@@ -1,7 +1,7 @@
 import type { ReadableStreamDefaultReader } from 'node:stream/web';
 import type { AgentStreamEvent, AgentStreamReply } from '../../bridge/agent.ts';
 import { type HttpFetch, httpFetch } from '../cloud/http-client.ts';
-import { type CheckedStreamRequest, checkStreamRequest } from './check-stream-request.ts';
+import { type CheckedStreamRequest, validateRequest } from './validate-request.ts';
 
 const mostStreams = 16;
 const mostBytes = 16 * 1024 * 1024;
@@ -27,10 +27,10 @@ interface RelayOptions {
   headerTimeoutMs?: number;
 }
 
-export type AgentStreamRelay = ReturnType<typeof createAgentStreamRelay>;
+export type AgentStreamRelay = ReturnType<typeof createAgentStreamBridge>;
 
 /** Holds the agent's event streams for pages and passes on their bytes as they come. What they say is the page's matter. */
-export function createAgentStreamRelay({
+export function createAgentStreamBridge({
   baseUrl,
   emit,
   recordsKept,
@@ -75,7 +75,7 @@ export function createAgentStreamRelay({
   async function start(pageId: number, request: unknown): Promise<AgentStreamReply> {
     let checked: CheckedStreamRequest;
     try {
-      checked = checkStreamRequest(baseUrl, request);
+      checked = validateRequest(baseUrl, request);
     } catch {
       return failure('invalid_stream_request');
     }

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { checkStreamRequest } from './check-stream-request.ts';
+import { validateRequest } from './validate-request.ts';
 
 const base = 'https://service.example/api';
 const messages = `${base}/client/agent/conversations/c-1/messages`;
 const events = `${base}/client/agent/turns/t_1/events`;
-const check = (request: object, baseUrl = base) => checkStreamRequest(baseUrl, { streamId: 's-1', ...request });
+const check = (request: object, baseUrl = base) => validateRequest(baseUrl, { streamId: 's-1', ...request });
 
 test.each([
   ['POST', { url: messages, headers: {}, body: '{"text":"你好"}' }],

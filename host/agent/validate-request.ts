@@ -23,7 +23,7 @@ const mostBodyBytes = 256 * 1024;
  * Reads a page's request for an event stream. The page's token goes out with it, so only the agent's two routes of our
  * own service are let through. Throws the code of the first thing that is wrong.
  */
-export function checkStreamRequest(baseUrl: string, request: unknown): CheckedStreamRequest {
+export function validateRequest(baseUrl: string, request: unknown): CheckedStreamRequest {
   const { streamId, url: address, headers, body } = fieldsOf(request);
   const isNamed = typeof streamId === 'string' && streamIdPattern.test(streamId);
   if (!isNamed || typeof address !== 'string' || address.length > longestUrl) throw new Error('invalid_stream_request');

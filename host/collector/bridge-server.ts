@@ -13,29 +13,30 @@ interface CollectorBridge {
 
 /** The server for the browser extension. Only this machine reaches it. */
 export function createCollectorBridge(answer: RequestListener): CollectorBridge {
-  let server: Server | undefined;
-  let failure = '';
+  let hotCollectorBridgeServer: Server | undefined;
+  let hotCollectorBridgeError = '';
 
   return {
     startHotCollectorBridge() {
-      if (server) return;
-      server = createServer(answer);
+      if (hotCollectorBridgeServer) return;
+      const server = createServer(answer);
+      hotCollectorBridgeServer = server;
       server.on('error', (error: NodeJS.ErrnoException) => {
-        failure =
+        hotCollectorBridgeError =
           error.code === 'EADDRINUSE'
             ? `端口 ${hotCollectorBridgePort} 已被占用，爆款采集插件桥接启动失败`
             : error.message || '爆款采集插件桥接启动失败';
       });
       server.listen(hotCollectorBridgePort, hotCollectorBridgeHost, () => {
-        failure = '';
+        hotCollectorBridgeError = '';
       });
     },
     bridgeState: () => ({
-      running: server?.listening ?? false,
+      running: hotCollectorBridgeServer?.listening ?? false,
       host: hotCollectorBridgeHost,
       port: hotCollectorBridgePort,
       address: hotCollectorBridgeAddress,
-      error: failure,
+      error: hotCollectorBridgeError,
     }),
   };
 }

@@ -84,11 +84,8 @@ export interface ProductLibrary {
 }
 
 export function openProductLibrary(userData: string, session: CollectorSession): ProductLibrary {
-  const file: JsonStore<HotProductStore> = jsonStore(
-    path.join(userData, 'hot_products_local_v1.json'),
-    storedProducts,
-    emptyHotProductStore,
-  );
+  const hotProductsLocalStorePath = path.join(userData, 'hot_products_local_v1.json');
+  const file: JsonStore<HotProductStore> = jsonStore(hotProductsLocalStorePath, storedProducts, emptyHotProductStore);
   return {
     readHotProductStore: file.read,
     changeHotProductStore: (given, work) =>

@@ -24,15 +24,17 @@ export async function registerCollector({
   settings,
   serve,
 }: Pick<Host, 'platform' | 'settings' | 'serve'>): Promise<RegisteredCollector> {
-  const paired = new Set<string>();
-  const pairing = await initializeBridgePairing(platform, paired);
-  const session = createCollectorSession(paired);
+  const hotCollectorBridgeApprovedOrigins = new Set<string>();
+  const hotCollectorPairing = await initializeBridgePairing(platform, hotCollectorBridgeApprovedOrigins);
+  const session = createCollectorSession(hotCollectorBridgeApprovedOrigins);
   const collector: Collector = {
     session,
     library: openProductLibrary(platform.folder('userData'), session),
     requestCloudJson: cloudRequests(settings.cloudApiBaseUrl, httpFetch),
   };
-  const { startHotCollectorBridge, bridgeState } = createCollectorBridge(extensionAnswers(collector, paired, pairing));
+  const { startHotCollectorBridge, bridgeState } = createCollectorBridge(
+    extensionAnswers(collector, hotCollectorBridgeApprovedOrigins, hotCollectorPairing),
+  );
   const handleHotCollectorLocalRequest = localCollectorRoutes(collector, hotCollectorBridgeAddress);
 
   serve(collectorOperations.setHotCollectorBridgeSession, (_caller, handed) => {

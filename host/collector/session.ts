@@ -20,20 +20,23 @@ export const sessionChanged = '采集账号或扩展配对已变更，请重新�
 
 /** The token lives in memory only. */
 export function createCollectorSession(pairedOrigins: ReadonlySet<string>): CollectorSession {
-  let token = '';
-  let generation = 0;
+  let hotCollectorBridgeToken = '';
+  let hotCollectorBridgeSessionGeneration = 0;
 
   const isHotCollectorSessionCurrent = (snapshot: HotCollectorSessionSnapshot) =>
-    snapshot.token === token &&
-    snapshot.generation === generation &&
+    snapshot.token === hotCollectorBridgeToken &&
+    snapshot.generation === hotCollectorBridgeSessionGeneration &&
     (snapshot.origin === undefined || pairedOrigins.has(snapshot.origin));
 
   return {
     handOver(accessToken) {
-      token = typeof accessToken === 'string' ? accessToken : '';
-      generation += 1;
+      hotCollectorBridgeToken = typeof accessToken === 'string' ? accessToken : '';
+      hotCollectorBridgeSessionGeneration += 1;
     },
-    captureHotCollectorSession: () => ({ token, generation }),
+    captureHotCollectorSession: () => ({
+      token: hotCollectorBridgeToken,
+      generation: hotCollectorBridgeSessionGeneration,
+    }),
     isHotCollectorSessionCurrent,
     assertHotCollectorSessionCurrent(snapshot) {
       if (!isHotCollectorSessionCurrent(snapshot)) throw new Error(sessionChanged);

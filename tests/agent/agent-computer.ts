@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentStreamEvent } from '../../bridge/agent.ts';
-import { createAgentStreamRelay } from '../../host/agent/stream-relay.ts';
+import { createAgentStreamBridge } from '../../host/agent/stream-bridge.ts';
 import type { HttpFetch } from '../../host/cloud/http-client.ts';
 import { performApiRequest } from '../../host/cloud/request-proxy.ts';
 import type { LocalTool } from '../../pages/agent/local/local-tool.ts';
@@ -27,7 +27,7 @@ export function agentComputer(service: Service) {
   async function start({ localTools = {} }: { localTools?: Record<string, LocalTool> } = {}) {
     leave();
     const listeners = new Set<(event: AgentStreamEvent) => void>();
-    const relay = createAgentStreamRelay({
+    const relay = createAgentStreamBridge({
       baseUrl: apiBaseUrl,
       recordsKept: platform.flushPageStorage,
       fetch: hostFetch,
