@@ -14,7 +14,12 @@ import {
   WorkPage,
 } from '../../ui/index.ts';
 import s from './content-agent-page.module.css';
-import { type ContentDraft, contentKindLabel, contentKindOptions, contentPlatformOptions } from './content-draft.ts';
+import {
+  type ContentAgentDraft,
+  contentKindLabel,
+  contentKindOptions,
+  contentPlatformOptions,
+} from './content-draft.ts';
 import { contentAgentResultText } from './content-package.ts';
 import { missingContent, useContentAgent } from './use-content-agent.ts';
 
@@ -26,7 +31,7 @@ export function ContentAgentPage({ apiClient, session, onNavigate }: ContentAgen
   const kind = contentKindOptions.find(({ value }) => value === draft.kind);
   const text = contentAgentResultText(result);
   const missing = missingContent(draft);
-  const field = (name: keyof ContentDraft) => ({
+  const field = (name: keyof ContentAgentDraft) => ({
     value: draft[name],
     onChange: (value: string) => patchDraft({ [name]: value }),
   });

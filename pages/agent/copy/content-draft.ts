@@ -75,14 +75,14 @@ export const defaultContentDraft = {
   durationSeconds: '30',
 };
 
-export type ContentDraft = typeof defaultContentDraft;
+export type ContentAgentDraft = typeof defaultContentDraft;
 
 export function contentKindLabel(kind: string): string {
   return contentKindOptions.find(({ value }) => value === kind)?.label ?? kind;
 }
 
 /** The service writes for two platforms; all others get the texts of the second. */
-export function contentPlatformOf({ platform }: Pick<ContentDraft, 'platform'>): 'xiaohongshu' | 'douyin' {
+export function contentPlatformOf({ platform }: Pick<ContentAgentDraft, 'platform'>): 'xiaohongshu' | 'douyin' {
   return platform === 'xiaohongshu' ? 'xiaohongshu' : 'douyin';
 }
 

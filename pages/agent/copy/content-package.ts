@@ -2,7 +2,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { firstTextOrNumberField, recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
-import { type ContentDraft, contentKindOptions, contentPlatformOf } from './content-draft.ts';
+import { type ContentAgentDraft, contentKindOptions, contentPlatformOf } from './content-draft.ts';
 import { trimmedTextList } from './copy-texts.ts';
 import { joinSections } from './social-copy-reply.ts';
 
@@ -22,12 +22,12 @@ export interface ContentAgentResult {
 }
 
 /** The kind as the service knows it; undefined for any other. */
-export const contentKindRequestType = ({ kind }: Pick<ContentDraft, 'kind'>): string | undefined =>
+export const contentKindRequestType = ({ kind }: Pick<ContentAgentDraft, 'kind'>): string | undefined =>
   contentKindOptions.find(({ value }) => value === kind)?.value;
 
 export async function requestContentPackage(
   { generateContentPackage }: Pick<ApiClient, 'generateContentPackage'>,
-  draft: ContentDraft,
+  draft: ContentAgentDraft,
 ): Promise<ContentAgentResult> {
   const { requirement, materialBrief, durationSeconds } = draft;
   const scene = [

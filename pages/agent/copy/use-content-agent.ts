@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { type ContentDraft, defaultContentDraft } from './content-draft.ts';
+import { type ContentAgentDraft, defaultContentDraft } from './content-draft.ts';
 import { type ContentAgentResult, requestContentPackage } from './content-package.ts';
 
 /** Whether the draft says what is to be written, and about what. */
-export function missingContent({ productName, category, sellingPoints, requirement }: ContentDraft): string {
+export function missingContent({ productName, category, sellingPoints, requirement }: ContentAgentDraft): string {
   if (!productName.trim() && !category.trim()) return '请填写商品名称或商品类目';
   return sellingPoints.trim() || requirement.trim() ? '' : '请填写核心卖点或内容需求';
 }
@@ -42,7 +42,7 @@ export function useContentAgent({ apiClient, session }: Pick<WorkspacePageProps,
 
   return {
     draft,
-    patchDraft: (changes: Partial<ContentDraft>) => setDraft((current) => ({ ...current, ...changes })),
+    patchDraft: (changes: Partial<ContentAgentDraft>) => setDraft((current) => ({ ...current, ...changes })),
     result,
     busy,
     ...outcome,

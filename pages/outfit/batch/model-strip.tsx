@@ -28,6 +28,7 @@ export function ModelStrip({ models, disabled, onAdd, onFiles, onRemove }: Model
             action={`模特 ${place + 1}：${name}`}
             hint={name}
             onRemove={disabled ? undefined : () => onRemove(id)}
+            removeLabel={`移除模特 ${name}`}
           />
         ))}
         <PictureDropTarget {...target} tile />

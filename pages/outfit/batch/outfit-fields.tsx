@@ -47,6 +47,7 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
       />
       {garments.length > 0 ? (
         <GarmentRows
+          noun="衣服"
           garments={garments}
           quantities={quantities}
           disabled={disabled}
@@ -63,7 +64,17 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
         />
       )}
 
-      <SectionHead title="模特" note={models.length} />
+      <SectionHead
+        title="模特"
+        note={models.length}
+        end={
+          models.length > 0 && (
+            <Button size="xs" aria-label="添加模特" disabled={disabled} onClick={() => openSource('model')}>
+              添加
+            </Button>
+          )
+        }
+      />
       <ModelStrip
         models={models}
         disabled={disabled}
@@ -75,7 +86,7 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
         <PoseGroupFields models={models} groups={form.poseGroups} disabled={disabled} onChange={work.setPoseGroup} />
       )}
 
-      <div className={s.allocation}>
+      <section className={s.allocation} aria-label="每个颜色生成数量">
         <Check checked={avoidDuplicatePoses} disabled={disabled} onChange={work.setAvoidDuplicatePoses}>
           优先避开重复姿势
         </Check>
@@ -85,10 +96,11 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
         {isReady && (
           <p className="hint">{`共 ${total} 张 · ${models.length} 位模特。${allocationNote(form, total)}`}</p>
         )}
-      </div>
+      </section>
 
       <TextArea
         label="补充要求"
+        aria-label="换装补充要求"
         note="选填"
         rows={3}
         placeholder="例如：保留衣服印花、纽扣和面料质感"
@@ -97,6 +109,7 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
         onChange={(text) => work.changeSettings({ requirements: clampPromptText(text) })}
       />
       <ParameterFields
+        area="换装"
         settings={settings}
         capabilityOf={work.capabilityOf}
         disabled={disabled}

@@ -60,7 +60,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
           asset,
         };
         const isListed = listOf(form()).some(({ id }) => id === material.id);
-        if (!isListed) work.keep(withMaterial(form(), kind, material));
+        if (!isListed) work.saveWorkspaceDraft(withMaterial(form(), kind, material));
       }
       return '素材已保存在本地，可选择配对；准备生成时才上传';
     });
@@ -93,7 +93,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
         poseGroups = groupOutfitPoses(models, Object.fromEntries(signatures), poseGroups);
       }
       const { pairs, warnings } = allocateOutfitPairs({ ...wish, avoidDuplicatePoses, poseGroups });
-      work.keep({
+      work.saveWorkspaceDraft({
         ...form(),
         pairs,
         poseGroups,

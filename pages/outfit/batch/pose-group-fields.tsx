@@ -24,9 +24,10 @@ export function PoseGroupFields({ models, groups, disabled, onChange }: PoseGrou
   return (
     <Fold title="姿势组校正" summary={summary || '分配时自动识别'} lazy>
       <p className="hint">默认自动识别。同组视为同姿势，可手动校正。</p>
-      {models.map(({ id, name }) => (
+      {models.map(({ id, name }, place) => (
         <GroupField
           key={id}
+          place={place}
           name={name}
           group={groups[id]}
           disabled={disabled}
@@ -38,6 +39,8 @@ export function PoseGroupFields({ models, groups, disabled, onChange }: PoseGrou
 }
 
 type GroupFieldProps = {
+  /** Its number among the thumbs. */
+  place: number;
   name: string;
   group: OutfitPoseGroup | undefined;
   disabled: boolean;
@@ -45,11 +48,12 @@ type GroupFieldProps = {
 };
 
 /** Keeps its own text while somebody writes in it: what is stored has no blanks at its ends. */
-function GroupField({ name, group, disabled, onChange }: GroupFieldProps) {
+function GroupField({ place, name, group, disabled, onChange }: GroupFieldProps) {
   const [typed, setTyped] = useState<string>();
   return (
     <TextField
-      label={name}
+      label={`${String(place + 1).padStart(2, '0')} ${name}`}
+      aria-label={`模特 ${name} 的姿势组`}
       note={<span title={group?.message}>{group ? stateTexts[group.status] : '也可手动填写'}</span>}
       placeholder="分配时自动识别"
       value={typed ?? group?.group ?? ''}

@@ -47,7 +47,7 @@ export function outfitLegacyCanonicalRequest(payload: unknown, owner: RequestOwn
     request.workspace === (model === 'image_gpt' ? 'poster' : 'multi_image') &&
     request.client_request_id === owner.id &&
     request.output_count === 1 &&
-    wireBusinessMode(request.business_mode) === wireBusinessMode(owner.businessMode) &&
+    legacyWireBusinessMode(request.business_mode) === legacyWireBusinessMode(owner.businessMode) &&
     urls.length === (version === undefined ? 2 : 3) &&
     urls.every((url) => isStrictHttpsAddress(url) && (!isPose || isUsableReferenceUrl(url))) &&
     (!isPresent(request, 'aspect_ratio') || request.aspect_ratio === request.aspectRatio) &&
@@ -145,7 +145,7 @@ function readMultiImage({ request, params, model, urls, ratio }: Reading): Meani
 }
 
 /** '' for a mode that nobody knows. */
-export function wireBusinessMode(mode: unknown): string {
+export function legacyWireBusinessMode(mode: unknown): string {
   return mode === 'domestic' || mode === 'cross' || mode === 'crossBorder' ? businessModeWireName(mode) : '';
 }
 

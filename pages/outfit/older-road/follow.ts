@@ -4,7 +4,7 @@ import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { errorStatusOf, refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
 import { acquireBatchPollTask, releaseBatchPollTask, waitForBatchPollTask } from '../../core/tasks/poll-claims.ts';
-import { wireBusinessMode } from './canonical-request.ts';
+import { legacyWireBusinessMode } from './canonical-request.ts';
 import type { OutfitLegacyPendingRequest } from './pending-outfit.ts';
 import { readOutfitReply } from './read-reply.ts';
 import { createRetryTimers, longPauseMs } from './retry-timers.ts';
@@ -52,17 +52,21 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     accepted.set(id, taskId);
     announceCharge(`${id}:${state === 'done' || state === 'failed' ? 'terminal' : 'accepted'}`);
     const running = { status: '生成中', progress: 55, chargedPoints: chargedPoints || record.chargedPoints };
-    const taken = run.note(id, 'accepted', { taskId, generationSubmissionState: 'unknown', ...running });
+    const taken = run.updateOutfitLegacyRequest(id, 'accepted', {
+      taskId,
+      generationSubmissionState: 'unknown',
+      ...running,
+    });
     if (!taken) return;
     if (state === 'failed') {
-      run.note(id, 'terminal_failed', { status: '生成失败', progress: 100, message: failure });
-      run.settle(id);
+      run.updateOutfitLegacyRequest(id, 'terminal_failed', { status: '生成失败', progress: 100, message: failure });
+      run.settleOutfitLegacyRequest(id);
     } else if (state === 'done') {
       refuseUnless(result !== '', '服务端结果数量与任务不一致，系统将继续查询原任务');
       if (holdsTask) await saveOutfitLegacyResult(run, timers, taken, [result]);
       else timers.schedule(id, 0);
     } else if (state === 'in_review') {
-      run.note(id, 'query_retry', { status: '正在恢复连接', message: '正在查询原任务状态' });
+      run.updateOutfitLegacyRequest(id, 'query_retry', { status: '正在恢复连接', message: '正在查询原任务状态' });
       timers.schedule(id, longPauseMs);
     } else timers.schedule(id);
   }
@@ -89,7 +93,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     } catch (error) {
       if (!run.isCurrent()) return;
       run.sendOutfitDiagnostic(record, 'lookup', error);
-      run.note(id, 'lookup_retry', { status: '正在恢复连接', message: '原任务查询暂时中断' });
+      run.updateOutfitLegacyRequest(id, 'lookup_retry', { status: '正在恢复连接', message: '原任务查询暂时中断' });
       timers.backOff(id);
     } finally {
       lookingUp.delete(id);
@@ -111,7 +115,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
       refuseUnless(answer.source === 'lookup' || isOwnEntry(record, answer, actorId), '原任务历史身份不一致');
       timers.succeeded(id);
       const { taskId } = answer;
-      run.note(id, 'accepted', { taskId, status: '正在恢复连接', message: '正在恢复原任务' });
+      run.updateOutfitLegacyRequest(id, 'accepted', { taskId, status: '正在恢复连接', message: '正在恢复原任务' });
       return true;
     }
     // What the service doesn't know may still arrive, unless it has refused the request in so many words.
@@ -126,7 +130,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
       answer.kind === 'accepting'
         ? { status: '提交中', message: '原请求正在受理' }
         : { status: '等待恢复', message: '提交状态尚未确认，正在查询原请求' };
-    run.note(id, 'unknown', shown);
+    run.updateOutfitLegacyRequest(id, 'unknown', shown);
     timers.backOff(id, answer.retryAfterSeconds * 1_000);
     return false;
   }
@@ -138,7 +142,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     const taskId = record && taskIdOf(record);
     if (querying.has(id) || !taskId) return;
     if (!timers.throttle.begin(id, 0, isWanted)) {
-      run.note(id, 'query_retry', { status: '正在恢复连接', message: '正在查询原任务状态' });
+      run.updateOutfitLegacyRequest(id, 'query_retry', { status: '正在恢复连接', message: '正在查询原任务状态' });
       timers.schedule(id, longPauseMs);
       return;
     }
@@ -178,11 +182,15 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
   function queryFailed(id: string, taskId: string, error: unknown): void {
     if (!isRecord(error) || error.status === undefined) {
       const message = '原任务回执身份异常，系统稍后再次查询';
-      run.note(id, 'query_protocol_error', { taskId, status: '回执异常', message });
+      run.updateOutfitLegacyRequest(id, 'query_protocol_error', { taskId, status: '回执异常', message });
       timers.schedule(id, longPauseMs);
       return;
     }
-    run.note(id, 'query_retry', { taskId, status: '正在恢复连接', message: queryFailureText(error) });
+    run.updateOutfitLegacyRequest(id, 'query_retry', {
+      taskId,
+      status: '正在恢复连接',
+      message: queryFailureText(error),
+    });
     timers.backOff(id);
   }
 
@@ -216,7 +224,7 @@ function isOwnEntry(
     entry.client_request_id === id &&
     entry.task_id === answer.taskId &&
     entry.model_id === selectedClientModel &&
-    wireBusinessMode(entry.business_mode) === wireBusinessMode(businessMode) &&
+    legacyWireBusinessMode(entry.business_mode) === legacyWireBusinessMode(businessMode) &&
     entry.workspace === regenerateRequest.payload.workspace
   );
 }

@@ -115,7 +115,11 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
      * Writes down a step of a request, and gives its record. Nothing for one that has left the journal: that was its end,
      * and a late reply doesn't bring it back.
      */
-    note(id: string, state: OutfitEventState, changes: Changes): OutfitLegacyPendingRequest | undefined {
+    updateOutfitLegacyRequest(
+      id: string,
+      state: OutfitEventState,
+      changes: Changes,
+    ): OutfitLegacyPendingRequest | undefined {
       assertCurrent();
       const records = readRecords();
       const before = records.find((record) => record.id === id);
@@ -149,7 +153,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     },
 
     /** Lets a finished request go, once the seller's list shows its outcome. */
-    settle(id: string): void {
+    settleOutfitLegacyRequest(id: string): void {
       assertCurrent();
       delivery.deliver();
       const records = readRecords();

@@ -35,19 +35,19 @@ export async function saveOutfitLegacyResult(
   const earlier = earlierOutcome(request, 1);
   try {
     const elsewhere = savedElsewhere(run, request);
-    if (elsewhere) run.note(id, 'completed', elsewhere);
-    else if (earlier) run.note(id, 'completed', savedFields(request, earlier));
+    if (elsewhere) run.updateOutfitLegacyRequest(id, 'completed', elsewhere);
+    else if (earlier) run.updateOutfitLegacyRequest(id, 'completed', savedFields(request, earlier));
     else await saveFile(run, request, address);
     const saved = run.recordOf(id);
     if (!saved) return;
     run.preview(saved, saved.resultImages ?? []);
-    if (saved.status === '已完成') run.settle(id);
+    if (saved.status === '已完成') run.settleOutfitLegacyRequest(id);
     else timers.schedule(id, longPauseMs);
   } catch (error) {
     run.assertCurrent();
     run.sendOutfitDiagnostic(request, 'save', error);
     const message = `${messageForSeller(error)}；原结果已保留，系统会重试保存`;
-    const kept = run.note(id, 'storage_blocked', { status: '保存失败', message });
+    const kept = run.updateOutfitLegacyRequest(id, 'storage_blocked', { status: '保存失败', message });
     if (kept) run.preview(kept, kept.resultImages ?? []);
     run.show({ message, hasFailed: true });
     timers.schedule(id, longPauseMs);
@@ -70,14 +70,15 @@ function savedElsewhere(run: OutfitLegacyRun, { id, taskId, status }: OutfitLega
 async function saveFile(run: OutfitLegacyRun, request: OutfitLegacyPendingRequest, address: string): Promise<void> {
   const { id } = request;
   const results = { generationOriginalResultImages: [address], resultImages: [address] };
-  const record = run.note(id, 'result_ready', { ...results, status: '待保存结果' });
+  const record = run.updateOutfitLegacyRequest(id, 'result_ready', { ...results, status: '待保存结果' });
   if (!record) return;
   run.preview(record, [address]);
   await saveTaskResults(record, undefined, {
     images: [address],
     copy: { baseName: id, onlyOnce: true },
     describe: (outcome) => savedFields(record, outcome),
-    note: (fields) => run.note(id, fields.status === '已完成' ? 'completed' : 'storage_blocked', fields),
+    note: (fields) =>
+      run.updateOutfitLegacyRequest(id, fields.status === '已完成' ? 'completed' : 'storage_blocked', fields),
     isWanted: run.isCurrent,
     save: run.save,
     keepPreviews: run.keepPreviews,

@@ -53,7 +53,7 @@ export async function submitOutfitLegacyRequest(
     const earlier = latest.details?.[sentBody];
     refuseUnless(earlier === undefined || earlier === text, '原换装请求序列化已变化，不能更换参数重提');
     const details = { ...latest.details, [sentBody]: text };
-    run.note(id, 'submitting', {
+    run.updateOutfitLegacyRequest(id, 'submitting', {
       generationSubmissionState: 'unknown',
       status: '提交中',
       message: '正在提交',
@@ -105,7 +105,12 @@ async function submitFailed(
   const taskId = acceptedTaskIdFromFailure(error, record);
   if (taskId) {
     const details = { ...record.details, ...(snapshot && { [receipt]: snapshot }) };
-    run.note(id, 'accepted', { taskId, status: '正在恢复连接', message: '正在恢复原任务', details });
+    run.updateOutfitLegacyRequest(id, 'accepted', {
+      taskId,
+      status: '正在恢复连接',
+      message: '正在恢复原任务',
+      details,
+    });
     await followUp.follow(id);
     return;
   }
@@ -130,7 +135,12 @@ function becomeUncertain(
   findings: Readonly<Record<string, string>> = {},
 ): void {
   const details = { ...run.recordOf(id)?.details, ...findings };
-  run.note(id, 'unknown', { generationSubmissionState: 'unknown', status: '等待恢复', message, details });
+  run.updateOutfitLegacyRequest(id, 'unknown', {
+    generationSubmissionState: 'unknown',
+    status: '等待恢复',
+    message,
+    details,
+  });
   run.show({ message });
   timers.schedule(id);
 }

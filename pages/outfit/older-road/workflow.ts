@@ -229,7 +229,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       const record = run.recordOf(id);
       if (record) {
         const isMoved = outputDir.trim() !== '' && outputDir !== record.outputDir;
-        if (isMoved) run.note(id, 'save_directory_changed', { outputDir });
+        if (isMoved) run.updateOutfitLegacyRequest(id, 'save_directory_changed', { outputDir });
         await followUp.follow(id, true);
         return;
       }

@@ -101,6 +101,7 @@ function ModelPicture({ work, model, disabled }: PartProps & Pick<PoseForm, 'mod
             action={`模特图：${model.name}`}
             hint={model.name}
             onRemove={disabled ? undefined : work.clearModel}
+            removeLabel="移除模特图"
           />
           <span className="cut" title={model.name}>
             {model.name}
@@ -126,7 +127,7 @@ function Garments({ work, garments, quantities, disabled }: PartProps & Pick<Pos
     <>
       <SectionHead
         title="服装图"
-        note={garments.length}
+        note={`${garments.length} · 每套单独设置生成数量`}
         end={
           garments.length > 0 && (
             <Button size="xs" disabled={disabled} onClick={chooser.open}>
@@ -138,6 +139,7 @@ function Garments({ work, garments, quantities, disabled }: PartProps & Pick<Pos
       {chooser.input}
       {garments.length > 0 ? (
         <GarmentRows
+          noun="服装图"
           garments={garments}
           quantities={quantities}
           disabled={disabled}

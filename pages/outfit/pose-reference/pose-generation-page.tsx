@@ -6,6 +6,7 @@ import { BatchDock } from '../workspace/batch-dock.tsx';
 import { ResultsHead } from '../workspace/results-head.tsx';
 import { sharedValues } from '../workspace/view-values.ts';
 import { PoseFields } from './pose-fields.tsx';
+import type { PoseForm } from './pose-form.ts';
 import { poseTotalOf } from './pose-workspace.ts';
 import { usePoseGenerationWorkspace } from './use-pose-workspace.ts';
 
@@ -62,7 +63,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
           busy={isLocked && busyWords[activity ?? 'batch']}
           disabled={isBlocked || !isReady || !available}
           onSubmit={work.generate}
-          note={progress || (available ? '' : reason || '正在检查生成能力…')}
+          note={progress || (available ? whatIsMissing(form) : reason || '正在检查生成能力…')}
         >
           {model && garments.length > 0 ? `开始生成 · ${total} 张` : '添加模特和服装后开始生成'}
         </BatchDock>
@@ -80,4 +81,11 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
       />
     </WorkPage>
   );
+}
+
+/** Why the button can't be pressed, once it no longer says so itself. */
+function whatIsMissing({ model, garments, pool, settings }: PoseForm): string {
+  if (!model || garments.length === 0) return '';
+  if (!settings.prompt.trim()) return '请填写提示词';
+  return pool.length > 0 ? '' : '请先绑定至少一个姿势参考';
 }

@@ -22,7 +22,7 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
   const { change, during, form } = work;
 
   /** Each picture is kept as soon as it is there. */
-  function addFiles(files: readonly File[], isModel: boolean): Promise<void> {
+  function importMaterialFiles(files: readonly File[], isModel: boolean): Promise<void> {
     return during('materials', '正在准备本地图片…', async (assertWanted) => {
       const room = isModel ? 1 : mostMaterials - form().garments.length;
       const fits = isWholeNumber(files.length, 1, Math.max(room, 0));
@@ -33,7 +33,7 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
         const asset = await importPicture(work.importAssets, file, type, '图片无法保存到本地资产库');
         assertWanted();
         const material: Material = { id: asset.id, assetId: asset.id, name: file.name, asset };
-        work.keep(isModel ? { ...form(), model: material } : withGarment(form(), material));
+        work.saveWorkspaceDraft(isModel ? { ...form(), model: material } : withGarment(form(), material));
       }
       return '';
     });
@@ -68,9 +68,9 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
 
   return {
     ...work,
-    setModelFile: ([file]: readonly File[]) => addFiles(file ? [file] : [], true),
+    setModelFile: ([file]: readonly File[]) => importMaterialFiles(file ? [file] : [], true),
     clearModel: () => change((given) => ({ ...given, model: null })),
-    addGarmentFiles: (files: readonly File[]) => addFiles(files, false),
+    addGarmentFiles: (files: readonly File[]) => importMaterialFiles(files, false),
     removeGarment: (id: string) => change((given) => withoutGarment(given, id)),
 
     setGarmentCount: (id: string, count: number) =>

@@ -32,7 +32,14 @@ export function BatchDock(props: BatchDockProps) {
   return (
     <>
       <PendingRequests requests={pending} text={pendingText} actions={pendingActions} onCancel={onCancel} />
-      <OutputFolderRow folder={folder} chooseLabel="选择目录" owner={owner} onChoose={onFolder} />
+      <OutputFolderRow
+        folder={folder}
+        missing="请选择结果保存目录"
+        chooseLabel="选择目录"
+        action="选择目录"
+        owner={owner}
+        onChoose={onFolder}
+      />
       {message && (
         <Message bare tone={hasFailed ? 'danger' : undefined}>
           {publicStatusText(message)}

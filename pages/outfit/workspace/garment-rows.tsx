@@ -7,6 +7,8 @@ import s from './garment-rows.module.css';
 import type { Material } from './materials.ts';
 
 type GarmentRowsProps = {
+  /** What the page calls them. */
+  noun: string;
   garments: readonly Material[];
   quantities: Readonly<Record<string, number>>;
   disabled: boolean;
@@ -16,6 +18,7 @@ type GarmentRowsProps = {
 
 /** The pieces of clothing, and how many pictures each gets. What is typed elsewhere leaves the rows alone. */
 export const GarmentRows = memo(function GarmentRows({
+  noun,
   garments,
   quantities,
   disabled,
@@ -30,7 +33,7 @@ export const GarmentRows = memo(function GarmentRows({
             className={s.picture}
             fill
             src={smallPreviewAddress(asset.thumbnailUrl)}
-            alt={`衣服 ${place + 1}：${name}`}
+            alt={`${noun} ${place + 1}：${name}`}
           />
           <span className="cut" title={name}>
             <span className="num muted">{String(place + 1).padStart(2, '0')}</span> {name}
@@ -45,7 +48,13 @@ export const GarmentRows = memo(function GarmentRows({
             value={quantities[id] ?? 0}
             onChange={(count) => isWholeNumber(count ?? 0, 0, 100) && onQuantity(id, count ?? 0)}
           />
-          <IconButton size="xs" icon={X} label={`移除衣服 ${name}`} disabled={disabled} onClick={() => onRemove(id)} />
+          <IconButton
+            size="xs"
+            icon={X}
+            label={`移除${noun} ${name}`}
+            disabled={disabled}
+            onClick={() => onRemove(id)}
+          />
         </li>
       ))}
     </ol>

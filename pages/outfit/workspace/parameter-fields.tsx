@@ -4,6 +4,8 @@ import { FieldGrid, Select } from '../../ui/index.ts';
 import type { OutfitParameters } from '../outfit-models.ts';
 
 type ParameterFieldsProps = {
+  /** Stands before the names that screen readers give the fields. */
+  area?: string;
   settings: OutfitParameters;
   capabilityOf: (model: string) => ImageWorkflowCapability;
   disabled: boolean;
@@ -11,14 +13,16 @@ type ParameterFieldsProps = {
 };
 
 /** Model, size and ratio, as far as the service offers them. */
-export function ParameterFields({ settings, capabilityOf, disabled, onChange }: ParameterFieldsProps) {
+export function ParameterFields({ area, settings, capabilityOf, disabled, onChange }: ParameterFieldsProps) {
   const { model, resolution, ratio } = settings;
   const { resolutionOptions } = capabilityOf(model);
   const ratioOptions = resolutionOptions.find(({ value }) => value === resolution)?.ratioOptions ?? [];
+  const named = (name: string) => area && { 'aria-label': `${area}${name}` };
   return (
     <>
       <Select
         label="生成模型"
+        {...named('生成模型')}
         value={model}
         options={allImageModelOptions.map(({ value, label }) => {
           const { available, message } = capabilityOf(value);
@@ -30,6 +34,7 @@ export function ParameterFields({ settings, capabilityOf, disabled, onChange }: 
       <FieldGrid>
         <Select
           label="清晰度"
+          {...named('图片清晰度')}
           value={resolution}
           options={resolutionOptions.map(({ value, label, disabled: isClosed, disabledReason }) => ({
             value,
@@ -42,6 +47,7 @@ export function ParameterFields({ settings, capabilityOf, disabled, onChange }: 
         />
         <Select
           label="图片比例"
+          {...named('图片比例')}
           value={ratio}
           options={ratioOptions}
           disabled={disabled}

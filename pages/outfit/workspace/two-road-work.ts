@@ -45,7 +45,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
   /** Rises with every start and end: what waits belongs to one of them. */
   let epoch = 0;
   let isAlive = false;
-  let isCancelled = false;
+  let cancelRequested = false;
 
   const roads = createRoads({ account, apiClient, businessMode, state, parts }, page, draftRevisionRef, () => {
     showNewer();
@@ -88,7 +88,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
   }
 
   /** Writes the form down before it shows: what the seller sees is what the next start finds. */
-  function keep(next: Form): void {
+  function saveWorkspaceDraft(next: Form): void {
     stopUnless(isCurrent());
     try {
       drafts.write(next);
@@ -104,7 +104,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
   function change(make: (form: Form) => Form): void {
     try {
       assertFree();
-      keep(make(form()));
+      saveWorkspaceDraft(make(form()));
       show('');
     } catch (error) {
       showError(error);
@@ -140,7 +140,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     readTasks();
   }
 
-  async function load(): Promise<void> {
+  async function loadWorkspaceDraft(): Promise<void> {
     const isWanted = watch();
     view.setState({ activity: 'loading', isBlocked: false });
     show('');
@@ -164,10 +164,10 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     draftKey?: string,
   ): Promise<void> {
     const isWanted = watch();
-    isCancelled = false;
+    cancelRequested = false;
     const assertWanted = () => {
       stopUnless(isWanted());
-      refuseUnless(!isCancelled, '本批尚未提交的任务已停止');
+      refuseUnless(!cancelRequested, '本批尚未提交的任务已停止');
     };
     const records = () => build(assertWanted);
     if (model === newerModel) {
@@ -204,7 +204,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     tellProgress: (progress: string) => view.setState({ progress }),
     readTasks,
     change,
-    keep,
+    saveWorkspaceDraft,
     during,
     capabilityOf: roads.capabilityOf,
     offeredTiers: roads.offeredTiers,
@@ -219,7 +219,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
       newer.start();
       older.start();
       readTasks();
-      void load();
+      void loadWorkspaceDraft();
     },
     stop(): void {
       epoch += 1;
@@ -229,7 +229,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     },
 
     /** Reads the draft once more: what kept it from being read may be over. */
-    reload: load,
+    reload: loadWorkspaceDraft,
 
     chooseOutputDir(folder: string): void {
       try {
@@ -265,7 +265,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     /** Gives up what never left. A batch that is being prepared or sent stops before its next step. */
     async cancelUnsubmitted(): Promise<void> {
       if (!isCurrent()) return;
-      isCancelled = true;
+      cancelRequested = true;
       show('');
       for (const road of [older, newer]) {
         const { busy, pending } = road.view();
