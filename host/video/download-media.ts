@@ -33,7 +33,7 @@ export async function withDownloadedMedia<Result>(
   }
 }
 
-const stallMs = 30_000;
+const localWatermarkDownloadStallTimeoutMs = 30_000;
 const lookMs = 1_000;
 
 /** Gives up a download that has brought nothing for a while, however much time it still has. */
@@ -45,7 +45,8 @@ export const unlessStalled =
     const watch = setInterval(async () => {
       const found = await fs.stat(file).catch(() => ({ size: 0 }));
       if (found.size > size) [size, grownAt] = [found.size, Date.now()];
-      if (Date.now() - grownAt > stallMs) stalled.abort(new Error('视频下载超时，请检查网络后重试'));
+      if (Date.now() - grownAt > localWatermarkDownloadStallTimeoutMs)
+        stalled.abort(new Error('视频下载超时，请检查网络后重试'));
     }, lookMs);
     try {
       return await download(address, file, { ...options, signal: stalled.signal });

@@ -4,17 +4,17 @@ import type { Lookup } from '../download/resolve-public-url.ts';
 import { assertPublicHttpUrl } from '../download/resolve-public-url.ts';
 import type { HiddenPage, Platform } from '../platform/platform.ts';
 
-const loadTimeoutMs = 8_000;
-const captureTimeoutMs = 2_000;
-const snapshotTimeoutMs = 2_000;
-const searchTimeoutMs = 45_000;
-const hardTimeoutMs = 50_000;
-const cleanupTimeoutMs = 1_500;
+const localWatermarkBrowserLoadTimeoutMs = 8_000;
+const localWatermarkDebuggerTimeoutMs = 2_000;
+const localWatermarkSnapshotTimeoutMs = 2_000;
+const localWatermarkBrowserTimeoutMs = 45_000;
+const localWatermarkResolverHardTimeoutMs = 50_000;
+const localWatermarkCleanupTimeoutMs = 1_500;
 const lookPauseMs = 500;
 
 /** The Chromium that shows the page: known to the packaged program; the installed browser is at least as new as this one. */
 const browserVersion = process.versions.chrome ?? '140.0.0.0';
-export const shareLinkUserAgent = `Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 Chrome/${browserVersion} Safari/537.36`;
+export const localWatermarkBrowserUserAgent = `Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 Chrome/${browserVersion} Safari/537.36`;
 
 export interface PageVideo {
   address: string;
@@ -40,11 +40,11 @@ export async function findPageVideo(
 ): Promise<PageVideo | undefined> {
   // The page may ask for anything in the seller's name, so what is not public is never opened.
   const { href } = await assertPublicHttpUrl(link, lookup);
-  const page = await platform.openHiddenPage(shareLinkUserAgent);
+  const page = await platform.openHiddenPage(localWatermarkBrowserUserAgent);
   try {
-    return await within(hardTimeoutMs, search(page, href, lookup));
+    return await within(localWatermarkResolverHardTimeoutMs, search(page, href, lookup));
   } finally {
-    await within(cleanupTimeoutMs, page.close());
+    await within(localWatermarkCleanupTimeoutMs, page.close());
   }
 }
 
@@ -52,16 +52,16 @@ async function search(page: HiddenPage, link: string, lookup: Lookup | undefined
   const loaded = new Set<string>();
   // Without it the page itself still tells what its player shows.
   await within(
-    captureTimeoutMs,
+    localWatermarkDebuggerTimeoutMs,
     page.onResponse(({ url, status, mimeType }) => {
       if (status >= 200 && status < 300 && isFilmType(mimeType)) loaded.add(url);
     }),
   );
-  await within(loadTimeoutMs, page.load(link));
-  const end = Date.now() + searchTimeoutMs;
+  await within(localWatermarkBrowserLoadTimeoutMs, page.load(link));
+  const end = Date.now() + localWatermarkBrowserTimeoutMs;
   const refused = new Set<string>();
   while (Date.now() < end) {
-    const seen = fieldsOf(await within(snapshotTimeoutMs, page.evaluate(snapshot)));
+    const seen = fieldsOf(await within(localWatermarkSnapshotTimeoutMs, page.evaluate(snapshot)));
     const addresses = [...listOf(seen.videos).map(trimmedText), ...loaded].filter(isWebAddress);
     for (const address of addresses.filter((one) => !refused.has(one))) {
       const isPublic = await assertPublicHttpUrl(address, lookup).then(

@@ -2,9 +2,9 @@ import { projectOperations } from '../../bridge/projects.ts';
 import { videoToolOperations } from '../../bridge/video-tools.ts';
 import type { Host } from '../host.ts';
 import { saveDirectorProject } from './director-project.ts';
+import { localWatermarkRemove } from './local-watermark-remove.ts';
 import { mergeDirectorVideos } from './merge-videos.ts';
 import { saveRemoteMedia } from './save-remote-media.ts';
-import { saveShareVideo } from './save-share-video.ts';
 import { saveVideoToolResult } from './save-tool-result.ts';
 import { saveHiddenWatermarkBatch } from './save-watermark-batch.ts';
 
@@ -18,7 +18,7 @@ export function registerVideo({ platform, settings, serve }: Host): void {
   serve(videoToolOperations.saveHiddenWatermarkBatch, (_caller, request) =>
     saveHiddenWatermarkBatch(request, { platform }),
   );
-  serve(videoToolOperations.localWatermarkRemove, (_caller, request) => saveShareVideo(request, { platform }));
+  serve(videoToolOperations.localWatermarkRemove, (_caller, request) => localWatermarkRemove(request, { platform }));
   serve(projectOperations.saveDirectorProject, (_caller, request) => saveDirectorProject(request, platform));
   serve(projectOperations.mergeDirectorVideos, (_caller, request) => mergeDirectorVideos(request, { platform }));
 }

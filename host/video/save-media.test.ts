@@ -6,8 +6,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { startPublicServer } from '../download/public-server.fixture.ts';
 import type { Download } from './download-media.ts';
+import { localWatermarkRemove } from './local-watermark-remove.ts';
 import { saveRemoteMedia } from './save-remote-media.ts';
-import { saveShareVideo } from './save-share-video.ts';
 import { saveVideoToolResult } from './save-tool-result.ts';
 import { saveHiddenWatermarkBatch } from './save-watermark-batch.ts';
 
@@ -97,7 +97,10 @@ test('a result goes where the seller says, unless something is there or it is no
     saveVideoToolResult(request, { platform, download: fetchAs(content) });
   expect(await saveResult(Buffer.from('<html>'))).toMatchObject({ ok: false });
   expect(await saveResult(film)).toEqual({ ok: true, canceled: false, path: picked });
-  expect(await saveResult(film)).toMatchObject({ ok: false, error: '已有同名文件，请更换文件名后保存' });
+  const inVain: Download = () => Promise.reject(new Error('fetched in vain'));
+  const again = await saveVideoToolResult(result, { platform, download: inVain });
+  expect(again).toMatchObject({ ok: false, error: '已有同名文件，请更换文件名后保存' });
+  picked = path.join(root, '另一个.mp4');
   expect(await saveResult(film, { ...result, url: 'http://media.example/film' })).toMatchObject({ ok: false });
   picked = '';
   expect(await saveResult(film)).toEqual({ ok: false, canceled: true, path: '' });
@@ -122,7 +125,7 @@ test('one film of a batch that fails leaves the others', async () => {
 test('a share link ends as a file that its title names; a private one opens nothing', async () => {
   const opened: string[] = [];
   const share = (sourceUrl: string, video: string) =>
-    saveShareVideo(
+    localWatermarkRemove(
       { sourceUrl, outputDir: path.join(root, 'shared') },
       {
         download,

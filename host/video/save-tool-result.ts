@@ -1,3 +1,4 @@
+import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import type { SavedMediaReply } from '../../bridge/video-tools.ts';
 import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
@@ -26,6 +27,7 @@ const kinds = new Map([
 ]);
 
 const notSaved = '文件保存未完成，请检查网络和保存位置后重试';
+const takenName = '已有同名文件，请更换文件名后保存';
 const failure = (error: string): SavedMediaReply => ({ ok: false, canceled: false, path: '', error });
 
 /** Saves a result of the video tools where the seller says. A file that has the name stays. */
@@ -43,11 +45,17 @@ export async function saveVideoToolResult(
     const name = safeFilePart(trimmedText(fileName) || `${title}.${filters[0]?.extensions[0]}`);
     const target = await platform.pickSave({ title, filters, path: path.join(platform.folder('downloads'), name) });
     if (!target) return { ok: false, canceled: true, path: '' };
+    // Nobody should wait for a large file only to learn that.
+    const isThere = await lstat(target).then(
+      () => true,
+      () => false,
+    );
+    if (isThere) return failure(takenName);
     const limits = { ...filmLimits, maxBytes, httpsOnly: true, download };
     return await withDownloadedMedia(address.href, path.dirname(target), limits, async (temporary, bytes) => {
       if (!isFitting(bytes)) return failure(notSaved);
       const isNew = await takeName(temporary, target, false);
-      return isNew ? { ok: true, canceled: false, path: target } : failure('已有同名文件，请更换文件名后保存');
+      return isNew ? { ok: true, canceled: false, path: target } : failure(takenName);
     });
   } catch {
     return failure(notSaved);

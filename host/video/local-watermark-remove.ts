@@ -11,11 +11,13 @@ import type { Platform } from '../platform/platform.ts';
 import { maskedSellerMessage } from '../text/error-text.ts';
 import { uniqueStamp } from '../text/file-stamp.ts';
 import { type Download, minute, unlessStalled, withDownloadedMedia } from './download-media.ts';
-import { findPageVideo, shareLinkUserAgent } from './find-page-video.ts';
+import { findPageVideo, localWatermarkBrowserUserAgent } from './find-page-video.ts';
 
 const maxBytes = 800 * 1024 ** 2;
+/** So much takes a while on a slow line. A download that stands still ends sooner. */
+const localWatermarkDownloadTimeoutMs = 30 * minute;
 
-const failure = (error: string): LocalWatermarkReply => ({
+const localWatermarkResult = (error: string): LocalWatermarkReply => ({
   ok: false,
   status: 'failed',
   ...{ fileName: '', filePath: '', outputDir: '', title: '' },
@@ -30,23 +32,23 @@ interface ShareTools {
 }
 
 /** Saves the film behind a share link. The film is taken as it is: no picture of it is changed. */
-export async function saveShareVideo(request: unknown, tools: ShareTools): Promise<LocalWatermarkReply> {
+export async function localWatermarkRemove(request: unknown, tools: ShareTools): Promise<LocalWatermarkReply> {
   const { platform, download, lookup } = tools;
   const { sourceUrl, outputDir: chosen } = fieldsOf(request);
   // Apps copy a sentence around the link.
   const [written = ''] = /https?:\/\/[^\s"'<>，。！]+/i.exec(trimmedText(sourceUrl)) ?? [];
   const link = URL.canParse(written) ? new URL(written) : undefined;
-  if (!link) return failure('请粘贴以 http 或 https 开头的分享链接');
+  if (!link) return localWatermarkResult('请粘贴以 http 或 https 开头的分享链接');
   try {
     const outputDir = path.resolve(trimmedText(chosen) || path.join(defaultOutputRoot(platform), 'watermark'));
     const video = await findPageVideo(link.href, platform, lookup);
-    if (!video) return failure('没有在该页面找到可以保存的视频，请确认链接公开且可以播放');
+    if (!video) return localWatermarkResult('没有在该页面找到可以保存的视频，请确认链接公开且可以播放');
     const title = video.title || '视频';
-    const headers = { 'User-Agent': shareLinkUserAgent, Referer: link.href };
+    const headers = { 'User-Agent': localWatermarkBrowserUserAgent, Referer: link.href };
     const limits = {
       maxBytes,
       headers,
-      timeoutMs: 30 * minute,
+      timeoutMs: localWatermarkDownloadTimeoutMs,
       download: unlessStalled(download),
       ...(lookup && { lookup }),
     };
@@ -67,6 +69,6 @@ export async function saveShareVideo(request: unknown, tools: ShareTools): Promi
       sourcePlatform,
     };
   } catch (error) {
-    return failure(maskedSellerMessage(error, '保存失败，请稍后重试。'));
+    return localWatermarkResult(maskedSellerMessage(error, '保存失败，请稍后重试。'));
   }
 }
