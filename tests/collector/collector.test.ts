@@ -161,8 +161,11 @@ test('whatever a web page tries, it is refused and nobody is asked', async () =>
     { door, status },
   );
   expect(outcomes).toEqual(['refused', 'refused', 'refused']);
+  // The frame shows what its form got; the browser doesn't always report that as a response of the page.
+  const formAnswer = () => browser.site.frames().at(-1)?.locator('body').textContent();
+  await expect.poll(formAnswer).toContain('origin_not_allowed');
   // Some browsers also report the answers to the pictures, which the page never got.
-  await expect.poll(() => answers.filter((answer) => answer.startsWith('POST'))).toEqual(['POST 403', 'POST 403']);
+  expect(new Set(answers.filter((answer) => answer.startsWith('POST')))).toEqual(new Set(['POST 403']));
 
   // The site's own name now leads to the program.
   const rebound = await browser.site.context().newPage();
