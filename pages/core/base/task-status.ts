@@ -51,6 +51,16 @@ export function sameClientRequestId(a: unknown, b: unknown): boolean {
   return id !== '' && id === String(b ?? '').trim();
 }
 
+/**
+ * What can be done about a task that a page waits for: stop waiting, take it up again, or let it go, when nobody can ask the
+ * service for it.
+ */
+export function parkedTaskAction(task?: object): 'none' | 'cancel_wait' | 'resume' | 'release' {
+  if (!task) return 'none';
+  if (readFirstText(task, ['status']).toLowerCase() !== 'deferred') return 'cancel_wait';
+  return taskIdOf(task) ? 'resume' : 'release';
+}
+
 export function withPollingTaskId<Task extends object>(task: Task, taskId: string, deferred = false) {
   return { ...task, taskId: taskId.trim(), status: deferred ? ('deferred' as const) : ('polling' as const) };
 }

@@ -32,10 +32,10 @@ export function createAddMaterials(base: DesignerBase, { updateMaterials }: Page
     base.set({ isUploading: false });
   }
 
-  async function uploaded(file: File, role: string): Promise<Picture> {
+  async function uploadSetMaterial(file: File, role: string): Promise<Picture> {
     const kind = role === 'product' ? 'product' : 'reference';
     const [picture] = await base.upload(base.apiClient, [file], kind, { includeAssetIds: true });
-    return pictureOfUpload(picture);
+    return uploadedMaterialRef(picture);
   }
 
   const ofFile = (file: File, picture: Picture) => ({
@@ -62,7 +62,7 @@ export function createAddMaterials(base: DesignerBase, { updateMaterials }: Page
     const added = await Promise.all(
       files.map(async (file, place): Promise<SetMaterial> => {
         const own = { id: `upload-${now}-${place}`, token: '', label: '', role: roleOf(place) };
-        return { ...own, ...ofFile(file, await uploaded(file, own.role)) };
+        return { ...own, ...ofFile(file, await uploadSetMaterial(file, own.role)) };
       }),
     );
     if (!base.isWanted()) return;
@@ -77,7 +77,7 @@ export function createAddMaterials(base: DesignerBase, { updateMaterials }: Page
       return;
     }
     await upload(async () => {
-      const picture = ofFile(file, await uploaded(file, role));
+      const picture = ofFile(file, await uploadSetMaterial(file, role));
       if (!base.isWanted()) return;
       updateMaterials((list) =>
         list.map((old) =>
@@ -121,7 +121,7 @@ export function createAddMaterials(base: DesignerBase, { updateMaterials }: Page
     if (!file) throw new Refusal(`「${asset.name}」无法读取本地素材，请重新本地上传`);
     const [accepted] = acceptedImageFiles([file]);
     if (!accepted) throw new Refusal(`「${asset.name}」不是支持的图片格式`);
-    const picture = await uploaded(accepted, role);
+    const picture = await uploadSetMaterial(accepted, role);
     if (!picture.asset_id || !isHttpUrl(picture.url)) throw new Refusal(`「${asset.name}」上传未完成，请重试`);
     return picture;
   }
@@ -136,7 +136,7 @@ export function createAddMaterials(base: DesignerBase, { updateMaterials }: Page
   };
 }
 
-function pictureOfUpload({ url, assetId, imageId }: Partial<UploadedFile> = {}): Picture {
+function uploadedMaterialRef({ url, assetId, imageId }: Partial<UploadedFile> = {}): Picture {
   if (!(assetId || imageId) || !url) throw new Refusal('上传完成但服务端未返回可用素材 ID，请联系管理员检查上传接口');
   return { ...(assetId && { asset_id: assetId }), ...(imageId && { image_id: imageId }), url, preview_url: url };
 }

@@ -68,7 +68,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     const meanwhile = { typedRows: [], hasOtherInput: false };
     base.set({
       meanwhile,
-      shownId: '',
+      currentSetId: '',
       shownGroup: '',
       isWholeTask: false,
       slots: {},
@@ -79,7 +79,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     try {
       await base.refuseFullDisk();
       if (!base.isWanted()) return;
-      base.keepPending(record);
+      base.updatePendingRecord(record);
       answered(record, await base.apiClient.analyzeEcommerceSet(request));
     } catch (error) {
       if (isLostReply(error) && !isFullDisk(error)) lost(record, error);
@@ -91,13 +91,13 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     const taskId = replyTaskId(reply);
     if (isFailedReply(reply) || hasAnalysis(reply)) ended(record, reply);
     else if (taskId) accepted(record, taskId);
-    else if (isLetGo || !base.isWanted()) keepLate({ ...record, status: 'deferred' });
+    else if (isLetGo || !base.isWanted()) deferWithTaskId(record);
     else follower.failPendingSetTask(record, new Refusal(unclearAnalysisText));
   }
 
   /** Its task is known: from now on it is only asked about. */
   function accepted(record: EcommerceSetPendingTask, taskId: string): void {
-    if (!base.isWanted()) keepLate(withPollingTaskId(record, taskId, true));
+    if (!base.isWanted()) deferWithTaskId(record, taskId);
     else if (isLetGo) follower.rest({ ...record, taskId }, '任务仍在后台处理中，结果会自动更新');
     else {
       base.tell('analyzing', '分析中，任务已进入后台处理');
@@ -109,7 +109,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
   function lost(record: EcommerceSetPendingTask, error: unknown): void {
     const taskId = replyTaskId(errorPayloadOrSelf(error));
     if (taskId) accepted(record, taskId);
-    else if (!base.isWanted()) keepLate({ ...record, status: 'deferred' });
+    else if (!base.isWanted()) deferWithTaskId(record);
     else {
       const text = setDesignerErrorText(error, 'analysis');
       follower.rest(record, text);
@@ -128,8 +128,8 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
   }
 
   /** Another sign-in may have ordered something else meanwhile: that stays. */
-  function keepLate(record: EcommerceSetPendingTask): void {
-    if (base.replacePendingSetTask(record)) base.announceLateAnswer();
+  function deferWithTaskId(record: EcommerceSetPendingTask, taskId = ''): void {
+    if (base.replacePendingSetTask(withPollingTaskId(record, taskId, true))) base.announceLateAnswer();
   }
 
   return {

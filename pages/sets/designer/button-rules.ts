@@ -26,9 +26,9 @@ const areUploaded = ({ isUploading, materials }: DesignerState): boolean =>
 
 /** Whether the service writes prompts for such a set. */
 export function mayAnalyse(state: DesignerState): boolean {
-  const { model, count, capabilities, wholeSets } = state;
+  const { model, count, capabilities, wholeSetWorkflow } = state;
   const counts =
-    model === newerModel ? wholeSets.capability.countOptions : (capabilities[model]?.counts ?? usualSetCounts);
+    model === newerModel ? wholeSetWorkflow.capability.countOptions : (capabilities[model]?.counts ?? usualSetCounts);
   return counts.includes(count) && isRatioOffered(state);
 }
 
@@ -43,21 +43,24 @@ export function analysisBlocker(state: DesignerState): Reason {
 }
 
 /** An earlier press has left some of the same images unsent: they go first. */
-export const canContinue = ({ model, newer }: DesignerState, draftKey: string): boolean =>
-  model === newerModel && unsentOfDraft(newer.pending, draftKey).length > 0;
+export const canContinue = ({ model, perImageWorkflow }: DesignerState, draftKey: string): boolean =>
+  model === newerModel && unsentOfDraft(perImageWorkflow.pending, draftKey).length > 0;
 
 /** Images of the very same set are with the service, or may be. */
 function isDraftOpen(state: DesignerState, draftKey: string): boolean {
-  const { pending } = state.newer;
+  const { pending } = state.perImageWorkflow;
   return (
     draftHasSentTask(pending, draftKey) ||
     state.openDrafts.includes(draftKey) ||
-    pending.some((request) => mayHaveLeft(request) && coversRow(request, state))
+    pending.some((request) => mayHaveLeft(request) && pendingRequestMatchesDraft(request, state))
   );
 }
 
 /** A request that doesn't know its draft, and asks for just what one of the rows would. */
-function coversRow({ details, regenerateRequest: { payload } }: PendingImageRequest, state: DesignerState): boolean {
+function pendingRequestMatchesDraft(
+  { details, regenerateRequest: { payload } }: PendingImageRequest,
+  state: DesignerState,
+): boolean {
   const [place, count] = (details?.结果序号 ?? '').split('/').map(Number);
   const row = state.rows.find(({ index }) => index === place);
   if (details?.generationDraftKey || !row || count !== state.count) return false;
@@ -93,12 +96,12 @@ export function generationBlocker(state: DesignerState, draftKey: string): Reaso
   return isClosed ? tierReason(state) || '当前套图档位不支持逐图比例，请重新确认方案' : '';
 }
 
-function isTierOffered({ newer: { capability }, resolution }: DesignerState, ratio: string): boolean {
+function isTierOffered({ perImageWorkflow: { capability }, resolution }: DesignerState, ratio: string): boolean {
   const tier = tierOption(capability, resolution);
   return capability.available && tier?.disabled === false && ratio in tier.aspectRatioSizes;
 }
 
-const tierReason = ({ newer: { capability }, resolution }: DesignerState): Reason =>
+const tierReason = ({ perImageWorkflow: { capability }, resolution }: DesignerState): Reason =>
   capability.available ? (tierOption(capability, resolution)?.disabledReason ?? '') : capability.message;
 
 /** Why an image can't be made anew just now. It gets the ratio of the page. */
@@ -121,7 +124,7 @@ export function regenerationBlocker(state: DesignerState, row: SetPromptItem): R
 
 /** What is still to be done before a set can be ordered, in the seller's words. */
 export function generationHints(state: DesignerState, draftKey: string): string[] {
-  const { model, materials, rows, count, ratio, resolution, newer } = state;
+  const { model, materials, rows, count, ratio, resolution, perImageWorkflow } = state;
   const isFree = !isBusy(state) && !canContinue(state, draftKey);
   return [
     ...(isFree ? missingParts(state) : []),
@@ -130,7 +133,7 @@ export function generationHints(state: DesignerState, draftKey: string): string[
     ...(model === 'image_gpt' && resolution !== '1K'
       ? ['Ombrix3.0套图目前只支持 1K；如需 2K 或 4K，请选择Ombrix2.0。']
       : []),
-    ...(model === newerModel && !newer.capability.available ? [newer.capability.message] : []),
+    ...(model === newerModel && !perImageWorkflow.capability.available ? [perImageWorkflow.capability.message] : []),
   ];
 
   function missingParts(of: DesignerState): string[] {

@@ -71,11 +71,11 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
     /** Leaves the state of the work as it is. */
     remark: (message: string) => view.setState({ message, isRemark: true }),
 
-    ownTasks: (): StoredGenerationTask[] => pageTasks(pageId, businessMode, parts.tasks.loadGenerationTasks()),
+    setDesignerTasks: (): StoredGenerationTask[] => pageTasks(pageId, businessMode, parts.tasks.loadGenerationTasks()),
     storedTask: (id: string) => parts.tasks.loadGenerationTasks().find((task) => task.id === id),
 
     /** Writes the record that the page waits for, and waits for it. */
-    keepPending(pending: EcommerceSetPendingTask): void {
+    updatePendingRecord(pending: EcommerceSetPendingTask): void {
       pendingTasks.writePendingSetTask(pending);
       view.setState({ pending });
     },

@@ -43,7 +43,7 @@ export interface DesignerState extends SetChoices, PromptOrigin {
   /** The message says something beside the state of the work. */
   isRemark: boolean;
   /** The record whose images the rows show; '' for none. */
-  shownId: string;
+  currentSetId: string;
   /** All that is shown together: the record's first set, and what was made anew of it. */
   shownGroup: string;
   /** It is one task of the service, and not one for each image. */
@@ -70,9 +70,9 @@ export interface DesignerState extends SetChoices, PromptOrigin {
   saved: { message: string; hasFailed: boolean; isRunning: boolean } | undefined;
 
   /** The requests of the 3.5 model, one for each image. */
-  newer: ImageWorkflowView;
+  perImageWorkflow: ImageWorkflowView;
   /** Tasks of that model that make a whole set. Only earlier versions have started them. */
-  wholeSets: ImageWorkflowView;
+  wholeSetWorkflow: ImageWorkflowView;
 }
 
 export const firstState: DesignerState = {
@@ -89,7 +89,7 @@ export const firstState: DesignerState = {
   status: 'idle',
   message: '',
   isRemark: false,
-  shownId: '',
+  currentSetId: '',
   shownGroup: '',
   isWholeTask: false,
   slots: {},
@@ -103,17 +103,17 @@ export const firstState: DesignerState = {
   openDrafts: [],
   savingIds: [],
   saved: undefined,
-  newer: initialWorkflowView,
-  wholeSets: initialWorkflowView,
+  perImageWorkflow: initialWorkflowView,
+  wholeSetWorkflow: initialWorkflowView,
 };
 
 /** Requests leave or are being prepared. What the seller writes meanwhile belongs to the next set. */
-export const isSending = ({ newer, runningSetId, regenerating }: DesignerState): boolean =>
-  newer.busy || runningSetId !== '' || regenerating.length > 0;
+export const isSending = ({ perImageWorkflow, runningSetId, regenerating }: DesignerState): boolean =>
+  perImageWorkflow.busy || runningSetId !== '' || regenerating.length > 0;
 
 /** Choices for the whole set are closed. */
 export const isBusy = (state: DesignerState): boolean =>
-  isSending(state) || state.wholeSets.busy || state.pending?.status === 'submitting';
+  isSending(state) || state.wholeSetWorkflow.busy || state.pending?.status === 'submitting';
 
 /** An image of the shown set, whichever set shows later. */
 export const slotKey = ({ shownGroup }: DesignerState, index: number): string => `${shownGroup}:${index}`;

@@ -90,9 +90,9 @@ test('a set that is refused before its requests are written down leaves the page
   const press = work.startSetGeneration();
   expect(work.view.getState()).toMatchObject({ status: 'submitting', message: '逐张校验费用并提交' });
   await press;
-  const { status, message, newer } = work.view.getState();
+  const { status, message, perImageWorkflow } = work.view.getState();
   expect([status, message]).toEqual([before.status, before.message]);
-  expect([newer.message, page.set().set]).toEqual(['输出目录尚未就绪，本次未提交生成', undefined]);
+  expect([perImageWorkflow.message, page.set().set]).toEqual(['输出目录尚未就绪，本次未提交生成', undefined]);
 });
 
 test('an image whose request was never sent is ordered anew with its new prompt', async () => {
@@ -108,7 +108,7 @@ test('an image whose request was never sent is ordered anew with its new prompt'
   work.updateSetItem(1, '换一个角度');
   await Promise.all([work.regenerateSetImage(1), page.pass(30)]);
   expect(work.view.getState().slots[1]).toMatchObject({ status: 'succeeded' });
-  expect(work.view.getState().newer.pending).toEqual([]);
+  expect(work.view.getState().perImageWorkflow.pending).toEqual([]);
   expect(page.set().images[0]?.regenerateRequest?.payload.prompt).toBe('换一个角度');
 });
 
@@ -182,7 +182,7 @@ test('images that could not be saved are saved again, and only those', async () 
   await Promise.all([work.resaveShownSet(), page.pass(10)]);
   expect(page.saved.slice(before).map(({ imageNumbers }) => imageNumbers)).toEqual([[2]]);
   expect(page.set().set).toMatchObject({ status: '已完成' });
-  expect(work.view.getState().newer.pending).toEqual([]);
+  expect(work.view.getState().perImageWorkflow.pending).toEqual([]);
 });
 
 test('chosen images are saved under their numbers, from the service where the file has gone', async () => {

@@ -25,8 +25,8 @@ export function createDesignerWork(setup: DesignerSetup) {
   const base = createDesignerBase(setup);
   const view = createSetView(base);
   const saver = createSetSaver(base);
-  const newer = createPerImageWorkflow(base, view);
-  const newerWholeSets = createWholeSetWorkflow(base);
+  const perImageWorkflow = createPerImageWorkflow(base, view);
+  const wholeSetWorkflow = createWholeSetWorkflow(base);
   const older = createOlderSetRun(base, view, saver);
   const wholeSets = createWholeSetTasks(base, saver);
   const follower = createSetTaskFollower(base, wholeSets);
@@ -48,11 +48,11 @@ export function createDesignerWork(setup: DesignerSetup) {
     ownerKey: base.ownerKey,
     ...choices,
     ...createAddMaterials(base, choices),
-    ...createSetStart(base, { newer, older, parking, isSubmitting }),
+    ...createSetStart(base, { perImageWorkflow, older, parking, isSubmitting }),
     startAnalysis: analysis.startAnalysis,
     stopForegroundWait: analysis.stopForegroundWait,
     saveChosenSlots: saver.saveChosenSlots,
-    saveWholeSet: newerWholeSets.operations.saveSelected,
+    saveWholeSet: wholeSetWorkflow.operations.saveSelected,
     followTasks: view.follow,
     takeLateAnswer: recovery.takeLateAnswer,
     sweepParked: recovery.sweepParked,
@@ -60,8 +60,8 @@ export function createDesignerWork(setup: DesignerSetup) {
 
     start(): void {
       base.open();
-      newer.start();
-      newerWholeSets.start();
+      perImageWorkflow.start();
+      wholeSetWorkflow.start();
       recovery.restore();
       void choices.loadCapabilities();
       void recovery.sweepParked();
@@ -70,21 +70,21 @@ export function createDesignerWork(setup: DesignerSetup) {
       choices.keepDraft();
       base.close();
       follower.letGo();
-      newer.stop();
-      newerWholeSets.stop();
+      perImageWorkflow.stop();
+      wholeSetWorkflow.stop();
     },
 
     /** What was never sent, of whichever set. */
     async cancelUnsent(): Promise<void> {
-      for (const { view: workflow, operations } of [newer, newerWholeSets]) {
+      for (const { view: workflow, operations } of [perImageWorkflow, wholeSetWorkflow]) {
         if (workflow().pending.some(isUnsent)) await operations.cancelPending();
       }
     },
 
     restoreTaskRecord(task: StoredGenerationTask): void {
-      if (newerWholeSets.isWholeSet(task)) {
-        base.set({ shownId: task.id, shownGroup: task.id, isWholeTask: true, saved: undefined });
-        newerWholeSets.operations.selectTask(task);
+      if (wholeSetWorkflow.isWholeSet(task)) {
+        base.set({ currentSetId: task.id, shownGroup: task.id, isWholeTask: true, saved: undefined });
+        wholeSetWorkflow.operations.selectTask(task);
         return;
       }
       view.show(task.id);
@@ -93,12 +93,12 @@ export function createDesignerWork(setup: DesignerSetup) {
     },
 
     async resaveShownSet(): Promise<void> {
-      const set = base.storedTask(base.state().shownId);
+      const set = base.storedTask(base.state().currentSetId);
       if (!set) return;
       const saved = new Set((await saver.resaveSetRecord(set)).map(({ id }) => id));
       // The ledger of the 3.5 model lets go of what is saved by now.
-      const ids = newer.view().pending.flatMap(({ id }) => (saved.has(id) ? id : []));
-      if (ids.length > 0) await newer.operations.recoverPending(ids);
+      const ids = perImageWorkflow.view().pending.flatMap(({ id }) => (saved.has(id) ? id : []));
+      if (ids.length > 0) await perImageWorkflow.operations.recoverPending(ids);
     },
 
     /** A set goes with its images. */

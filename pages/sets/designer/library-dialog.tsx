@@ -36,7 +36,7 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
     };
   }, []);
 
-  function toggle(asset: LibraryAsset) {
+  function toggleLibrarySelection(asset: LibraryAsset) {
     const isChosen = chosen.includes(asset);
     if (!isChosen && materials.length + chosen.length >= mostMaterials) {
       setError(`最多 ${mostMaterials} 张图片，请先取消一张已选图片或删除当前素材`);
@@ -87,7 +87,7 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
                     className={s.asset}
                     aria-pressed={isChosen}
                     disabled={isUploading || materials.some(({ id }) => id === `library-${asset.id}`)}
-                    onClick={() => toggle(asset)}
+                    onClick={() => toggleLibrarySelection(asset)}
                   >
                     <Picture alt="" selected={isChosen}>
                       <WallImage address={asset.thumbnailUrl || asset.previewUrl} />

@@ -49,11 +49,11 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   const { beginQuote } = workflow.operations;
 
   workflow.subscribe(() => {
-    const known = base.state().newer;
+    const known = base.state().perImageWorkflow;
     const now = workflow.view();
     // While it is read again, the last answer stays.
     const isRead = now.capability !== capabilityBeingRead;
-    base.set({ newer: isRead ? now : { ...now, capability: known.capability } });
+    base.set({ perImageWorkflow: isRead ? now : { ...now, capability: known.capability } });
   });
 
   async function build(order: SetOrder, key: Record<string, string>): Promise<PendingImageRequest[]> {

@@ -40,7 +40,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
   /** A set counts its images. One image that is made anew says what it waits for. */
   function showInWork(set: StoredGenerationTask): void {
     view.show(set.id);
-    const image = base.ownTasks().find((task) => isImageOf(set.id, task));
+    const image = base.setDesignerTasks().find((task) => isImageOf(set.id, task));
     if (!parseRegenerationPreview(set) || !image || hasEnded(image)) return;
     base.tell('generating', image.taskId ? '正在同步任务结果' : '任务状态尚未确认，正在恢复连接');
   }
@@ -61,7 +61,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
       base.tell(kind === 'analysis' ? 'analyzing' : 'generating', `正在恢复未完成的${work}`);
       void follower.pollSetTask(record);
     } else {
-      base.keepPending({ ...record, status: 'deferred' });
+      base.updatePendingRecord({ ...record, status: 'deferred' });
       const text = '服务响应超时，提交结果尚未确认；客户端没有重复创建任务。';
       base.tell('analysis_failed', text + (kind === 'analysis' ? wayOn : '请到任务记录查看。'));
     }
@@ -100,7 +100,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
 
   /** Images of the older models that were made anew when the program ended. The task engine looks up those without a task. */
   function resumeOlderRouteRegenerations(): void {
-    const tasks = base.ownTasks();
+    const tasks = base.setDesignerTasks();
     for (const set of tasks.filter(parseRegenerationPreview)) {
       const image = tasks.find((task) => isImageOf(set.id, task));
       const { id = '', taskId = '', regenerateRequest } = image ?? {};
@@ -120,8 +120,8 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
       restoreDraft();
       restorePending();
       view.follow();
-      const inWork = base.ownTasks().find((task) => isSet(task) && pageStatusOf(task) === 'generating');
-      const isFree = !base.state().shownId && !base.state().pending;
+      const inWork = base.setDesignerTasks().find((task) => isSet(task) && pageStatusOf(task) === 'generating');
+      const isFree = !base.state().currentSetId && !base.state().pending;
       if (inWork && isFree) showInWork(inWork);
       resumeOlderRouteRegenerations();
     },

@@ -84,7 +84,7 @@ export function createSetSaver(base: DesignerBase) {
 
   /** The seller asks for the files of a set: of those that are missing, else of all. Gives the records. */
   async function resaveSetRecord(set: StoredGenerationTask): Promise<StoredGenerationTask[]> {
-    const images = base.ownTasks().filter((task) => isImageOf(set.id, task) && hasEnded(task) && imageOf(task));
+    const images = base.setDesignerTasks().filter((task) => isImageOf(set.id, task) && hasEnded(task) && imageOf(task));
     const own = images.length > 0 ? images : [set];
     const unsaved = own.filter(isUnsaved);
     const wanted = unsaved.length > 0 ? unsaved : own;
@@ -110,7 +110,7 @@ export function createSetSaver(base: DesignerBase) {
 
   /** Changes no record: the seller may take single images as often as he likes. */
   async function saveChosenSlots(images: readonly ChosenImage[]): Promise<void> {
-    const { shownId, saved: last } = base.state();
+    const { currentSetId, saved: last } = base.state();
     if (images.length === 0 || last?.isRunning || !base.isWanted()) return;
     const running = { message: '保存中…', hasFailed: false, isRunning: true };
     base.set({ saved: running });
@@ -118,7 +118,7 @@ export function createSetSaver(base: DesignerBase) {
     const note = (message: string, hasFailed = false) => {
       if (base.state().saved === running) base.set({ saved: { message, hasFailed, isRunning: false } });
     };
-    const set = base.storedTask(shownId) ?? blankRecord(shownId || 'manual');
+    const set = base.storedTask(currentSetId) ?? blankRecord(currentSetId || 'manual');
     const save = (chosen: readonly ChosenImage[], address: 'url' | 'source') =>
       base.save({
         images: chosen.map((image) => image[address]),

@@ -91,7 +91,7 @@ export function ratiosOfModel(model: string, capabilities: OlderSetCapabilities)
 }
 
 /** The 3.5 model has its tiers from the service. */
-export function tiersOfOlderModel(model: string): readonly string[] {
+export function setResolutionsOf(model: string): readonly string[] {
   return model === 'image_gpt' ? ['1K'] : ['1K', '2K', '4K'];
 }
 

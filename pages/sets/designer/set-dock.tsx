@@ -108,7 +108,10 @@ function SaveAgain({ work }: { work: DesignerWork }) {
   const hasResults = useDesigner(work, ({ slots }) => Object.values(slots).some(({ url }) => url));
   const isWholeTask = useDesigner(work, (state) => state.isWholeTask);
   const isMoving = useDesigner(work, isAtWork);
-  const isSaving = useDesigner(work, ({ savingIds, wholeSets }) => savingIds.length > 0 || wholeSets.busy);
+  const isSaving = useDesigner(
+    work,
+    ({ savingIds, wholeSetWorkflow }) => savingIds.length > 0 || wholeSetWorkflow.busy,
+  );
   if (!hasResults || isMoving) return null;
   return (
     <Button size="xs" busy={isSaving && '保存中'} onClick={isWholeTask ? work.saveWholeSet : work.resaveShownSet}>
@@ -130,15 +133,16 @@ function SavedMessage({ work }: { work: DesignerWork }) {
 
 /** Requests of which the page doesn't speak already: those that were never sent, and those of other sets. */
 function OpenRequests({ work }: { work: DesignerWork }) {
-  const newer = useDesigner(work, (state) => state.newer);
-  const wholeSets = useDesigner(work, (state) => state.wholeSets);
+  const perImageWorkflow = useDesigner(work, (state) => state.perImageWorkflow);
+  const wholeSetWorkflow = useDesigner(work, (state) => state.wholeSetWorkflow);
   const group = useDesigner(work, (state) => state.shownGroup);
+  const setId = useDesigner(work, (state) => state.currentSetId);
   const sending = useDesigner(work, isSending);
-  const pending = [...newer.pending, ...wholeSets.pending];
+  const pending = [...perImageWorkflow.pending, ...wholeSetWorkflow.pending];
   const unsent = sending ? [] : pending.filter(isUnsent);
-  const others = pending.filter((request) => !isUnsent(request) && request.generationBatchId !== group);
-  const messages = [...new Set([workflowMessage(newer), workflowMessage(wholeSets)])].filter(Boolean);
-  const hasFailed = newer.hasFailed || wholeSets.hasFailed;
+  const others = pending.filter((request) => !isUnsent(request) && ![group, setId].includes(request.generationBatchId));
+  const messages = [...new Set([workflowMessage(perImageWorkflow), workflowMessage(wholeSetWorkflow)])].filter(Boolean);
+  const hasFailed = perImageWorkflow.hasFailed || wholeSetWorkflow.hasFailed;
   return (
     <>
       {others.length > 0 && (

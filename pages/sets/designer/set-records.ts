@@ -88,7 +88,7 @@ export function imageFields({ state, rows }: SetOrder, setId: string, place: num
 
 /** Where the image belongs, and what the set looked like before it was made anew. */
 function regenerationPreviewDetails(base: DesignerBase, { state }: SetOrder, index: number): Record<string, string> {
-  const tasks = base.ownTasks();
+  const tasks = base.setDesignerTasks();
   const groupId = state.shownGroup;
   const latest = regenerationsOf(groupId, tasks).at(-1)?.preview.sequence ?? 0;
   const { resolution, count, mode, format } = state;

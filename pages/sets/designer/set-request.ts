@@ -1,3 +1,4 @@
+import { parkedTaskAction } from '../../core/base/task-status.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
 import type { DesignerState } from './designer-state.ts';
@@ -57,7 +58,7 @@ export function openRequest(state: DesignerState, kind: SetRequestShape['kind'])
 }
 
 /** Nobody can ask the service for it. */
-export const isLost = ({ taskId, status }: EcommerceSetPendingTask): boolean => !taskId && status === 'deferred';
+export const isLost = (record: EcommerceSetPendingTask): boolean => parkedTaskAction(record) === 'release';
 
 /** Ties the requests of a set to all that the seller has put together for it. */
 export function setDraftKey(state: DesignerState, ownerKey: string): string {

@@ -4,7 +4,7 @@ import { capabilityTierOptions } from '../../forms/fields/tier-and-ratio.ts';
 import { type Choice, FieldGrid, Select, Tabs } from '../../ui/index.ts';
 import { isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
-import { newerModel, ratiosOfModel, setModelLabel, setModels, tiersOfOlderModel } from './set-choices.ts';
+import { newerModel, ratiosOfModel, setModelLabel, setModels, setResolutionsOf } from './set-choices.ts';
 import { SetHistory } from './set-history.tsx';
 import { SetResults } from './set-results.tsx';
 import { useDesigner } from './use-designer-work.ts';
@@ -30,7 +30,7 @@ export function SetSettings({ work, businessMode }: { work: DesignerWork; busine
 
 function ModelSelect({ work }: { work: DesignerWork }) {
   const model = useDesigner(work, (state) => state.model);
-  const capability = useDesigner(work, (state) => state.newer.capability);
+  const capability = useDesigner(work, (state) => state.perImageWorkflow.capability);
   const busy = useDesigner(work, isBusy);
   const options = setModels.map((value) => {
     const isClosed = value === newerModel && !capability.available;
@@ -66,12 +66,12 @@ function RatioSelect({ work }: { work: DesignerWork }) {
 function TierSelect({ work }: { work: DesignerWork }) {
   const model = useDesigner(work, (state) => state.model);
   const resolution = useDesigner(work, (state) => state.resolution);
-  const capability = useDesigner(work, (state) => state.newer.capability);
+  const capability = useDesigner(work, (state) => state.perImageWorkflow.capability);
   const busy = useDesigner(work, isBusy);
   const options =
     model === newerModel
       ? capabilityTierOptions(capability).map(({ value, label, disabled = false }) => ({ value, label, disabled }))
-      : tiersOfOlderModel(model).map((value) => ({ value, label: value }));
+      : setResolutionsOf(model).map((value) => ({ value, label: value }));
   return (
     <Select
       label="分辨率"

@@ -34,7 +34,7 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
     const note = (status: EcommerceSetPendingTask['status']) => {
       if (record.status === status && base.state().pending === record) return;
       record = { ...record, status };
-      base.keepPending(record);
+      base.updatePendingRecord(record);
     };
     note('polling');
     do {
@@ -68,7 +68,7 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
   /** The page stops asking for a moment. Without a task there is nobody to ask. */
   function rest(record: EcommerceSetPendingTask, message: string): void {
     const resting: EcommerceSetPendingTask = { ...record, status: 'deferred' };
-    base.keepPending(resting);
+    base.updatePendingRecord(resting);
     say(resting, message);
     wholeSets.note(resting, { status: '等待结果', message: '已停止前台等待，服务端任务仍在处理' });
     void base.clock.pause(restMs).then(() => {

@@ -16,7 +16,7 @@ export function createSetView(base: DesignerBase) {
 
   function follow(): void {
     if (!base.isWanted()) return;
-    const tasks = base.ownTasks();
+    const tasks = base.setDesignerTasks();
     const isMoving = isSending(base.state());
     const changed = tasks.filter(isSet).flatMap((set) => {
       const images = tasks.filter((task) => isImageOf(set.id, task));
@@ -35,13 +35,13 @@ export function createSetView(base: DesignerBase) {
   }
 
   function refresh(tasks: readonly StoredGenerationTask[], isMoving: boolean): void {
-    const { shownId, isWholeTask, slots } = base.state();
-    const shown = tasks.find(({ id }) => id === shownId);
+    const { currentSetId, isWholeTask, slots } = base.state();
+    const shown = tasks.find(({ id }) => id === currentSetId);
     if (!shown || isWholeTask) return;
-    base.set({ slots: keepSame(slots, mergeRegenerationGroup(shownId, tasks, isMoving)) });
+    base.set({ slots: keepSame(slots, mergeRegenerationGroup(currentSetId, tasks, isMoving)) });
     const { message = '' } = shown;
     const status = pageStatusOf(shown);
-    const outcome = [shownId, status, message].join('\n');
+    const outcome = [currentSetId, status, message].join('\n');
     if (outcome === lastOutcome) return;
     lastOutcome = outcome;
     base.tell(status, message);
@@ -49,13 +49,19 @@ export function createSetView(base: DesignerBase) {
 
   /** Shows a record from now on: a set, an image of one, or an image that was made anew. */
   function show(id: string): void {
-    const tasks = base.ownTasks();
+    const tasks = base.setDesignerTasks();
     const task = tasks.find((one) => one.id === id);
     if (!task) return;
     const shownGroup = regenerationGroupId(id, tasks);
     const isOther = shownGroup !== base.state().shownGroup;
     const spec = parseRegenerationPreview(task)?.spec ?? specOf(task);
-    base.set({ shownId: id, shownGroup, isWholeTask: false, spec, ...(isOther && { slots: {}, saved: undefined }) });
+    base.set({
+      currentSetId: id,
+      shownGroup,
+      isWholeTask: false,
+      spec,
+      ...(isOther && { slots: {}, saved: undefined }),
+    });
     lastOutcome = '';
     follow();
   }

@@ -1,5 +1,6 @@
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { parkedTaskAction } from '../../core/base/task-status.ts';
 import { gpt25FixedPoints } from '../../core/contracts/generation-v2/quote.ts';
 import { estimatedPointsForPage } from '../../core/tasks/cost-labels.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
@@ -49,8 +50,7 @@ export function recordStatusLabel(task: StoredGenerationTask): { badge: BadgeSta
 }
 
 /** The seller may stop waiting for the answer. */
-export const isWaiting = ({ pending }: DesignerState): boolean =>
-  pending !== undefined && pending.status !== 'deferred';
+export const isWaiting = ({ pending }: DesignerState): boolean => parkedTaskAction(pending) === 'cancel_wait';
 
 /** Nothing where the head of the page says the same, unless something can be done about it. */
 export function workMessage(state: DesignerState): string {

@@ -10,7 +10,7 @@ import type { SetOrder } from './set-records.ts';
 import { setDraftKey } from './set-request.ts';
 
 interface Roads {
-  newer: PerImageWorkflow;
+  perImageWorkflow: PerImageWorkflow;
   older: OlderSetRun;
   parking: Parking;
   /** An analysis is leaving just now. */
@@ -18,7 +18,7 @@ interface Roads {
 }
 
 /** The two presses that cost points. What is ordered is the page as it was then. */
-export function createSetStart(base: DesignerBase, { newer, older, parking, isSubmitting }: Roads) {
+export function createSetStart(base: DesignerBase, { perImageWorkflow, older, parking, isSubmitting }: Roads) {
   /** Why nothing can be ordered, beside what the page shows already. */
   function refusal(reason: string): string {
     if (!base.session()?.access_token) return '请先登录Pelorin';
@@ -38,7 +38,7 @@ export function createSetStart(base: DesignerBase, { newer, older, parking, isSu
     }
     const rows = state.rows.map((row) => preparedRow(row, state));
     const order: SetOrder = { state, rows, draftKey, outputDir: base.outputDir() };
-    if (state.model === newerModel) await newer.beginOmbrix35SetRun(order);
+    if (state.model === newerModel) await perImageWorkflow.beginOmbrix35SetRun(order);
     else await older.runOlderRouteSet(order);
   }
 
@@ -56,7 +56,8 @@ export function createSetStart(base: DesignerBase, { newer, older, parking, isSu
     const order: SetOrder = { state, rows, draftKey: '', outputDir: base.outputDir(), remade: index };
     base.set({ regenerating: [...state.regenerating, slot] });
     try {
-      if (state.model === newerModel) await newer.beginOmbrix35SetRun(order, `${base.account.generation}:${slot}`);
+      if (state.model === newerModel)
+        await perImageWorkflow.beginOmbrix35SetRun(order, `${base.account.generation}:${slot}`);
       else await older.runOlderRouteSet(order);
     } finally {
       base.set({ regenerating: base.state().regenerating.filter((key) => key !== slot) });

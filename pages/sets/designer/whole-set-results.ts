@@ -17,7 +17,7 @@ export const isPromptItem = (item: unknown): item is SetPromptItem =>
 /** Tasks that make a whole set at once. Nothing starts them any more; those of earlier versions are brought to their end. */
 export function createWholeSetTasks(base: DesignerBase, { autoSaveSetRecord }: SetSaver) {
   const isShown = ({ localTaskId }: EcommerceSetPendingTask) =>
-    base.state().shownId === '' || base.state().shownId === localTaskId;
+    base.state().currentSetId === '' || base.state().currentSetId === localTaskId;
 
   function resultsFor({ items, taskId }: EcommerceSetPendingTask, reply: unknown) {
     const own = items.filter(isPromptItem);

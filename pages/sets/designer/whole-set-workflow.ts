@@ -31,14 +31,14 @@ const pausedStates: readonly ImageRequestState[] = ['unknown', 'query_paused', '
  */
 export function createWholeSetWorkflow(base: DesignerBase) {
   const { account, apiClient, businessMode } = base;
-  const isShown = (task: Task) => ['', task.id].includes(base.state().shownId) && itemsOf(task) !== undefined;
+  const isShown = (task: Task) => ['', task.id].includes(base.state().currentSetId) && itemsOf(task) !== undefined;
 
   const specOf = ({ regenerateRequest }: Task, count: number) => {
     const { resolution, mode, format } = recordOrEmpty(regenerateRequest?.payload);
     return { resolution: String(resolution ?? '1K'), count, mode: String(mode ?? ''), format: String(format ?? '') };
   };
 
-  function onEvent({ task, state, response, message }: ImageRequestEvent): void {
+  function onWholeSetEvent({ task, state, response, message }: ImageRequestEvent): void {
     if (!isShown(task)) return;
     const items = itemsOf(task) ?? [];
     const text = message || task.message || '原任务状态已更新';
@@ -51,10 +51,10 @@ export function createWholeSetWorkflow(base: DesignerBase) {
     } else if (pausedStates.includes(state)) base.set({ status: 'analysis_success' });
   }
 
-  function onPreview(task: StoredGenerationTask, images: readonly string[]): void {
+  function onWholeSetPreview(task: StoredGenerationTask, images: readonly string[]): void {
     if (!isShown(task)) return;
     const items = itemsOf(task) ?? [];
-    base.set({ shownId: task.id, shownGroup: task.id, isWholeTask: true, spec: specOf(task, items.length) });
+    base.set({ currentSetId: task.id, shownGroup: task.id, isWholeTask: true, spec: specOf(task, items.length) });
     if (!task.taskId && images.length === 0) {
       base.set({ slots: {} });
       return;
@@ -79,12 +79,12 @@ export function createWholeSetWorkflow(base: DesignerBase) {
     capabilityWorkflowId: 'ecommerce_set',
     draftRevisionRef: { current: 0 },
     words: { terminal_failed: publicTaskFailureMessage },
-    onEvent,
-    onPreview,
+    onEvent: onWholeSetEvent,
+    onPreview: onWholeSetPreview,
   };
   const options = () => ({ ...settings, session: base.session() });
   const workflow = createImageWorkflow({ account, settings, options, parts: base });
-  workflow.subscribe(() => base.set({ wholeSets: workflow.view() }));
+  workflow.subscribe(() => base.set({ wholeSetWorkflow: workflow.view() }));
 
   return { ...workflow, isWholeSet: (task: Task) => itemsOf(task) !== undefined };
 }

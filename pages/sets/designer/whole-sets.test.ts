@@ -53,8 +53,8 @@ test('a whole set of the 3.5 model is saved under its numbers, without the image
   expect(page.saved).toMatchObject([
     { images: [url('a'), url('c')], imageNumbers: [1, 3], subDirs: [`商品套图_${id}`] },
   ]);
-  const { slots, isWholeTask, shownId } = work.view.getState();
-  expect([isWholeTask, shownId]).toEqual([true, id]);
+  const { slots, isWholeTask, currentSetId } = work.view.getState();
+  expect([isWholeTask, currentSetId]).toEqual([true, id]);
   expect(slots).toMatchObject({
     1: { status: 'succeeded' },
     2: { status: 'failed', error: '第 2 张：未返回可保存结果' },
