@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react';
 import { Icon } from '../../ui/index.ts';
 import { isAudioNode } from '../document/node-reading.ts';
 import { Float } from '../workspace/float.tsx';
+import { moveFocus, takeFocus } from '../workspace/menu-focus.ts';
 import { useCanvas, useDocument, useNode, useScreen } from '../workspace/open-canvas.tsx';
 import type { NodeMenu } from '../workspace/workspace.ts';
 import s from './canvas-model-picker.module.css';
@@ -24,6 +25,7 @@ function Picker({ nodeId, x, y }: NodeMenu) {
   const category = !node ? 'image' : node.type === 'markdown' || isAudioNode(node) ? 'text' : node.type;
   const routes = node ? canvas.routesOf(node) : [];
   const current = node && canvas.draftOf(node).payload.model;
+  const firstFocused = routes.find(({ key }) => key === current) ?? routes[0];
   const panel = useRef<HTMLElement>(null);
 
   useEffect(() => {
@@ -36,13 +38,21 @@ function Picker({ nodeId, x, y }: NodeMenu) {
 
   const place = { left: Math.min(x, window.innerWidth - 312), top: Math.min(y, window.innerHeight - 320) };
   return (
-    <Float ref={panel} className={s.picker} style={place} role="menu" aria-label={titles[category]}>
+    <Float
+      ref={panel}
+      className={s.picker}
+      style={place}
+      role="menu"
+      aria-label={titles[category]}
+      onKeyDown={moveFocus}
+    >
       <h2>{titles[category]}</h2>
       {error || routes.length === 0 ? (
         <p className="hint">{error || (isLoading ? '正在加载模型…' : '该分类暂无可用模型')}</p>
       ) : (
         routes.map((route) => (
           <button
+            ref={route === firstFocused ? takeFocus : undefined}
             key={route.key}
             type="button"
             role="menuitemradio"

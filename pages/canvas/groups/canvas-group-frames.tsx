@@ -1,5 +1,5 @@
 import { Pencil, Ungroup } from 'lucide-react';
-import { useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { Button, IconButton, onEnter } from '../../ui/index.ts';
@@ -73,16 +73,20 @@ interface TitleFormProps {
 function TitleForm({ title, busy, onSave, onCancel }: TitleFormProps) {
   const [text, setText] = useState(title);
   const save = () => void onSave(text);
+  const onKeyDown = (event: KeyboardEvent) => {
+    onEnter(save)(event);
+    if (event.key === 'Escape' && !event.nativeEvent.isComposing) onCancel();
+  };
   return (
     <>
       <input
-        ref={takeFocus}
+        ref={selectAll}
         aria-label="分组名称"
         maxLength={longestTitle}
         value={text}
         disabled={busy}
         onChange={(event) => setText(event.currentTarget.value)}
-        onKeyDown={onEnter(save)}
+        onKeyDown={onKeyDown}
       />
       <Button kind="primary" size="xs" disabled={busy || !text.trim()} onClick={save}>
         保存
@@ -94,4 +98,4 @@ function TitleForm({ title, busy, onSave, onCancel }: TitleFormProps) {
   );
 }
 
-const takeFocus = (field: HTMLInputElement | null) => field?.focus();
+const selectAll = (field: HTMLInputElement | null) => field?.select();

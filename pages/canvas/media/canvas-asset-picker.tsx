@@ -22,6 +22,8 @@ const kinds = [
   { value: 'audio', label: '音频' },
 ];
 
+const emptyLibrary = '资产库还是空的 —— 点右上角「上传文件」加几个进来';
+
 interface CanvasAssetPickerProps {
   /** "image", "video" or "audio"; anything else stands for any media. */
   kind: string;
@@ -79,7 +81,7 @@ export function CanvasAssetPicker({ kind, onPick, onUploadLocal, onClose }: Canv
       {error && <Message tone="danger">{error}</Message>}
       {isLoading && <Message busy>正在读取本地资产库…</Message>}
       {!isLoading && listed.length === 0 && (
-        <Empty icon={FolderOpen} title="资产库还是空的 —— 点右上角「上传文件」加几个进来" />
+        <Empty icon={FolderOpen} title={assets.length > 0 ? '没有符合当前筛选的素材' : emptyLibrary} />
       )}
       {!isLoading && listed.length > 0 && (
         <div className={s.wall}>

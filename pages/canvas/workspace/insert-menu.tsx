@@ -1,9 +1,10 @@
 import { FileText, FolderOpen, Image, type LucideIcon, Upload, Video, Volume2 } from 'lucide-react';
-import type { CSSProperties, KeyboardEvent } from 'react';
+import type { CSSProperties } from 'react';
 import { useStore } from 'zustand';
 import { Icon } from '../../ui/index.ts';
 import { Float } from './float.tsx';
 import s from './insert-menu.module.css';
+import { moveFocus, takeFocus } from './menu-focus.ts';
 import { useCanvas, useScreen } from './open-canvas.tsx';
 import type { CanvasWorkspace } from './workspace.ts';
 
@@ -107,15 +108,4 @@ function MenuItemButton({ icon, label, first, onClick }: MenuItemButtonProps) {
       {label}
     </button>
   );
-}
-
-const takeFocus = (row: HTMLElement | null) => row?.focus({ preventScroll: true });
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step) return;
-  event.preventDefault();
-  const rows = [...event.currentTarget.querySelectorAll('button')];
-  const now = rows.indexOf(document.activeElement as HTMLButtonElement);
-  rows.at((now + step) % rows.length)?.focus();
 }
