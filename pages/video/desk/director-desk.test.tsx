@@ -11,12 +11,7 @@ beforeEach(() => void beginAccountScope(session));
 
 const parameters = { duration: 15, aspect_ratio: '16:9', resolution: '1080p', generate_audio: false };
 
-test('only a script with settings is handed over, and then the desk closes', async () => {
-  const scripts = [
-    { title: '无参数', content: '杯子落下。' },
-    { title: '完整', content: '杯子立稳。', parameters },
-  ];
-  const generateVideoScript = vi.fn(async (_body: object) => ({ data: { scripts } }));
+function open(generateVideoScript: (wish: object) => Promise<unknown>) {
   const [onApply, onClose] = [vi.fn(), vi.fn()];
   render(
     <Layer>
@@ -35,6 +30,16 @@ test('only a script with settings is handed over, and then the desk closes', asy
       />
     </Layer>,
   );
+  return { onApply, onClose };
+}
+
+test('only a script with settings is handed over, and then the desk closes', async () => {
+  const scripts = [
+    { title: '无参数', content: '杯子落下。' },
+    { title: '完整', content: '杯子立稳。', parameters },
+  ];
+  const generateVideoScript = vi.fn(async (_wish: object) => ({ data: { scripts } }));
+  const { onApply, onClose } = open(generateVideoScript);
   const apply = page.getByRole('button', { name: '应用脚本' });
   await apply.click();
   await expect.element(page.getByText('请先选择一个脚本')).toBeVisible();
@@ -51,5 +56,23 @@ test('only a script with settings is handed over, and then the desk closes', asy
   await apply.click();
   const settings = { durationSeconds: 15, aspectRatio: '16:9', resolution: '1080p', generateAudio: false };
   expect(onApply).toHaveBeenCalledExactlyOnceWith('杯子立稳。', [], settings);
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
+test('scripts that are being written are not lost by a slip of the hand', async () => {
+  let answer: (reply: unknown) => void = () => undefined;
+  const { onClose } = open(
+    () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+  );
+  await page.getByRole('button', { name: '生成脚本' }).click();
+  await page.getByRole('button', { name: '取消' }).click();
+  await page.getByRole('button', { name: '继续等待' }).click();
+  answer({ data: { scripts: [{ title: '完整', content: '杯子立稳。', parameters }] } });
+  await expect.element(page.getByText('杯子立稳。')).toBeVisible();
+  expect(onClose).not.toHaveBeenCalled();
+  await page.getByRole('button', { name: '取消' }).click();
   expect(onClose).toHaveBeenCalledOnce();
 });

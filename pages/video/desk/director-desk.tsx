@@ -1,5 +1,5 @@
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { Button, Dialog, Message } from '../../ui/index.ts';
+import { Button, Dialog, Message, useConfirm } from '../../ui/index.ts';
 import type { DirectorRequest } from '../director-request.ts';
 import s from './desk.module.css';
 import { DeskFields, WriteScripts } from './desk-fields.tsx';
@@ -27,18 +27,32 @@ function OpenDesk({
   ...request
 }: Omit<DirectorDeskProps, 'open'>) {
   const desk = useDirectorDesk({ apiClient, session, businessMode: 'domestic', request, onTaskSettled, onApply });
+  const confirm = useConfirm();
+
+  /** The scripts are paid for, and nothing else holds them. */
+  async function close() {
+    const question = {
+      title: '脚本还在生成',
+      body: '现在关闭，正在生成的脚本不会保留，仍可能扣点。',
+      action: '仍然关闭',
+      cancel: '继续等待',
+      danger: true,
+    };
+    if (!desk.isWriting || (await confirm(question))) onClose();
+  }
+
   return (
     <Dialog
       title="Ombrix编导台"
       note="写好脚本，选择一个应用。"
       size="full"
-      onClose={onClose}
+      onClose={close}
       actions={
         <>
           <Message bare tone="danger">
             {desk.refusal}
           </Message>
-          <Button onClick={onClose}>取消</Button>
+          <Button onClick={close}>取消</Button>
           <Button kind="primary" disabled={desk.isWriting} onClick={() => desk.apply() && onClose()}>
             应用脚本
           </Button>
