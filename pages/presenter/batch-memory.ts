@@ -3,26 +3,34 @@ import type { Notice } from './presenter-base.ts';
 import { hasFailed, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
 /**
- * A batch that broke off is gone on with by the next press: for the same texts and settings it pays only for what is
- * missing. After a whole batch, a press means new orders.
+ * When a batch broke off, or a task of it has failed or was removed since, the next press goes on with it: for the same
+ * texts and settings it pays only for what is missing. Otherwise a press means new orders.
  */
 export function createBatchMemory(requests: PaidRequests, records: () => readonly TaskRecord[]) {
-  /** The request of each signature that a broken batch has sent. */
-  let broken = new Map<string, string>();
+  /** By signature: the request that was sent for it. */
+  let last = { requestIds: new Map<string, string>(), isWhole: true };
+
+  function isThere(requestId: string): boolean {
+    const taskId = requests.taskIdOf(requestId);
+    return taskId !== '' && records().some((record) => taskIdOf(record) === taskId && !hasFailed(record));
+  }
 
   return {
-    /** Begins a batch that goes on after the last one. */
     begin() {
-      const sent = new Map<string, string>();
+      const { requestIds: before, isWhole: wasWhole } = last;
+      const goesOn = !wasWhole || !Array.from(before.values()).every(isThere);
+      const requestIds = new Map<string, string>();
       return {
-        sent: (signature: string, requestId: string) => sent.set(signature, requestId),
-        /** The broken batch has got it, and it has neither failed nor been removed. */
+        sent: (signature: string, requestId: string) => requestIds.set(signature, requestId),
         hasGot(signature: string): boolean {
-          const taskId = requests.taskIdOf(broken.get(signature) ?? '');
-          return taskId !== '' && records().some((record) => taskIdOf(record) === taskId && !hasFailed(record));
+          const requestId = before.get(signature) ?? '';
+          const isKnown = goesOn && isThere(requestId);
+          if (isKnown) requestIds.set(signature, requestId);
+          return isKnown;
         },
         end(isWhole: boolean): void {
-          broken = isWhole ? new Map() : new Map([...broken, ...sent]);
+          const unreached = goesOn && !isWhole ? before : [];
+          last = { requestIds: new Map([...unreached, ...requestIds]), isWhole };
         },
       };
     },

@@ -100,6 +100,18 @@ test.each([
   expect(page.sentTexts()).toEqual([...sent, '甲', '乙', '丙']);
 });
 
+test('a press after an audio was removed orders that one alone', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  work.change({ drafts: draftsOf('甲', '乙', '丙') });
+  await work.submitAudioBatch();
+  const removed = work.view.getState().audios.find(({ script_text: text }) => text === '乙');
+  await work.hideAudioRecord(removed ?? {});
+  await work.submitAudioBatch();
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(['甲', '乙', '丙', '乙', '甲', '乙', '丙']);
+});
+
 test.each([
   ['ends when it is found', ['甲', '乙'], undefined],
   ['stays while others are not sent', ['甲', '乙', '丙'], { text: confirming, tone: 'info' }],

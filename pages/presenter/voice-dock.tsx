@@ -72,10 +72,11 @@ function AudioCost({ work, view, permissions }: Pick<VoiceDockProps, 'work' | 'v
   const quote = useServerQuoteEstimate(work.apiClient, permissions, 'digital_human_tts', 'tts', quoteRequests(view));
   const { billing } = view.options ?? unknownOptions;
   const texts = scriptsToVoice(view).map(({ text }) => text);
+  const label = quote.enabled ? quote.label : audioEstimateText(texts, billing);
   return (
     <div className={s.line}>
       <span>{quote.enabled ? '服务端报价' : audioPriceText(billing)}</span>
-      <Points>{quote.enabled ? quote.label : audioEstimateText(texts, billing)}</Points>
+      {texts.length > 0 ? <Points>{label}</Points> : <span className="muted">{label}</span>}
     </div>
   );
 }
