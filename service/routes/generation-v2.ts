@@ -102,7 +102,8 @@ export function generationV2Routes(app: Routes, context: ServiceContext): void {
       status,
     };
     if (status === 'failed') {
-      return { ...common, terminal: true, message: '内容安全审核未通过，请调整素材或描述后重试', data: { status: 3 } };
+      const data = { status: 3, message: '内容安全审核未通过，请调整素材或描述后重试' };
+      return { ...common, terminal: true, charged_points: 0, data };
     }
     if (status !== 'completed') return { ...common, terminal: false, data: { status: status === 'submitted' ? 0 : 1 } };
     const addresses = resultAddresses(context, task);

@@ -1,3 +1,4 @@
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { assertGenerationV2Task } from '../../core/contracts/generation-v2/task-reply.ts';
@@ -59,17 +60,22 @@ export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Pro
   write({});
   const images = receipt.data.result_urls;
   const prepared = { ...record, generationPreparedResultImages: images };
-  const outcome = await saveTaskResults(record, receipt, {
-    images,
-    copy: historyCopy(work.businessMode, record.page ?? '', taskId),
-    describe: (saved) => ({
-      ...savedResultFields(prepared, saved, receipt.partial_success),
-      message: saveOutcomeMessage(saved),
-    }),
-    note: write,
-    isWanted: work.isCurrent,
-  });
-  return outcome ? saveOutcomeMessage(outcome) : '账号或页面已切换，请返回原页面查看保存结果';
+  try {
+    const outcome = await saveTaskResults(record, receipt, {
+      images,
+      copy: historyCopy(work.businessMode, record.page ?? '', taskId),
+      describe: (saved) => ({
+        ...savedResultFields(prepared, saved, receipt.partial_success),
+        message: saveOutcomeMessage(saved),
+      }),
+      note: write,
+      isWanted: work.isCurrent,
+    });
+    return outcome ? saveOutcomeMessage(outcome) : '账号或页面已切换，请返回原页面查看保存结果';
+  } catch (error) {
+    write({ status: '保存失败', message: `${messageForSeller(error)}；原任务与输出索引已保留，请重试保存` });
+    throw error;
+  }
 }
 
 function recordOf(

@@ -5,6 +5,7 @@ import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
 import { runWithConcurrency } from '../concurrency.ts';
+import { knownPoints } from '../older-task-steps.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { ownResults } from '../saving/reply-images.ts';
@@ -114,8 +115,13 @@ export function createLegacySweep(
     const answer = await client.lookupOriginalGenerationRequest(requestId, actorUserId, model);
     if (!isWanted()) return {};
     if (answer.kind === 'rejected') {
-      const message = '任务未受理，可重新提交';
-      patchGenerationTask(id, { status: '提交失败', generationSubmissionState: 'rejected', progress: 0, message });
+      patchGenerationTask(id, {
+        status: '提交失败',
+        generationSubmissionState: 'rejected',
+        progress: 0,
+        chargedPoints: '0',
+        message: '任务未受理，可重新提交',
+      });
     }
     if (answer.kind !== 'accepted') return {};
     const task = { taskId: answer.taskId, generationQueryPath: answer.queryPath };
@@ -152,8 +158,13 @@ function noteReply(task: StoredGenerationTask, reply: unknown): boolean {
     return true;
   }
   if (hasFailed) {
-    const message = publicTaskFailureMessage(reply);
-    patchGenerationTask(id, { generationSubmissionState: undefined, status: '生成失败', progress: 0, message });
+    patchGenerationTask(id, {
+      ...knownPoints(reply),
+      generationSubmissionState: undefined,
+      status: '生成失败',
+      progress: 0,
+      message: publicTaskFailureMessage(reply),
+    });
   }
   return false;
 }
