@@ -1,16 +1,25 @@
 import { localTimeText } from '../../core/base/local-time.ts';
 import { formatExactPoints, formatVideoEstimatedPoints, isZeroPointValue } from '../../core/tasks/points.ts';
+import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
 import type { NavigateToPage } from '../../forms/workspace-page.ts';
 import { Badge, type BadgeState, Button, ButtonRow, type Column, Path } from '../../ui/index.ts';
+import { waitsForSeller } from '../cards/card-state.ts';
+import type { TaskCenterStatus } from './centre-labels.ts';
 import { openResult } from './open-result.ts';
 import { type TaskCenterRow, videoType } from './task-rows.ts';
 
 const badges = { succeeded: 'done', failed: 'fail', running: 'run' } as const;
 
-function badgeOf({ status, statusText }: TaskCenterRow): BadgeState {
+function StatusCell({ status, statusText }: TaskCenterRow) {
+  const text = publicQuoteStatus(statusText);
+  return <Badge state={badgeOf(status, text)}>{text}</Badge>;
+}
+
+function badgeOf(status: TaskCenterStatus, text: string): BadgeState {
   if (status !== 'unknown') return badges[status];
-  if (statusText === '-') return 'none';
-  return /取消|放弃/.test(statusText) ? 'cancelled' : 'idle';
+  if (text === '-') return 'none';
+  if (waitsForSeller.has(text)) return 'wait';
+  return text.includes('取消') ? 'cancelled' : 'idle';
 }
 
 function estimateText({ type, estimatedPoints }: TaskCenterRow): string {
@@ -32,7 +41,7 @@ export const taskCenterColumns = (onNavigate: NavigateToPage): Column<TaskCenter
   },
   { head: '任务类型', cell: ({ type }) => type, cut: 112 },
   { head: '任务名称', cell: ({ name }) => name, cut: 80, width: '16%' },
-  { head: '状态', cell: (row) => <Badge state={badgeOf(row)}>{row.statusText}</Badge> },
+  { head: '状态', cell: StatusCell },
   {
     head: '创建时间',
     cell: ({ createdAt }) => <span className="num muted">{localTimeText(createdAt)}</span>,

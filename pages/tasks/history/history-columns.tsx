@@ -1,4 +1,4 @@
-import { publicStatusText, publicText } from '../../core/api/error-texts/customer-message.ts';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { Button, type Column, Path } from '../../ui/index.ts';
 import { StatusBadge } from '../status-badge.tsx';
 import { type HistoryRow, historyHeads } from './history-rows.ts';
@@ -19,7 +19,7 @@ export const historyColumns = (savingKey: string, resave: (row: HistoryRow) => v
   column('输出张数', { number: true }),
   column('操作人', { cut: 100 }),
   column('消耗点数', { number: true, wrap: 92 }),
-  column('状态', { cell: (row) => <StatusBadge>{publicStatusText(textOf(row, '状态'))}</StatusBadge> }),
+  column('状态', { cell: (row) => <StatusBadge>{textOf(row, '状态')}</StatusBadge> }),
   column('输出目录', { cell: (row) => <Path>{textOf(row, '输出目录')}</Path>, cut: 84, width: '11%' }),
   column('任务日志', { cell: (row) => publicText(textOf(row, '任务日志')), wrap: 120 }),
   {
