@@ -4,11 +4,12 @@ import type { PageId } from '../core/base/page-id.ts';
 import { draftHasSentTask } from '../core/tasks/draft-keys.ts';
 import { mayHaveLeft, type PendingImageRequest, unsentOfDraft } from '../core/tasks/image-requests/pending-request.ts';
 import type { OlderTask } from '../core/tasks/older-task.ts';
-import { type Ends, endsOf, runOlderTasks, type Together } from '../core/tasks/older-tasks.ts';
+import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-tasks.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
 import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../forms/workspace-page.ts';
+import { endText, type OrderWords, progressText } from './order-words.ts';
 
 type OrderPage = {
   page: PageId;
@@ -19,8 +20,7 @@ type OrderPage = {
 
 type OlderOrder = Pick<Together, 'atOnce' | 'summary'> & {
   requests: readonly OlderTask[];
-  /** Once every picture is saved. */
-  done: string;
+  words: OrderWords;
 };
 
 const nothingToSay = { message: '', hasFailed: false };
@@ -58,23 +58,23 @@ export function useImageOrders(
     };
   }
 
-  async function sendOlder({ requests, done, ...together }: OlderOrder): Promise<void> {
+  async function sendOlder({ requests, words, ...together }: OlderOrder): Promise<void> {
     const tell = beginPress();
     // The pictures would be paid for and not saved.
     if (!outputDir) return tell('请先选择保存目录', true);
-    const onAllAnswered = () => {
-      setSubmitting(false);
-      tell('任务已提交，可继续创建下一组图片');
+    const onCount = (counts: PressCounts) => {
+      if (counts.answered === requests.length) setSubmitting(false);
+      tell(progressText(words, counts, requests.length));
     };
     setShown({ taskId: '', canSaveAgain: false });
     setSubmitting(true);
     setOpenPresses((count) => count + 1);
-    tell('正在上传并提交');
+    tell(words.starting);
     try {
-      const outcomes = await runOlderTasks(apiClient, requests, { ...together, onAllAnswered });
+      const outcomes = await runOlderTasks(apiClient, requests, { ...together, onCount });
       const ends = endsOf(outcomes);
       if (!ends) return;
-      tell(endText(ends, done), ends.failed > 0);
+      tell(endText(words, ends), ends.failed > 0);
       const [taskId = ''] = outcomes.flatMap((end) => ('submitted' in end && end.submitted?.taskId) || []);
       setShown({ taskId, canSaveAgain: false });
     } catch (error) {
@@ -122,14 +122,3 @@ export function useImageOrders(
 }
 
 export type ImageOrders = ReturnType<typeof useImageOrders>;
-
-function endText({ saved, open, failed, reason }: Ends, done: string): string {
-  if (saved + open === 0) return reason;
-  if (open + failed === 0) return done;
-  const parts = [
-    `已自动保存 ${saved} 张`,
-    open > 0 && `${open} 张处理中，结果会自动更新`,
-    failed > 0 && `失败 ${failed} 张：${reason}`,
-  ];
-  return parts.filter(Boolean).join('，');
-}

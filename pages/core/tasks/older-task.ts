@@ -29,8 +29,8 @@ export interface OlderTask {
   /** How often to ask for the results. Pictures have twenty minutes. */
   patience?: PollOptions;
   words?: TaskWords;
-  /** The service has answered the request, or it never left. */
-  onAnswered?: () => void;
+  /** The service has taken the request or refused it, or it never left. */
+  onAnswered?: (isAccepted: boolean) => void;
   /** What the seller reads beside the button. The record says it too. */
   tell?: (message: string, hasFailed: boolean) => void;
   /** In place of saving the results as the record says. */
@@ -94,8 +94,15 @@ export async function runOlderTask(
   let payload: Fields = {};
   const ended: Pick<OlderTaskOutcome, 'reply' | 'saved'> = {};
   async function send(onBody: OnBody): Promise<unknown> {
-    payload = typeof body === 'function' ? await body() : body;
-    return submit(payload, onBody);
+    let isAccepted = false;
+    try {
+      payload = typeof body === 'function' ? await body() : body;
+      const reply = await submit(payload, onBody);
+      isAccepted = true;
+      return reply;
+    } finally {
+      onAnswered?.(isAccepted);
+    }
   }
 
   const outcome = await runOlderRequest(
@@ -104,7 +111,7 @@ export async function runOlderTask(
       id,
       taskId: stored()?.taskId,
       ...(patience && { patience }),
-      send: (onBody) => send(onBody).finally(onAnswered),
+      send,
       onLeaving() {
         const regenerateRequest = { submitMethod: 'generation', payload } as const;
         const isWritten = note({ regenerateRequest, generationSubmissionState: 'unknown' });

@@ -4,7 +4,7 @@ import type { Fields } from '../base/read-first.ts';
 import { ApiRequestError } from '../base/request-errors.ts';
 import { movedClock, settled } from './moved-clock.fixture.ts';
 import { newOlderTask } from './older-task.ts';
-import { endsOf, runOlderTasks } from './older-tasks.ts';
+import { endsOf, type PressCounts, runOlderTasks } from './older-tasks.ts';
 import { savingHost } from './saving/saving-host.fixture.ts';
 import { memoryStorage } from './store/memory-storage.fixture.ts';
 import { createTaskStore } from './store/task-store.ts';
@@ -29,17 +29,15 @@ function order(count: number) {
   const ids = Array.from({ length: count }, (_, index) => `white-${index + 1}-1766635506007-000000ff`);
   const own = { businessMode: 'domestic', page: 'white', workspace: '白底图', outputDir: 'D:\\out' } as const;
   const requests = ids.map((id) => ({ task: newOlderTask({ ...own, id }), body: { id } }));
-  let isAnswered = false;
+  const counts: PressCounts[] = [];
   const parts = { tasks, clock, ...savingHost(), keepPreviews: () => undefined, announceQuotaChange: () => undefined };
-  const onAllAnswered = () => {
-    isAnswered = true;
-  };
-  const run = runOlderTasks(api, requests, { atOnce: 3, onAllAnswered }, parts);
-  return { run, waiting, pass, tasks: tasks.loadGenerationTasks, isAnswered: () => isAnswered };
+  const onCount = (count: PressCounts) => counts.push(count);
+  const run = runOlderTasks(api, requests, { atOnce: 3, onCount }, parts);
+  return { run, waiting, pass, tasks: tasks.loadGenerationTasks, counts };
 }
 
 test('seven requests leave three at a time, are followed together, and stand each for itself', async () => {
-  const { run, waiting, pass, tasks, isAnswered } = order(7);
+  const { run, waiting, pass, tasks, counts } = order(7);
   expect(tasks()).toHaveLength(7);
   const sent: string[] = [];
   while (sent.length < 7) {
@@ -52,7 +50,9 @@ test('seven requests leave three at a time, are followed together, and stand eac
     else answer?.({ task_id: `t${sent.length}` });
   }
   await settled();
-  expect([new Set(sent).size, isAnswered()]).toEqual([7, true]);
+  expect(new Set(sent).size).toBe(7);
+  // The two without a picture have come to their end at once.
+  expect(counts.at(-1)).toEqual({ accepted: 5, answered: 7, ended: 2 });
   expect(tasks().filter(({ status }) => status === '已完成')).toHaveLength(0);
 
   await pass(1_000);

@@ -13,8 +13,16 @@ export interface Together {
   atOnce?: number;
   /** A record that sums them up, written together with theirs. */
   summary?: StoredGenerationTask | undefined;
-  /** The service has said something to every request, so the next press may come. */
-  onAllAnswered?: () => void;
+  onCount?: (counts: PressCounts) => void;
+}
+
+/** How far the requests of one press are. */
+export interface PressCounts {
+  /** The service has taken them. */
+  accepted: number;
+  /** Those too that were refused or never left. Once that is said of all, the next press may come. */
+  answered: number;
+  ended: number;
 }
 
 /**
@@ -25,7 +33,7 @@ export interface Together {
 export async function runOlderTasks(
   apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
   requests: readonly OlderTask[],
-  { atOnce = Math.max(requests.length, 1), summary, onAllAnswered }: Together = {},
+  { atOnce = Math.max(requests.length, 1), summary, onCount }: Together = {},
   parts: OlderTaskParts = pageParts,
 ): Promise<OlderTaskOutcome[]> {
   const { tasks, clock } = parts;
@@ -35,17 +43,28 @@ export async function runOlderTasks(
   refuseUnless(hasRoom, '进行中的任务过多，请减少图片，或等部分任务完成后再提交');
   tasks.upsertGenerationTasks(records);
 
+  const counts: PressCounts = { accepted: 0, answered: 0, ended: 0 };
+  const count = (changes: Partial<PressCounts>) => {
+    Object.assign(counts, changes);
+    if (isAccountScopeCurrent(account)) onCount?.({ ...counts });
+  };
   const runs: Promise<OlderTaskOutcome>[] = [];
   const send = (request: OlderTask) =>
-    new Promise<void>((onAnswered) => {
+    new Promise<void>((resolve) => {
+      const onAnswered = (isAccepted: boolean) => {
+        count({ answered: counts.answered + 1, accepted: counts.accepted + Number(isAccepted) });
+        resolve();
+      };
       const run = isAccountScopeCurrent(account)
         ? runOlderTask(apiClient, { ...request, onAnswered }, parts)
         : Promise.resolve({ state: 'abandoned' } as const);
       runs.push(run);
-      void run.then(() => onAnswered());
+      void run.then(() => {
+        count({ ended: counts.ended + 1 });
+        resolve();
+      });
     });
   await settleWithConcurrency(requests, atOnce, send);
-  onAllAnswered?.();
   return Promise.all(runs);
 }
 

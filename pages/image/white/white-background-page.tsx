@@ -13,6 +13,7 @@ import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, FieldGrid, Segmented, Select, Tag, WorkPage } from '../../ui/index.ts';
 import { ModelSelect } from '../model-select.tsx';
 import { OrderDock, OrderState } from '../order-parts.tsx';
+import type { OrderWords } from '../order-words.ts';
 import { priceOfPicture } from '../price-of-picture.ts';
 import { useImageOrders } from '../use-image-orders.ts';
 import { hasFixedTier, whiteUploadConcurrency } from './white-background.ts';
@@ -62,8 +63,8 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
     if (!session?.access_token) return orders.refuse('请先登录账号后再提交任务');
     if (photos.length === 0) return orders.refuse('请先上传商品图');
     if (isNewer) return orders.sendNewer(() => newerWhiteRequests(order, draftKey), draftKey);
-    const done = '白底图已自动保存到输出目录';
-    return orders.sendOlder({ requests: olderWhiteRequests(order), atOnce: whiteUploadConcurrency, done });
+    const words = wordsOn(photos.length);
+    return orders.sendOlder({ requests: olderWhiteRequests(order), atOnce: whiteUploadConcurrency, words });
   }
 
   return (
@@ -136,6 +137,13 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
     </WorkPage>
   );
 }
+
+const wordsOn = (total: number): OrderWords => ({
+  starting: '正在批量提交白底图任务',
+  accepted: (count) => `已提交 ${count} 个白底图任务`,
+  ended: (count) => `已完成 ${count}/${total} 张`,
+  done: '白底图已自动保存到输出目录',
+});
 
 function noteOn(model: string, tier: string): string {
   if (model === 'image_gpt_2_5') return '点击生成后逐张提交，最终消耗以服务端确认为准。';

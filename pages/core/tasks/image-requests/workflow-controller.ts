@@ -156,8 +156,10 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       run.show({ review });
       return review;
     }
-    run.show({ message: '正在提交生成，最终消耗以服务端回执为准' });
+    const message = '正在提交生成，最终消耗以服务端回执为准';
+    run.show({ message });
     await send(quoted);
+    if (run.view().message === message) run.show({ message: '' });
     return null;
   }
 
