@@ -38,7 +38,7 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
       return undefined;
     }
 
-    work.log(`商品 ${number}/${order.products.length}：${productName} 正在上传商品图`);
+    work.appendPackageLog(`商品 ${number}/${order.products.length}：${productName} 正在上传商品图`);
     for (const type of selectedSteps) progress.show(type, '上传中', '正在上传商品图');
     try {
       const productImageUrl = await upload();
@@ -78,7 +78,7 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
   }
 
   async function makeStep(type: PackageStep, addresses: SkuImageAddresses): Promise<void> {
-    work.log(`商品 ${number}：正在执行${packageSteps[type].label}`);
+    work.appendPackageLog(`商品 ${number}：正在执行${packageSteps[type].label}`);
     progress.begin(type);
     try {
       const newId = (name: string) => makeClientRequestId(`${businessMode}-package-${name}`, work.session());

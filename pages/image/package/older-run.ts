@@ -30,7 +30,7 @@ export function createOlderRun(work: PackageWorkBase) {
     return lacksSize ? '请至少选择一个 SKU 数量' : '';
   }
 
-  async function start(order: PackageOrder): Promise<void> {
+  async function runPackageOlderRoute(order: PackageOrder): Promise<void> {
     const refusal = refusalOf(order);
     if (refusal) return work.show(refusal, true);
     const { options, products, outputRoot } = order;
@@ -58,7 +58,7 @@ export function createOlderRun(work: PackageWorkBase) {
     );
     const references = sharedReferences(order);
     await settleWithConcurrency(made, uploadsAtOnce, async (product) => {
-      const addresses = await product.prepare(() => uploadProduct(product.file), references);
+      const addresses = await product.prepare(() => uploadSingleProductImage(product.file), references);
       if (!addresses) return;
       await untilThereIsRoom(requestsPerProduct(order.options), product.wait);
       // Each request has its record once this returns, so the next product finds the room that is left.
@@ -68,7 +68,7 @@ export function createOlderRun(work: PackageWorkBase) {
     if (work.isWanted()) tellEnd(made);
   }
 
-  async function uploadProduct(file: File): Promise<string> {
+  async function uploadSingleProductImage(file: File): Promise<string> {
     const [address] = await work.upload(apiClient, [file], 'product');
     refuseUnless(address !== undefined, '商品图上传失败，请稍后重试');
     return address;
@@ -96,10 +96,10 @@ export function createOlderRun(work: PackageWorkBase) {
   function tellEnd(made: readonly OlderProduct[]): void {
     const states = made.flatMap((product) => product.steps().map(({ status }) => status));
     const failed = states.filter((status) => status === 'failed').length;
-    if (failed > 0) work.log(`素材包有 ${failed} 个任务失败，其余任务已继续执行`, true);
-    else if (states.includes('running')) work.log('任务处理中，结果会自动更新');
-    else work.log('一键商品素材包已完成');
+    if (failed > 0) work.appendPackageLog(`素材包有 ${failed} 个任务失败，其余任务已继续执行`, true);
+    else if (states.includes('running')) work.appendPackageLog('任务处理中，结果会自动更新');
+    else work.appendPackageLog('一键商品素材包已完成');
   }
 
-  return start;
+  return runPackageOlderRoute;
 }

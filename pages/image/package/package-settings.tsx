@@ -40,23 +40,23 @@ export function PackageSettings({ work, form, isLocked, outputRoot, onRoot }: Pa
         <RunPanel work={work} form={form} outputRoot={outputRoot} onRoot={onRoot} />
       ) : (
         <fieldset disabled={isLocked}>
-          <StepPanel tab={tab} work={work} form={form}>
+          <PackageStepOptionsPanel tab={tab} work={work} form={form}>
             <Button disabled={place === 0} onClick={() => move(-1)}>
               上一步
             </Button>
             <Button kind="primary" onClick={() => move(1)}>
               下一步
             </Button>
-          </StepPanel>
+          </PackageStepOptionsPanel>
         </fieldset>
       )}
     </section>
   );
 }
 
-type StepPanelProps = PackageParts & { tab: keyof typeof stepPanels; children: ReactNode };
+type PackageStepOptionsPanelProps = PackageParts & { tab: keyof typeof stepPanels; children: ReactNode };
 
-function StepPanel({ tab, work, form, children }: StepPanelProps) {
+function PackageStepOptionsPanel({ tab, work, form, children }: PackageStepOptionsPanelProps) {
   const options = useStore(form.state, (state) => state.options);
   const workflows = useStore(work.view, (view) => view.workflows);
   const Panel = stepPanels[tab];

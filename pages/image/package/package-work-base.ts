@@ -84,7 +84,7 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
   const show = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
   let lastProgressAt = 0;
 
-  function log(text: string, hasFailed = false): void {
+  function appendPackageLog(text: string, hasFailed = false): void {
     const line = `${new Date(parts.clock.now()).toLocaleTimeString()}  ${text}`;
     view.setState((before) => ({ log: [line, ...before.log].slice(0, longestLog), message: text, hasFailed }));
   }
@@ -99,14 +99,14 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     show,
     isWanted: () => isAccountScopeCurrent(account) && accountScopeOf(session()) === account.accountScope,
 
-    log,
+    appendPackageLog,
 
     /** One request speaks for all, or nothing else could be read. */
     logProgress(text: string): void {
       const now = parts.clock.now();
       if (now - lastProgressAt < progressPauseMs) return;
       lastProgressAt = now;
-      log(text);
+      appendPackageLog(text);
     },
 
     changeRow(id: string, change: (row: PackageRow) => PackageRow): void {

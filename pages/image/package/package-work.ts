@@ -5,7 +5,7 @@ import type { PackageOrder } from './package-options.ts';
 import { type PackageStep, packageStepOrder } from './package-steps.ts';
 import { createPackageWorkBase, type PackageWorkSetup, type PackageWorkView } from './package-work-base.ts';
 import { createPackageWorkflows } from './package-workflows.ts';
-import { writePackageReports } from './stored-reports.ts';
+import { writePackageReportsFromResults } from './stored-reports.ts';
 import { createPackageSubmission } from './submit-package.ts';
 
 /** The paid work of the package page, on both roads. It goes on while the page is hidden. */
@@ -13,7 +13,7 @@ export function createPackageWork(setup: PackageWorkSetup) {
   const work = createPackageWorkBase(setup);
   const workflows = createPackageWorkflows(work);
   const submission = createPackageSubmission(work, workflows);
-  const runOlder = createOlderRun(work);
+  const runPackageOlderRoute = createOlderRun(work);
 
   const workflowOf = ({ details }: StoredGenerationTask) =>
     workflows.byStep[packageStepOrder.find((step) => step === details?.packageStep) ?? 'main_images'];
@@ -26,10 +26,10 @@ export function createPackageWork(setup: PackageWorkSetup) {
 
     async submit(order: PackageOrder): Promise<void> {
       if (isBusy(work.view.getState())) return;
-      await (order.options.model === 'legacy' ? runOlder(order) : submission.start(order));
+      await (order.options.model === 'legacy' ? runPackageOlderRoute(order) : submission.startPackageV2Run(order));
     },
 
-    writeReports: () => writePackageReports(work, workflows.isAlive),
+    writeReports: () => writePackageReportsFromResults(work, workflows.isAlive),
 
     cancelUnsent: (step: PackageStep) => workflows.byStep[step].operations.cancelPending(),
 

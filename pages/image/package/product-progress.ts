@@ -92,13 +92,13 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
     fail(type: PackageStep, cause: unknown, kept?: Partial<PackageStepRecord>): void {
       const error = messageForSeller(cause);
       failStep(type, error, kept);
-      work.log(`商品 ${number} ${packageSteps[type].label}失败：${error}`, true);
+      work.appendPackageLog(`商品 ${number} ${packageSteps[type].label}失败：${error}`, true);
     },
 
     failAll(what: string, cause: unknown): void {
       const error = messageForSeller(cause);
       for (const type of selectedSteps) failStep(type, error);
-      work.log(`商品 ${number} ${what}失败：${error}`, true);
+      work.appendPackageLog(`商品 ${number} ${what}失败：${error}`, true);
     },
   };
 }

@@ -10,7 +10,7 @@ import type { PackageWorkBase } from './package-work-base.ts';
 import { byProductFolder, hasEnded, isCancelledUnsent, storedPackageTasks } from './stored-package.ts';
 
 /** Writes the reports of all packages of the 3.5 model by what has become of their requests. */
-export async function writePackageReports(work: PackageWorkBase, isAlive: () => boolean): Promise<void> {
+export async function writePackageReportsFromResults(work: PackageWorkBase, isAlive: () => boolean): Promise<void> {
   const isWanted = () => isAlive() && work.isWanted();
   const folders = byProductFolder(storedPackageTasks(work.tasks.loadGenerationTasks(), work.businessMode));
   const write = work.host.productPackageWriteFiles;

@@ -32,7 +32,7 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
   const { draftRevisionRef, byStep, pairOf } = workflows;
   const viewOf = (step: keyof typeof byStep) => byStep[step].view();
 
-  async function start(order: PackageOrder): Promise<void> {
+  async function startPackageV2Run(order: PackageOrder): Promise<void> {
     if (view.getState().isPreparing || packageStepOrder.some((step) => viewOf(step).busy)) return;
     const revision = draftRevisionRef.current;
     const isWanted = () => workflows.isAlive() && work.isWanted();
@@ -45,7 +45,7 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
       assertCurrent();
       check(order);
       refuseWhilePending(order);
-      await quoteAndConfirm(await prepare(order, { assertCurrent }), { assertCurrent });
+      await quoteAndConfirmPackage(await prepare(order, { assertCurrent }), { assertCurrent });
       if (isWanted()) view.setState({ lastRoot: order.outputRoot });
     } catch (error) {
       if (isWanted()) work.show(messageForSeller(error), true);
@@ -89,11 +89,13 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     const signature = packageRequestSignature(order, businessMode);
     const isPending =
       pending.some(({ details }) => details?.packageDraftKey === signature) ||
-      packageBatchAlreadyPending(order, pending, tasks.loadGenerationTasks(), (batch) => recordsOf(order, batch));
+      packageBatchAlreadyPending(order, pending, tasks.loadGenerationTasks(), (batch) =>
+        packageRecordsForBatch(order, batch),
+      );
     refuseUnless(!isPending, '这批商品正在处理，结果会自动更新');
   }
 
-  function recordsOf(
+  function packageRecordsForBatch(
     { options }: PackageOrder,
     batch: Pick<PackageBatch, 'batchId' | 'createdAt' | 'products' | 'references'>,
   ): PendingImageRequest[] {
@@ -141,9 +143,12 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     const references = await runWithConcurrency(styles, uploadStyle, { assertCurrent });
 
     const packageDraftKey = packageRequestSignature(order, businessMode);
-    const records = recordsOf(order, { batchId, createdAt: localIsoTime(startedAt), products, references }).map(
-      (record) => ({ ...record, details: { ...record.details, packageDraftKey } }),
-    );
+    const records = packageRecordsForBatch(order, {
+      batchId,
+      createdAt: localIsoTime(startedAt),
+      products,
+      references,
+    }).map((record) => ({ ...record, details: { ...record.details, packageDraftKey } }));
     assertCurrent();
     writeDown(records);
     return records;
@@ -161,7 +166,10 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     }
   }
 
-  async function quoteAndConfirm(records: readonly PendingImageRequest[], { assertCurrent }: Checks): Promise<void> {
+  async function quoteAndConfirmPackage(
+    records: readonly PendingImageRequest[],
+    { assertCurrent }: Checks,
+  ): Promise<void> {
     const steps = packageStepOrder.filter((step) => records.some(({ details }) => details?.packageStep === step));
     const quote = async (step: keyof typeof byStep): Promise<PendingImageRequest[]> => {
       const ids = records.filter(({ details }) => details?.packageStep === step).map(({ id }) => id);
@@ -182,5 +190,5 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     if (work.isWanted()) work.show('');
   }
 
-  return { start, readLedgers };
+  return { startPackageV2Run, readLedgers };
 }

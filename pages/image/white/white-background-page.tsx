@@ -50,7 +50,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   const draftKey = draftSignature([page, businessMode, photos.map(fileSignature), requirements.trim(), tier]);
   const { isUnfinished, isSent, isOpen } = orders.newerButton(draftKey, tier);
 
-  function chooseModel(chosen: string) {
+  function changeWhiteModel(chosen: string) {
     const wanted = hasFixedTier(chosen) ? '2K' : tier;
     const { resolution } = normalizeImageModelSelection(chosen, { ratio: '1:1', resolution: wanted });
     const isClosed = chosen === 'image_gpt_2_5' && tierOption(capability, resolution)?.disabled !== false;
@@ -58,7 +58,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
     setChoice({ model: chosen, tier: (isClosed && firstOpen) || resolution });
   }
 
-  async function submit() {
+  async function submitWhiteBatch() {
     const order = { apiClient, session, businessMode, photos, requirements, model, tier, outputDir };
     if (!session?.access_token) return orders.refuse('请先登录账号后再提交任务');
     if (photos.length === 0) return orders.refuse('请先上传商品图');
@@ -96,7 +96,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
               <Tag key={quality}>{quality}</Tag>
             ))}
           </p>
-          <ModelSelect model={model} capability={capability} onChange={changing(chooseModel)} />
+          <ModelSelect model={model} capability={capability} onChange={changing(changeWhiteModel)} />
           <FieldGrid>
             <Select label="输出比例" value="1:1" options={['1:1']} onChange={() => undefined} />
             <Select
@@ -118,7 +118,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
             wide
             busy={orders.isBusy && '正在提交'}
             disabled={isNewer && !isOpen}
-            onClick={() => void submit()}
+            onClick={() => void submitWhiteBatch()}
           >
             {isNewer && isUnfinished ? '继续生成' : '开始生成'}
           </Button>

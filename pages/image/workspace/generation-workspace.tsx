@@ -9,7 +9,7 @@ import { defaultImageModelForPage, generationModelForPage } from '../../forms/pr
 import { PromptFieldsPanel } from '../../forms/prompts/prompt-fields-panel.tsx';
 import { RuleBox } from '../../forms/rule-box.tsx';
 import { TemplateSelectorPanel } from '../../forms/templates/template-selector-panel.tsx';
-import { TutorialButton } from '../../forms/tutorial-button.tsx';
+import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import { workspaceDescription } from '../../forms/workspace-description.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -36,7 +36,7 @@ export function GenerationWorkspace(props: GenerationWorkspaceProps) {
       title={title}
       note={workspaceDescription(page, businessMode)}
       status={<Badge state={badges[runtime.status] ?? 'run'}>{runtimeStepLabel(runtime.status)}</Badge>}
-      actions={<TutorialButton page={page} />}
+      actions={<TutorialVideoButton page={page} />}
       fields={
         <>
           <RuleBox page={page} />
@@ -59,7 +59,7 @@ export function GenerationWorkspace(props: GenerationWorkspaceProps) {
             runtime={runtime}
             outputDir={outputDir}
             onOutputDirChange={chooseOutputDir}
-            onSubmit={(form) => void work.submit(form, model, uploads)}
+            onSubmit={(form) => void work.submitWorkspaceRequest(form, model, uploads)}
           />
         </>
       }
@@ -77,7 +77,7 @@ export function GenerationWorkspace(props: GenerationWorkspaceProps) {
         emptyTitle="暂无图片任务"
         emptyDescription="生成结果会显示在这里。"
         onRestore={work.restore}
-        onRegenerate={work.regenerate}
+        onRegenerate={work.regenerateWorkspaceTask}
       />
     </WorkPage>
   );
@@ -107,7 +107,7 @@ function useMainPictures(options: WorkOptions): MainPictures {
   );
   const isSignedIn = Boolean(session?.access_token);
   useEffect(() => {
-    if (isSignedIn) void work.resume();
+    if (isSignedIn) void work.resumeWorkspaceTask();
   }, [work, isSignedIn]);
   return work;
 }

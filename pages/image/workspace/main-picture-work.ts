@@ -61,7 +61,7 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
     await runOlderTask(apiClient, { ...request, onAnswered });
   }
 
-  async function submit(form: FormValues, model: string, uploads: Uploads): Promise<void> {
+  async function submitWorkspaceRequest(form: FormValues, model: string, uploads: Uploads): Promise<void> {
     const { session, title, chooseOutputDir } = latest();
     if (!session?.access_token) return refuse('请先登录账号后再提交任务');
     if (uploads.product.length === 0) return refuse('请先上传商品图');
@@ -113,7 +113,7 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
   }
 
   /** The same request once more, which is paid for anew. */
-  async function regenerate(task: StoredGenerationTask): Promise<void> {
+  async function regenerateWorkspaceTask(task: StoredGenerationTask): Promise<void> {
     const { session, title, chooseOutputDir } = latest();
     const { regenerateRequest, taskId, saveAs } = task;
     if (!session?.access_token) return refuse('请先登录账号后再重新生成');
@@ -157,15 +157,15 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
 
   return {
     view,
-    submit,
-    regenerate,
+    submitWorkspaceRequest,
+    regenerateWorkspaceTask,
     restore(task: StoredGenerationTask): void {
       show(task);
       latest().chooseOutputDir(folderOf(task), false);
     },
 
     /** Takes up what an earlier sign-in has left. What has no task yet is looked up, or ended, by the sweep. */
-    async resume(): Promise<void> {
+    async resumeWorkspaceTask(): Promise<void> {
       const known = findAutoRestorableTask(page, businessMode);
       if (known) show(known);
       const isUnfinished = known && !isTaskDone(known.status ?? '');

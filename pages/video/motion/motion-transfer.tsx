@@ -3,7 +3,7 @@ import { decimalPointsProduct } from '../../core/contracts/decimal-points.ts';
 import { videoPriceHint } from '../../core/contracts/video/motion-transfer/price-hint.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
-import { TutorialButton } from '../../forms/tutorial-button.tsx';
+import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
@@ -37,7 +37,7 @@ export function MotionTransfer(props: MotionTransferProps) {
     <WorkPage
       title={title}
       status={isRunning && <Badge state="run">生成中</Badge>}
-      actions={<TutorialButton page={page} />}
+      actions={<TutorialVideoButton page={page} />}
       locked={stage !== ''}
       fields={
         <>

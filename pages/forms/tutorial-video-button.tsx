@@ -4,7 +4,7 @@ import { Button, Viewer } from '../ui/index.ts';
 import { tutorialVideoForPage } from './tutorial-videos.ts';
 
 /** Plays the film that shows how a page is used. Pages without one get nothing. */
-export function TutorialButton({ page }: { page: string }) {
+export function TutorialVideoButton({ page }: { page: string }) {
   const [isOpen, setOpen] = useState(false);
   const tutorial = tutorialVideoForPage(page);
   if (!tutorial) return null;
