@@ -47,7 +47,7 @@ export function createPackageForm(onChange: () => void) {
       if (added.length > 0) change({ references: [...references, ...added] });
       return added.length > 0;
     },
-    removeReference: (file: File) => change({ references: getState().references.filter((other) => other !== file) }),
+    keepReferences: (references: readonly File[]) => change({ references }),
   };
 }
 

@@ -1,8 +1,8 @@
 import { useStore } from 'zustand';
 import { FixedSetting } from '../../forms/fields/fixed-setting.tsx';
-import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
-import { DropTarget, NumberField, Options, Select, Strip, Thumb } from '../../ui/index.ts';
+import { PickedThumbs } from '../../forms/images/picked-thumbs.tsx';
+import { DropTarget, NumberField, Options, Select, Strip } from '../../ui/index.ts';
 import { mostSkuReferences, skuQuantityOptions, skuReferenceModes, skuStyleTemplates } from '../sku/sku-choices.ts';
 import { effectiveSkuSizes } from './package-options.ts';
 import s from './package-page.module.css';
@@ -99,22 +99,11 @@ function StyleReferences({ work, form, references }: StepProps & { references: r
         <span className="hint">最多 3 张，只参考背景、光影、构图或整体风格。</span>
       </p>
       <Strip>
-        {references.map((file, index) => (
-          <StyleReference
-            key={`${file.name}-${file.lastModified}-${file.size}`}
-            file={file}
-            label={`风格参考图${index + 1}`}
-            onRemove={() => form.removeReference(file)}
-          />
-        ))}
+        <PickedThumbs files={references} label="风格参考图" onChange={form.keepReferences} />
         {references.length < mostSkuReferences && (
           <DropTarget tile title={title} accept={pictureAccept} onFiles={add} />
         )}
       </Strip>
     </div>
   );
-}
-
-function StyleReference({ file, label, onRemove }: { file: File; label: string; onRemove: () => void }) {
-  return <Thumb src={useFileAddress(file)} label={label} hint={file.name} onRemove={onRemove} />;
 }

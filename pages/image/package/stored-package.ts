@@ -37,6 +37,9 @@ export function hasEnded(task: StoredGenerationTask): boolean {
   return Boolean(isFinished) || isRefused || isCancelledUnsent(task);
 }
 
+export const savedPaths = ({ details }: StoredGenerationTask): string[] =>
+  details?.已保存路径?.split('\n').filter(Boolean) ?? [];
+
 /** The first that holds. */
 const states: readonly (readonly [state: string, holds: (tasks: readonly StoredGenerationTask[]) => boolean])[] = [
   ['已取消生成', (tasks) => tasks.every((task) => isCancelled(task) && !task.taskId)],
@@ -60,9 +63,16 @@ export function restoredPackageRows(tasks: readonly StoredGenerationTask[]): Pac
       fileName: '原任务记录',
       outputDir,
       statuses: byStep((step) => (made.includes(step) ? stateOf(step) : '未启用')),
-      details: Object.fromEntries(made.map((step) => [step, tasksOf(step).map(detailOf).join('；')])),
+      details: Object.fromEntries(made.map((step) => [step, detailOfStep(tasksOf(step))])),
     };
   });
+}
+
+/** Of several pack sizes, too, in the words of a package of the older models. */
+function detailOfStep(tasks: readonly StoredGenerationTask[]): string {
+  const files = tasks.flatMap(savedPaths);
+  const isSaved = files.length > 0 && tasks.every((task) => hasStatus(task, '已完成'));
+  return isSaved ? `已保存 ${files.length} 个文件` : [...new Set(tasks.map(detailOf))].join('；');
 }
 
 function detailOf(task: StoredGenerationTask): string {

@@ -7,7 +7,7 @@ import { packageTaskIds } from './package-batch.ts';
 import { packageReportFiles } from './package-report.ts';
 import { newPackageStep, type PackageStep, type PackageStepRecord, packageStepOrder } from './package-steps.ts';
 import type { PackageWorkBase } from './package-work-base.ts';
-import { byProductFolder, hasEnded, isCancelledUnsent, storedPackageTasks } from './stored-package.ts';
+import { byProductFolder, hasEnded, isCancelledUnsent, savedPaths, storedPackageTasks } from './stored-package.ts';
 
 /** Writes the reports of all packages of the 3.5 model by what has become of their requests. */
 export async function writePackageReportsFromResults(work: PackageWorkBase, isAlive: () => boolean): Promise<void> {
@@ -69,9 +69,6 @@ function reportOf(outputDir: string, records: readonly StoredGenerationTask[]) {
     selectedSteps.map((step) => stepOf(step, recordsOf(step))),
   );
 }
-
-const savedPaths = ({ details }: StoredGenerationTask): string[] =>
-  details?.已保存路径?.split('\n').filter(Boolean) ?? [];
 
 function stepOf(type: PackageStep, records: readonly StoredGenerationTask[]): PackageStepRecord {
   const isSaved = (record: StoredGenerationTask) =>
