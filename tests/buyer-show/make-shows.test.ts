@@ -63,6 +63,9 @@ test('ten products, one upload broken, stopped and continued: each is paid once 
   await pages.says('仅支持 JPG、PNG、WEBP 图片').waitFor();
   await pages.button('开始生成 10 个任务').click();
   await pages.says('请填写每行商品类型').waitFor();
+  // The first field that is missing has the focus.
+  await pages.page.keyboard.type('女包');
+  expect(await pages.page.getByLabel('商品类型 1', { exact: true }).inputValue()).toBe('女包');
   await pages.fill('批量商品类型', '家居用品');
   await pages.button('填入空白商品类型').click();
   await pages.says('请填写每行商品类型').waitFor({ state: 'hidden' });

@@ -34,16 +34,16 @@ const isSaved = (status = '') => status === '已完成' || status === '部分完
 
 /** Keeps the rows in step with their requests. Requests may name rows that are gone with an earlier page. */
 export function createBatchProgress(rows: BatchRows) {
-  const states = new Map<string, RequestState>();
+  const requestStates = new Map<string, RequestState>();
 
   function take(task: StoredGenerationTask, state: RequestState, status: BuyerRowStatus, message: string): void {
-    states.set(task.id, state);
+    requestStates.set(task.id, state);
     rows.change(task.details?.buyerShowRowId ?? '', { requestId: task.id, status, message });
   }
 
   /** Never written down, or given up before it left. */
   const isGivenBack = (id: string, ledger: readonly PendingImageRequest[]): boolean =>
-    states.get(id) === 'preparing' && !ledger.some((request) => request.id === id);
+    requestStates.get(id) === 'preparing' && !ledger.some((request) => request.id === id);
 
   return {
     /** They are about to be written down. */
@@ -67,7 +67,7 @@ export function createBatchProgress(rows: BatchRows) {
     },
 
     /** Whether it comes to its end without anybody's help. */
-    isUnderWay: (id: string): boolean => states.get(id) === 'pending' || states.get(id) === 'done',
+    isUnderWay: (id: string): boolean => requestStates.get(id) === 'pending' || requestStates.get(id) === 'done',
 
     isGivenBack,
 
@@ -83,7 +83,7 @@ export function createBatchProgress(rows: BatchRows) {
     /** The photos may have been saved from their card on another page. */
     followTasks(tasks: readonly StoredGenerationTask[]): void {
       const saved = new Set(tasks.filter(({ status = '' }) => isTaskDone(status)).map(({ id }) => id));
-      const isMissed = (id = '') => saved.has(id) && states.get(id) === 'blocked';
+      const isMissed = (id = '') => saved.has(id) && requestStates.get(id) === 'blocked';
       rows.changeWhere(({ requestId }) => isMissed(requestId), { status: '已完成', message: '' });
     },
   };

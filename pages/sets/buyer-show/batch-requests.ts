@@ -24,6 +24,8 @@ export interface BatchOrder {
   outputDir: string;
 }
 
+export const missingTypeText = '请填写每行商品类型，也可批量填入空白项';
+
 /** Why these rows can't be sent; '' when they can. */
 export function orderFault(
   { session, choices, outputDir }: BatchOrder,
@@ -33,7 +35,7 @@ export function orderFault(
 ): string {
   if (!session?.access_token) return '请先登录账号后再提交任务';
   if (rows.length === 0) return noRows;
-  if (rows.some(({ category }) => !category.trim())) return '请填写每行商品类型，也可批量填入空白项';
+  if (rows.some(({ category }) => !category.trim())) return missingTypeText;
   if (!outputDir.trim()) return '请先选择保存目录';
   if (!capability.available) return capability.message;
   const tier = tierOption(capability, choices.resolution);

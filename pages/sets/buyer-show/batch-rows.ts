@@ -29,6 +29,9 @@ export type RowChanges = Partial<Omit<BuyerShowBatchRow, 'id'>>;
 
 export const isRowOpen = ({ status }: BuyerShowBatchRow): boolean => status === '待生成' || status === '失败';
 
+/** Without a type its photos can't be ordered. */
+export const lacksType = (row: BuyerShowBatchRow): boolean => isRowOpen(row) && row.category.trim() === '';
+
 /** What an open row becomes when its request was never sent. */
 export const waiting = (message = ''): RowChanges => ({ status: '待生成', message, requestId: undefined });
 
@@ -51,8 +54,7 @@ export function createBatchRows() {
     },
 
     /** Rows that say what they are keep their type. */
-    fillTypes: (category: string) =>
-      changeWhere((row) => isRowOpen(row) && row.category.trim() === '', { category: category.trim() }),
+    fillTypes: (category: string) => changeWhere(lacksType, { category: category.trim() }),
 
     remove: (id: string) => rows.setState((known) => known.filter((row) => row.id !== id), true),
     clear: () => rows.setState([], true),

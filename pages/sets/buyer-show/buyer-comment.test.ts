@@ -57,12 +57,12 @@ test('copies what the seller has made of it, and says when there is nothing to c
   const comments = createBuyerComments({ generateContentPackage: async () => ({ data: { body: '很好看' } }) });
   comments.want('show', texts);
   comments.photosAccepted('show');
-  const card = () => comments.cards.getState()[0] as Parameters<typeof comments.copy>[0];
+  const card = () => comments.cards.getState()[0] as Parameters<typeof comments.copyBuyerShowComment>[0];
   await vi.waitUntil(() => card().status === 'succeeded');
   comments.edit(card().id, ' 真的很好看 ');
-  await comments.copy(card());
+  await comments.copyBuyerShowComment(card());
   expect([writeText.mock.calls, card().actionMessage]).toEqual([[['真的很好看']], '评语已复制']);
   comments.edit(card().id, ' ');
-  await comments.copy(card());
+  await comments.copyBuyerShowComment(card());
   expect(card().actionMessage).toBe('暂无可复制内容');
 });

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
@@ -9,6 +9,8 @@ import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { BatchPage, Button, Message, SectionHead, Tag } from '../../ui/index.ts';
 import s from './batch-page.module.css';
+import { missingTypeText } from './batch-requests.ts';
+import { lacksType } from './batch-rows.ts';
 import { BatchSettings } from './batch-settings.tsx';
 import { BuyerShowResultWall } from './result-wall.tsx';
 import { RowTable } from './row-table.tsx';
@@ -25,6 +27,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
   const [bulk, setBulk] = useState({ category: '', scene: '' });
   const [outputDir, chooseOutputDir] = useToolOutputDir('buyer_show_batch', businessMode);
   const [fileNotice, setFileNotice] = useState('');
+  const list = useRef<HTMLDivElement>(null);
 
   const { capability, pending, busy } = workflow;
   const { isRunning } = view;
@@ -34,6 +37,9 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
   const failedCount = count('失败');
   const isUnfinished = !locked && unsentOfDraft(pending).length > 0;
   const canStart = !locked && capability.available;
+  const wantsTypes = view.message === missingTypeText;
+  // It stands until the last type is there.
+  const message = wantsTypes && !rows.some(lacksType) ? '' : view.message;
   const order = { session, choices, scene: bulk.scene, outputDir };
 
   /** Nothing changes under a run, and what was prepared for the rows as they were isn't sent. */
@@ -43,10 +49,15 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
       if (locked) return;
       workflow.invalidateQuote();
       // What a start has missed may be there now.
-      if (view.hasFailed) batch.tell('');
+      if (view.hasFailed && !(wantsTypes && message)) batch.tell('');
       edit(...values);
     };
 
+  function start(isRetry = false) {
+    void batch.startBuyerShowBatch(workflow, order, isRetry);
+    // A start that is refused for a missing type marks its field.
+    requestAnimationFrame(() => list.current?.querySelector<HTMLElement>('[aria-invalid]')?.focus());
+  }
   function fillTypes() {
     if (bulk.category.trim()) batch.fillTypes(bulk.category);
     else batch.tell('请先填写批量商品类型', true);
@@ -99,7 +110,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
           </p>
         </div>
         {isRunning ? (
-          <Button onClick={() => batch.stop(workflow)}>停止后续任务</Button>
+          <Button onClick={() => batch.stopBuyerShowBatch(workflow)}>停止后续任务</Button>
         ) : (
           <Button kind="quiet" danger disabled={locked || rows.length === 0} onClick={editing(clear)}>
             清空列表
@@ -110,38 +121,42 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
           size="l"
           busy={isRunning && '正在批量生成…'}
           disabled={!isRunning && !(canStart && (isUnfinished || waitingCount > 0))}
-          onClick={() => void batch.start(workflow, order)}
+          onClick={() => start()}
         >
           {isUnfinished ? '继续生成' : `开始生成${waitingCount > 0 ? ` ${waitingCount} 个任务` : ''}`}
         </Button>
       </div>
-      <div className={s.scroll}>
-        {view.message && (
+      <div ref={list} className={s.scroll}>
+        {message && (
           <Message bare busy={isRunning} tone={view.hasFailed ? 'danger' : undefined}>
-            {publicStatusText(view.message)}
+            {publicStatusText(message)}
           </Message>
         )}
-        {workflow.message && (workflow.hasFailed || !view.message) && (
+        {workflow.message && (workflow.hasFailed || !message) && (
           <Message bare tone={workflow.hasFailed ? 'danger' : undefined}>
             {publicStatusText(workflow.message)}
           </Message>
         )}
-        {!locked && <PendingRequests requests={pending} onCancel={() => void batch.cancelUnsent(workflow)} />}
+        {!locked && (
+          <PendingRequests requests={pending} onCancel={() => void batch.cancelUnsentBatchRequests(workflow)} />
+        )}
         <SectionHead
           title="商品"
           note={`完成 ${count('已完成')} / ${rows.length}${failedCount > 0 ? ` · 失败 ${failedCount}` : ''}`}
           end={
-            <Button
-              size="xs"
-              disabled={!canStart || isUnfinished || failedCount === 0}
-              onClick={() => void batch.start(workflow, order, true)}
-            >
+            <Button size="xs" disabled={!canStart || isUnfinished || failedCount === 0} onClick={() => start(true)}>
               重试生成失败
             </Button>
           }
         />
         {rows.length > 0 ? (
-          <RowTable rows={rows} locked={locked} onChange={editing(batch.change)} onRemove={editing(batch.remove)} />
+          <RowTable
+            rows={rows}
+            locked={locked}
+            wantsTypes={wantsTypes}
+            onChange={editing(batch.change)}
+            onRemove={editing(batch.remove)}
+          />
         ) : (
           <p className="hint">点击左侧“上传商品图”开始。</p>
         )}

@@ -2,7 +2,7 @@ import { useStore } from 'zustand';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { Button, Message, Tag, WorkPage } from '../../ui/index.ts';
+import { Button, Message, Tag, WorkPage, WorkSettings } from '../../ui/index.ts';
 import { BuyerShowCommentBox } from './comment-box.tsx';
 import { BuyerShowResultWall } from './result-wall.tsx';
 import { ShowFields } from './show-fields.tsx';
@@ -21,25 +21,32 @@ export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
     <WorkPage
       title={title}
       status={<Tag>Ombrix3.5</Tag>}
-      locked={workflow.busy}
-      fields={<ShowFields show={show} hasComments={hasComments} />}
-      dock={<ShowDock show={show} isSignedIn={Boolean(page.session?.access_token)} />}
+      settings={
+        <WorkSettings
+          aria-label="买家秀参数"
+          locked={workflow.busy}
+          fields={<ShowFields show={show} hasComments={hasComments} />}
+          dock={<ShowDock show={show} isSignedIn={Boolean(page.session?.access_token)} />}
+        />
+      }
     >
-      <BuyerShowResultWall
-        businessMode={businessMode}
-        page="buyer_show"
-        busy={workflow.busy}
-        onSaveOriginal={show.saveOriginal}
-        {...(hasComments && {
-          renderComment: ({ id }) => (
-            <BuyerShowCommentBox
-              card={cards.find(({ generationTaskId }) => generationTaskId === id)}
-              onCopy={(card) => void comments.copy(card)}
-              onBodyChange={comments.edit}
-            />
-          ),
-        })}
-      />
+      <section aria-label="买家秀结果">
+        <BuyerShowResultWall
+          businessMode={businessMode}
+          page="buyer_show"
+          busy={workflow.busy}
+          onSaveOriginal={show.saveOriginal}
+          {...(hasComments && {
+            renderComment: ({ id }) => (
+              <BuyerShowCommentBox
+                card={cards.find(({ generationTaskId }) => generationTaskId === id)}
+                onCopy={(card) => void comments.copyBuyerShowComment(card)}
+                onBodyChange={comments.edit}
+              />
+            ),
+          })}
+        />
+      </section>
     </WorkPage>
   );
 }

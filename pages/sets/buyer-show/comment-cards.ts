@@ -25,7 +25,7 @@ export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentP
   const account = currentAccountScope();
   const cards = createStore<readonly BuyerShowCommentCard[]>(() => []);
   /** What is still to be asked for, by the photos' request. */
-  const wanted = new Map<string, ShowTexts>();
+  const commentSources = new Map<string, ShowTexts>();
 
   function change(id: string, changes: Partial<BuyerShowCommentCard>): void {
     if (!isAccountScopeCurrent(account)) return;
@@ -50,19 +50,19 @@ export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentP
     cards,
 
     /** A comment will be asked for once the service has taken the request for the photos. */
-    want: (generationTaskId: string, texts: ShowTexts) => void wanted.set(generationTaskId, texts),
+    want: (generationTaskId: string, texts: ShowTexts) => void commentSources.set(generationTaskId, texts),
 
     /** Told again with every later query of the photos. */
     photosAccepted(generationTaskId: string): void {
-      const texts = wanted.get(generationTaskId);
+      const texts = commentSources.get(generationTaskId);
       if (!texts) return;
-      wanted.delete(generationTaskId);
+      commentSources.delete(generationTaskId);
       void generateBuyerShowComment(generationTaskId, texts);
     },
 
     edit: (id: string, body: string) => change(id, { body }),
 
-    async copy({ id, body }: BuyerShowCommentCard): Promise<void> {
+    async copyBuyerShowComment({ id, body }: BuyerShowCommentCard): Promise<void> {
       const text = body.trim();
       const isCopied = text !== '' && (await copyByAnyMeans(text));
       const failure = text ? '复制失败，请手动选择文本' : '暂无可复制内容';

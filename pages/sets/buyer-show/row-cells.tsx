@@ -17,14 +17,15 @@ interface CellProps {
   onChange: (id: string, changes: RowChanges) => void;
 }
 
-type RowTextProps = CellProps & { name: keyof ShowTexts; text: string; placeholder: string };
+type RowTextProps = CellProps & { name: keyof ShowTexts; text: string; placeholder: string; isMissing: boolean };
 
 export const RowText = memo(function RowText(props: RowTextProps) {
-  const { id, label, isOpen, onChange, name, text, placeholder } = props;
+  const { id, label, isOpen, onChange, name, text, placeholder, isMissing } = props;
   return (
     <TextField
       size="s"
       aria-label={label}
+      aria-invalid={isMissing || undefined}
       className={isOpen ? undefined : s.settled}
       disabled={!isOpen}
       placeholder={isOpen ? placeholder : ''}

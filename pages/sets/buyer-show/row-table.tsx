@@ -3,19 +3,21 @@ import { useCallback } from 'react';
 import { useLatest } from '../../forms/use-latest.ts';
 import { IconButton, Table } from '../../ui/index.ts';
 import s from './batch-page.module.css';
-import { type BuyerShowBatchRow, isRowOpen, type RowChanges } from './batch-rows.ts';
+import { type BuyerShowBatchRow, isRowOpen, lacksType, type RowChanges } from './batch-rows.ts';
 import { RowPhoto, RowState, RowText } from './row-cells.tsx';
 import type { ShowTexts } from './show-choices.ts';
 
 type RowTableProps = {
   rows: readonly BuyerShowBatchRow[];
   locked: boolean;
+  /** A start was refused for missing types: their fields are marked. */
+  wantsTypes: boolean;
   onChange: (id: string, changes: RowChanges) => void;
   onRemove: (id: string) => void;
 };
 
 /** The products of a batch. What can't be changed any more reads as text. */
-export function RowTable({ rows, locked, onChange, onRemove }: RowTableProps) {
+export function RowTable({ rows, locked, wantsTypes, onChange, onRemove }: RowTableProps) {
   const latestChange = useLatest(onChange);
   const change = useCallback((id: string, changes: RowChanges) => latestChange()(id, changes), [latestChange]);
   const entries = rows.map((row, index) => ({ row, number: index + 1, isOpen: !locked && isRowOpen(row) }));
@@ -28,7 +30,13 @@ export function RowTable({ rows, locked, onChange, onRemove }: RowTableProps) {
   const textColumn = (name: keyof ShowTexts, head: string, width: string, placeholder = '') => ({
     ...{ head, width },
     cell: (entry: Entry) => (
-      <RowText {...cellOf(entry, head)} name={name} text={entry.row[name]} placeholder={placeholder} />
+      <RowText
+        {...cellOf(entry, head)}
+        name={name}
+        text={entry.row[name]}
+        placeholder={placeholder}
+        isMissing={wantsTypes && name === 'category' && lacksType(entry.row)}
+      />
     ),
   });
   const photoColumn = (name: 'productFile' | 'referenceFile', head: string, hint: string) => ({

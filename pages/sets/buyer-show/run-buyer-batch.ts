@@ -46,7 +46,7 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Bu
   const tell = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
 
   /** What was never sent goes first, as it was: the rows of the page come with the next press. */
-  async function start(workflow: BatchWorkflow, order: BatchOrder, isRetry = false): Promise<void> {
+  async function startBuyerShowBatch(workflow: BatchWorkflow, order: BatchOrder, isRetry = false): Promise<void> {
     if (view.getState().isRunning || workflow.busy) return;
     isStopped = false;
     try {
@@ -121,19 +121,19 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Bu
     ...rows,
     view,
     tell,
-    start,
+    startBuyerShowBatch,
     onEvent: progress.onEvent,
     onPreview: progress.onPreview,
     followTasks: progress.followTasks,
 
     /** What the service has taken goes on. */
-    stop(workflow: BatchWorkflow): void {
+    stopBuyerShowBatch(workflow: BatchWorkflow): void {
       isStopped = true;
       tell('已停止后续提交，已受理任务会继续处理');
       void workflow.cancelPending();
     },
 
-    async cancelUnsent(workflow: BatchWorkflow): Promise<void> {
+    async cancelUnsentBatchRequests(workflow: BatchWorkflow): Promise<void> {
       await workflow.cancelPending();
       if (!isCurrent()) return;
       progress.giveBack(readLedger(), '已取消未提交请求');

@@ -1,6 +1,6 @@
 import { capabilityRatioOptions, capabilityTierOptions } from '../../forms/fields/tier-and-ratio.ts';
 import { Check, FieldGrid, Segmented, Select, TextArea, TextField } from '../../ui/index.ts';
-import { BuyerPhoto } from './buyer-photo.tsx';
+import { BuyerShowImagePicker } from './buyer-show-image-picker.tsx';
 import s from './buyer-show-page.module.css';
 import { buyerShowStrengthOptions, buyerShowStyleOptions } from './show-choices.ts';
 import type { BuyerShow } from './use-buyer-show.ts';
@@ -15,8 +15,17 @@ export function ShowFields({ show, hasComments }: ShowFieldsProps) {
   return (
     <>
       <FieldGrid>
-        <BuyerPhoto label="商品图" isRequired file={form.product} onChange={(product) => change({ product })} />
-        <BuyerPhoto label="买家参考图" file={form.reference} onChange={(reference) => change({ reference })} />
+        <BuyerShowImagePicker
+          label="商品图"
+          isRequired
+          file={form.product}
+          onChange={(product) => change({ product })}
+        />
+        <BuyerShowImagePicker
+          label="买家参考图"
+          file={form.reference}
+          onChange={(reference) => change({ reference })}
+        />
       </FieldGrid>
       <FieldGrid>
         <TextField

@@ -85,6 +85,9 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   const ratioFault = tier && !tier.ratioOptions.some(({ value }) => value === ratio) ? '当前档位不支持此比例' : '';
   const isOpen = isTierOpen(capability, resolution) && ratioFault === '';
 
+  // Once the request is with the service, the line below the button speaks of it.
+  const isOld = workflow.message === pastMessage || (isSent && !workflow.hasFailed);
+
   /** Whatever was being prepared for the form as it was isn't sent. */
   function formChanged() {
     workflow.invalidateQuote();
@@ -129,7 +132,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     ...{ form, withComment, setWithComment, outputDir, comments, workflow, ratioFault, isSent, generate },
     isUnfinished: unsent.length > 0,
     canGenerate: !isSent && isOpen && Boolean(session?.access_token),
-    message: publicStatusText(notice.message || (workflow.message === pastMessage ? '' : workflow.message)),
+    message: publicStatusText(notice.message || (isOld ? '' : workflow.message)),
     hasFailed: notice.message ? notice.hasFailed : workflow.hasFailed,
 
     change(changes: Partial<BuyerShowForm>) {

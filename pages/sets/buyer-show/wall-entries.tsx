@@ -30,6 +30,12 @@ function Photos({ images, onOpen }: Pick<WallEntry, 'images' | 'onOpen'>) {
   ));
 }
 
+/** Nothing where the badge says as much. */
+function reasonOf(task: StoredGenerationTask): string {
+  const { failureText, statusText } = taskCardState(task);
+  return failureText === statusText ? '' : failureText;
+}
+
 function StateBadge({ task }: { task: StoredGenerationTask }) {
   const { badge, statusText } = taskCardState(task);
   return (
@@ -41,9 +47,9 @@ function StateBadge({ task }: { task: StoredGenerationTask }) {
 
 /** Four photos in a row with their comment beside them; two rows of two where the page is narrow. */
 export function ShowRow({ task, images, outcome, actions, onOpen, comment }: WallEntry & { comment: ReactNode }) {
-  const { failureText } = taskCardState(task);
+  const reason = reasonOf(task);
   // The picture that the photos were cut from may have come in another size than ordered.
-  const remark = failureText || task.details?.裁切提示;
+  const remark = reason || task.details?.裁切提示;
   return (
     <li className={s.show} data-commented={comment ? true : undefined}>
       <div className={s.title}>
@@ -53,7 +59,7 @@ export function ShowRow({ task, images, outcome, actions, onOpen, comment }: Wal
         <ButtonRow>{actions}</ButtonRow>
       </div>
       <div className={s.photos}>
-        <Message bare tone={failureText ? 'danger' : undefined}>
+        <Message bare tone={reason ? 'danger' : undefined}>
           {remark}
         </Message>
         <Message bare>{outcome}</Message>
@@ -65,7 +71,7 @@ export function ShowRow({ task, images, outcome, actions, onOpen, comment }: Wal
 }
 
 export function ShowCard({ task, images, outcome, actions, onOpen }: WallEntry) {
-  const { needsSeller, failureText } = taskCardState(task);
+  const { needsSeller, failed } = taskCardState(task);
   return (
     <Card
       title={task.title ?? ''}
@@ -77,10 +83,10 @@ export function ShowCard({ task, images, outcome, actions, onOpen }: WallEntry) 
       badge={<StateBadge task={task} />}
       actions={actions}
       waiting={needsSeller}
-      error={failureText}
+      error={reasonOf(task)}
       outcome={outcome}
     >
-      {!failureText && task.details?.裁切提示 && <p>{task.details.裁切提示}</p>}
+      {!failed && task.details?.裁切提示 && <p>{task.details.裁切提示}</p>}
     </Card>
   );
 }

@@ -5,7 +5,7 @@ import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { classes, Field, IconButton } from '../../ui/index.ts';
 import s from './buyer-show-page.module.css';
 
-type BuyerPhotoProps = {
+type BuyerShowImagePickerProps = {
   label: string;
   isRequired?: boolean;
   file: File | undefined;
@@ -14,7 +14,7 @@ type BuyerPhotoProps = {
 };
 
 /** One of the two photos that a buyer show starts from. */
-export function BuyerPhoto({ label, isRequired = false, file, onChange }: BuyerPhotoProps) {
+export function BuyerShowImagePicker({ label, isRequired = false, file, onChange }: BuyerShowImagePickerProps) {
   const [notice, setNotice] = useState('');
   return (
     <Field label={label} note={isRequired ? '必填' : '可选'} error={notice}>
