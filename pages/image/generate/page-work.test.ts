@@ -32,7 +32,7 @@ test('several images of one request become one task each, and the page goes on w
 test('an image that the folder does not take keeps its result and can be saved again', async () => {
   const page = imagePage();
   const work = page.open();
-  page.answers.save = (index) => (index === 1 ? '磁盘空间不足' : '');
+  page.answers.save = (index) => (index === 1 ? '第 2 个结果：磁盘空间不足' : '');
   await work.submit(submission('image_nanoBanana2', { count: 2 }));
   expect(page.tasks().map(fields('status', 'message'))).toEqual([
     ['已完成', '生成完成，已自动保存'],

@@ -5,7 +5,7 @@ import { givesPartialResults } from '../../core/contracts/image-models/catalogue
 import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
 import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
 import { requestReferences } from '../../core/tasks/saving/reply-images.ts';
-import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import { reasonOfFailure, type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { modelIdForComposerFamily } from './model-choices.ts';
@@ -89,7 +89,7 @@ export function createResultCards(work: PageWorkBase) {
   function splitIntoImageTasks(task: StoredGenerationTask, outcome: SaveOutcome, partialText: string): void {
     const { previewImages: images, savedPaths, complete, failureMessage } = outcome;
     const savedText = partialText ? `${partialText}，已自动保存` : '生成完成，已自动保存';
-    const message = complete ? savedText : failureMessage || '生成完成，部分保存失败';
+    const message = complete ? savedText : reasonOfFailure(failureMessage) || '生成完成，部分保存失败';
     const pointsEach = perImagePoints(task.chargedPoints, images.length);
     const records = tasksOfImages(task, { images, savedPaths, message, isPartial: partialText !== '', pointsEach });
     for (const { id, resultImages = [] } of records) {

@@ -59,6 +59,9 @@ function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number
   };
 }
 
+/** The host counts the results of one save. Where the reason is that of all, or stands alone, no number belongs to it. */
+export const reasonOfFailure = (failure: string): string => failure.replace(/^第 \d+ 个结果：/, '');
+
 const partialSaveText = (saved: number, expected: number) => `本地保存部分失败：已保存 ${saved}/${expected}`;
 
 /** Saves the results into the seller's folder. Fails only when none was saved. */
@@ -97,7 +100,7 @@ export async function saveResultsForPreview(
     const previews = saved.savedCount > 0 ? await localPreviewUrls(saved.savedPaths, bridge) : [];
     return { ...saved, ...notice, previewImages: images.map((image, position) => previews[position] || image) };
   } catch (error) {
-    const failureMessage = messageForSeller(error);
+    const failureMessage = reasonOfFailure(messageForSeller(error));
     return {
       savedPaths: [],
       failures: [failureMessage],
