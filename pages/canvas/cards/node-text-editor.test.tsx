@@ -3,6 +3,20 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from '../../ui/render.fixture.ts';
 import { NodeTextEditor } from './node-text-editor.tsx';
 
+test('a text that could not be saved is sent once more when the canvas is left', async () => {
+  const sent: string[] = [];
+  const onCommit = async (typed: string) => {
+    sent.push(typed);
+    return false;
+  };
+  render(<NodeTextEditor text="" readOnly={false} onCommit={onCommit} />);
+  await page.getByRole('textbox', { name: '节点正文' }).fill('新文案');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => sent).toEqual(['新文案']);
+  render(null);
+  await expect.poll(() => sent).toEqual(['新文案', '新文案']);
+});
+
 test('a text that could not be saved stays, survives news from elsewhere, and is sent again', async () => {
   const sent: string[] = [];
   let works = false;

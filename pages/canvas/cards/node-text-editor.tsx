@@ -1,4 +1,5 @@
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useLatest } from '../../forms/use-latest.ts';
 import s from './node-card.module.css';
 
 interface NodeTextEditorProps {
@@ -12,14 +13,21 @@ interface NodeTextEditorProps {
 /** What is typed stays here until it is saved, whatever arrives meanwhile. */
 export function NodeTextEditor({ text, readOnly, onCommit }: NodeTextEditorProps) {
   const [typed, setTyped] = useState<string>();
+  /** On its way to the canvas. */
+  const sent = useRef<string>(undefined);
 
   async function commit(): Promise<void> {
-    if (typed === undefined) return;
-    if (typed === text || (await onCommit(typed))) {
-      // Typing may have gone on while it was being saved.
-      setTyped((now) => (now === typed ? undefined : now));
-    }
+    if (typed === undefined || typed === sent.current) return;
+    sent.current = typed;
+    const isSaved = typed === text || (await onCommit(typed));
+    sent.current = undefined;
+    // Typing may have gone on while it was being saved.
+    if (isSaved) setTyped((now) => (now === typed ? undefined : now));
   }
+
+  // Leaving the canvas is the last chance for a text that could not be saved before.
+  const latestCommit = useLatest(commit);
+  useEffect(() => () => void latestCommit()(), [latestCommit]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     event.stopPropagation();

@@ -29,6 +29,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         document.takeNode(reply as CanvasNode);
         return true;
       },
+      // It may have been deleted since.
+      () => document.isHeld(currentId(nodeId)),
     );
     return isSaved === true;
   }
