@@ -103,6 +103,15 @@ test('a rectangle selects the cards that it touches, and all of them become a gr
   await expect.poll(() => stored().groups.map(({ node_ids }) => node_ids)).toEqual([['amber', 'film']]);
 });
 
+test('a double click on a name changes it, also where the tools of the card appear over it', async () => {
+  const { page } = canvas;
+  await canvas.unselect();
+  const box = await canvas.card('主图 琥珀').getByText('主图 琥珀').boundingBox();
+  if (!box) throw new Error('The name does not show');
+  await page.mouse.dblclick(box.x + 10, box.y + box.height / 2, { delay: 20 });
+  await page.getByLabel('节点标题').press('Escape');
+});
+
 test('keys pressed while a name is typed leave the cards alone', async () => {
   const count = stored().nodes.length;
   await canvas.card('海报 蓝').getByText('海报 蓝').dblclick();

@@ -18,7 +18,14 @@ export function CanvasSelectionToolbar() {
   const node = useSelectedNode();
   if (!node) return null;
   return (
-    <FloatAt className={s.bar} nodeIds={[node.id]} placing={aboveTitle} role="toolbar" aria-label="节点操作">
+    <FloatAt
+      key={node.id}
+      className={s.bar}
+      nodeIds={[node.id]}
+      placing={aboveTitle}
+      role="toolbar"
+      aria-label="节点操作"
+    >
       <RunSlot node={node} />
       <Button kind="quiet" size="s" onClick={() => openModelPicker(canvas, node.id)}>
         模型

@@ -12,6 +12,17 @@ test.each([
   ['goes out of sight with its card', { x: 1200, y: 700, width: 280, height: 280 }, { x: 1170, y: 1000 }],
 ])('the composer %s', (_, card, place) => expect(underCard(card, paper, stage, 1)).toEqual(place));
 
+test('a toolbar of a high card goes between the bars at the top, and under them at the sides', () => {
+  const toolbar = { width: 300, height: 34 };
+  const placeAt = (x: number) =>
+    aboveTitle({ x, y: 80, width: 240, height: 240 }, toolbar, { ...stage, width: 1440 }, 1);
+  expect([112, 500, 1000].map(placeAt)).toEqual([
+    { x: 82, y: 60 },
+    { x: 470, y: 12 },
+    { x: 970, y: 60 },
+  ]);
+});
+
 test('a toolbar leaves the title free at every zoom', () => {
   const card = { x: 400, y: 300, width: 280, height: 280 };
   expect([0.5, 1, 2].map((zoom) => aboveTitle(card, { width: 280, height: 34 }, stage, zoom).y)).toEqual([

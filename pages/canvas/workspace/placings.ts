@@ -7,6 +7,9 @@ export type Placing = (cards: Box, own: Size, stage: Size, zoom: number) => Poin
 /** What stays free: the rail at the left of the stage, the bars at its top, and the instruction at its foot. */
 const rail = 76;
 const topBars = 60;
+/** The bars at the top leave the middle of their row free. */
+const leftBar = 270;
+const rightBar = 416;
 const instruction = 124;
 const edge = 12;
 
@@ -24,8 +27,9 @@ export const underCard: Placing = (cards, own, stage) =>
 function within(cards: Box, own: Size, stage: Size, y: number, foot: number): Point {
   const x = cards.x + (cards.width - own.width) / 2;
   if (!overlaps(cards, { x: 0, y: 0, ...stage })) return { x, y };
+  const isBetweenBars = x >= leftBar && x + own.width <= stage.width - rightBar;
   return {
     x: Math.max(rail, Math.min(x, stage.width - own.width - edge)),
-    y: Math.max(topBars, Math.min(y, stage.height - own.height - foot)),
+    y: Math.max(isBetweenBars ? edge : topBars, Math.min(y, stage.height - own.height - foot)),
   };
 }
