@@ -27,8 +27,6 @@ interface RelayOptions {
   headerTimeoutMs?: number;
 }
 
-export type AgentStreamRelay = ReturnType<typeof createAgentStreamBridge>;
-
 /** Holds the agent's event streams for pages and passes on their bytes as they come. What they say is the page's matter. */
 export function createAgentStreamBridge({
   baseUrl,

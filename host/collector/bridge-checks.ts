@@ -91,7 +91,7 @@ function parsedBody(bytes: Buffer): unknown {
 const deepest = 100;
 
 /** The names of all fields at any depth, in lower case. Undefined without a value, or when it is too deep to be sure. */
-export function fieldNames(body: unknown): Set<string> | undefined {
+function fieldNames(body: unknown): Set<string> | undefined {
   if (body === undefined) return undefined;
   const names = new Set<string>();
   let level: unknown[] = [body];

@@ -8,7 +8,7 @@ interface TimeWindow {
 const longestDay = 86_399_999;
 
 /** The days that a list or a clear is about; the last seven unless it names others. */
-export function localQueryWindow(query: URLSearchParams): TimeWindow {
+function localQueryWindow(query: URLSearchParams): TimeWindow {
   const start = localDateBoundary(first(query, 'start', 'start_date'), '00:00:00');
   const end = localDateBoundary(first(query, 'end', 'end_date'), '23:59:59');
   if (start !== undefined || end !== undefined) return { start: start ?? -Infinity, end: end ?? Infinity };

@@ -10,7 +10,7 @@ import {
 import { defaultPlatform, readBatch, readProduct, type SentBatch } from './read-delivery.ts';
 import type { CollectorSession, HotCollectorSessionSnapshot } from './session.ts';
 
-export const keptForCloud = '本地数据已保留，等待同步云端';
+const keptForCloud = '本地数据已保留，等待同步云端';
 
 interface SavedBatch {
   ok: true;

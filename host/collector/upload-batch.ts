@@ -44,7 +44,7 @@ export class CloudRefusal extends Error {
   }
 }
 
-export const notLoggedIn = 'not_logged_in';
+const notLoggedIn = 'not_logged_in';
 export const noChunks = { count: 0, size: hotCollectorCloudChunkSize, results: [] };
 
 /**

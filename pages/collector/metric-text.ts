@@ -11,7 +11,7 @@ const metricMultipliers = new Map([
 const plainNumber = new Intl.NumberFormat('en-US', { useGrouping: false, maximumFractionDigits: 6 });
 
 /** To six decimals, without an exponent or zeros at the end; '' for what is no number. */
-export function roundedNumberText(value: number): string {
+function roundedNumberText(value: number): string {
   return Number.isFinite(value) ? plainNumber.format(value).replace(/^-0$/, '0') : '';
 }
 

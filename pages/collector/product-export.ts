@@ -20,7 +20,7 @@ const hotProductExportRow = (product: HotProduct) => ({
 });
 
 /** The columns of an export, with their heads. */
-export const hotProductExportColumns: readonly (readonly [
+const hotProductExportColumns: readonly (readonly [
   field: keyof ReturnType<typeof hotProductExportRow>,
   head: string,
 ])[] = [
@@ -42,7 +42,7 @@ export const hotProductExportColumns: readonly (readonly [
 ];
 
 /** A text that begins like a formula gets an apostrophe: a spreadsheet would run it. */
-export function csvCell(value: unknown): string {
+function csvCell(value: unknown): string {
   const line = String(value ?? '').replace(/\r?\n/g, ' ');
   const text = /^[=+\-@]/.test(line) ? `'${line}` : line;
   return `"${text.replaceAll('"', '""')}"`;

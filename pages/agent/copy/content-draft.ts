@@ -1,6 +1,6 @@
 import type { PageId } from '../../core/base/page-id.ts';
 
-export interface ContentKind {
+interface ContentKind {
   value: string;
   label: string;
   platform: string;

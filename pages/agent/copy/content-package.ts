@@ -22,7 +22,7 @@ export interface ContentAgentResult {
 }
 
 /** The kind as the service knows it; undefined for any other. */
-export const contentKindRequestType = ({ kind }: Pick<ContentAgentDraft, 'kind'>): string | undefined =>
+const contentKindRequestType = ({ kind }: Pick<ContentAgentDraft, 'kind'>): string | undefined =>
   contentKindOptions.find(({ value }) => value === kind)?.value;
 
 export async function requestContentPackage(

@@ -21,7 +21,7 @@ export interface SocialCopyFacts {
   avoidTerms: string;
 }
 
-export interface SocialCopyOrder extends SocialCopyFacts {
+interface SocialCopyOrder extends SocialCopyFacts {
   platform: string;
   contentType: string;
   tone: string;

@@ -2,7 +2,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 
-export interface LocalToolContext {
+interface LocalToolContext {
   runId: string;
   apiClient: ApiClient;
   session: LoginSession;

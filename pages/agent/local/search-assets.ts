@@ -6,7 +6,7 @@ import type { AgentWireReference } from '../runtime/records.ts';
 
 const mostItems = 8;
 
-export interface AssetSearchContext {
+interface AssetSearchContext {
   /** Undefined: the page runs outside the program. */
   list: ((filter: { query: string; kind: 'image' | 'video' }) => Promise<readonly LibraryAsset[]>) | undefined;
   read: (asset: LibraryAsset) => Promise<File>;

@@ -6,7 +6,7 @@ import { type AgentWireReference, isHttpsAddress } from '../runtime/records.ts';
 
 const longestClip = 300;
 
-export interface VideoTrimContext {
+interface VideoTrimContext {
   signal: AbortSignal;
   /** Throws once the account has changed. */
   check: () => void;

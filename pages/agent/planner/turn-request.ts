@@ -11,7 +11,7 @@ const longestMessage = 6000;
 const longestMemory = 16_000;
 
 /** All that the answering side learns of a conversation. */
-export interface AgentTurnRequest {
+interface AgentTurnRequest {
   conversation_id: string;
   client_request_id: string;
   messages: { role: string; content: string }[];
@@ -22,7 +22,7 @@ export interface AgentTurnRequest {
   available_models: readonly string[];
 }
 
-export interface AgentTurnReply {
+interface AgentTurnReply {
   message: string;
   action?: unknown;
 }

@@ -3,8 +3,6 @@ import { path } from '../../core/api/client/path.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 
-export type AgentRuntimeApi = ReturnType<typeof agentRuntimeApi>;
-
 /** The agent's calls. Conversations and runs lie with the service. */
 export function agentRuntimeApi({
   agentRuntimeJson,

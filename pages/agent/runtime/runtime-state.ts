@@ -41,13 +41,13 @@ export interface AgentContextDraft {
 }
 
 /** A message on its way, until the record of its conversation shows it. */
-export interface SendingMessage {
+interface SendingMessage {
   conversationId: string;
   requestId: string;
   text: string;
 }
 
-export interface AgentRuntimeView {
+interface AgentRuntimeView {
   conversations: readonly AgentConversation[];
   activeId: string;
   error: string;

@@ -18,7 +18,7 @@ export function ConversationList(props: ConversationListProps) {
     onChosen();
   };
   return (
-    <nav className={s.list} aria-label="对话历史">
+    <nav className={s.list} aria-label="对话历史" onKeyDown={({ key }) => key === 'Escape' && onClose?.()}>
       <header>
         <b>Ombrix Agent</b>
         <p className="hint">你的连续创作空间</p>

@@ -32,6 +32,11 @@ export function AgentWorkspaceScreen({ state, isPreview = false }: AgentWorkspac
     if (!current?.assets.some(({ id }) => id === assetId)) void state.runtime?.resume();
     input.current?.focus();
   }
+  /** Whoever is done with the list goes on writing. Over the conversation it is in the way then. */
+  function leaveList() {
+    if (isNarrow) toggleList();
+    input.current?.focus();
+  }
   function start(text: string) {
     state.box.write(text);
     input.current?.focus();
@@ -44,8 +49,8 @@ export function AgentWorkspaceScreen({ state, isPreview = false }: AgentWorkspac
           <ConversationList
             {...state}
             isPreview={isPreview}
-            onChosen={() => isNarrow && toggleList()}
-            onClose={isNarrow ? toggleList : undefined}
+            onChosen={leaveList}
+            onClose={isNarrow ? leaveList : undefined}
           />
         </div>
       )}

@@ -9,7 +9,7 @@ import type { OutfitJournal } from './journal.ts';
 import type { OutfitLegacyPendingRequest, OutfitPage } from './pending-outfit.ts';
 
 /** What a page says about its work on the older road. */
-export interface OutfitLegacyWorkflowOptions {
+interface OutfitLegacyWorkflowOptions {
   session: LoginSession | null;
   /** A counter that the page raises whenever its form changes. */
   draftRevisionRef: { current: number };
