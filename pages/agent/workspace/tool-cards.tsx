@@ -24,7 +24,7 @@ export function AgentToolCards({ turn, onStop, onUse }: AgentToolCardsProps) {
       ))}
       {!isTurnOver(turn.status) && (
         <p className={s.live}>
-          <span>{`${turnLabel(turn.status)} · 可以继续发送消息`}</span>
+          <span>{`${turnLabel(liveStatus(turn))} · 可以继续发送消息`}</span>
           <Button size="xs" onClick={onStop}>
             停止后续步骤
           </Button>
@@ -34,6 +34,10 @@ export function AgentToolCards({ turn, onStop, onUse }: AgentToolCardsProps) {
     </>
   );
 }
+
+/** No event tells that this computer has done its part: its step does. */
+const liveStatus = ({ status, tools }: AgentTurnState): string =>
+  status === 'awaiting_local' && !tools.some((step) => step.status === 'awaiting_local') ? 'running' : status;
 
 type ShownStep = Omit<AgentToolStep, 'status'> & { status: string };
 

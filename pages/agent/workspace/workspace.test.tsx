@@ -45,9 +45,16 @@ test('steps show what they made, their numbers and why they failed', async () =>
   await expect.element(page.getByText('共 10 张 · 已完成 7 张 · 失败 1 张 · 尚未提交 2 张')).toBeVisible();
   await expect.element(page.getByText('缺少模特')).toBeVisible();
   await expect.element(page.getByRole('alert')).toHaveTextContent('素材类型与请求不一致');
-  await expect.element(page.getByText('等待本地执行 · 可以继续发送消息')).toBeVisible();
+  await expect.element(page.getByText('正在处理 · 可以继续发送消息')).toBeVisible();
   await page.getByRole('button', { name: '停止后续步骤' }).click();
   expect(onStop).toHaveBeenCalledOnce();
+});
+
+test('a turn waits for this computer only as long as one of its steps does', async () => {
+  const tools = [step('video_trim', { status: 'awaiting_local' })];
+  const turn = { ...newAgentTurn('t', 'c'), status: 'awaiting_local', tools };
+  render(<AgentToolCards turn={turn} onUse={() => {}} onStop={() => {}} />);
+  await expect.element(page.getByText('等待本地执行 · 可以继续发送消息')).toBeVisible();
 });
 
 const Screen = ({ state }: { state: StoreApi<AgentWorkspaceState> }) => (
