@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import { Button, Message } from '../../ui/index.ts';
@@ -29,6 +30,9 @@ type BatchDockProps = {
 export function BatchDock(props: BatchDockProps) {
   const { pending, pendingText, pendingActions, onCancel, folder, owner, onFolder } = props;
   const { message, hasFailed, busy, disabled, onSubmit, children, note } = props;
+  // Left by a batch that was cut off: nothing goes on with them, though their cards wait.
+  const left = busy ? 0 : pending.filter(isUnsent).length;
+  const hint = left > 0 ? `有 ${left} 个任务没有提交，也没有扣点；取消后可重新生成。` : note;
   return (
     <>
       <PendingRequests requests={pending} text={pendingText} actions={pendingActions} onCancel={onCancel} />
@@ -48,7 +52,7 @@ export function BatchDock(props: BatchDockProps) {
       <Button kind="spend" size="l" wide busy={busy} disabled={disabled} onClick={onSubmit}>
         {children}
       </Button>
-      {note && <p className="hint">{note}</p>}
+      {hint && <p className="hint">{hint}</p>}
     </>
   );
 }
