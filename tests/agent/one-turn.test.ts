@@ -64,7 +64,8 @@ test.each<[string, Fault?]>([
   expect(service.state.records.charges).toHaveLength(1);
   expect(agent.box.store.getState().text).toBe('');
   expect(agent.view.getState().error).toBe('');
-  expect(current(agent)?.assets).toMatchObject([{ role: 'result', kind: 'image' }]);
+  // Its material comes with the record, which is read once the step is over.
+  await until(() => expect(current(agent)?.assets).toMatchObject([{ role: 'result', kind: 'image' }]));
 });
 
 test('a program that is killed right after sending finds the answer and has nothing left to send', async () => {
