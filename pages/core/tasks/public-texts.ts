@@ -62,11 +62,6 @@ export function publicVideoFailureMessage(error: unknown): string {
   return isUnfit ? '视频生成失败，请稍后重试' : text;
 }
 
-/** Nothing that needs an account will work until the seller signs in again. */
-export function isLoginExpiredError(error: unknown): boolean {
-  return /登录状态已失效|请重新登录/.test(customerMessage(error));
-}
-
 /** Enough of the id to name a task to the support. */
 export function publicTaskCode(taskId: string | undefined): string {
   return taskId ? `任务尾号 ${taskId.slice(-6)}` : '';

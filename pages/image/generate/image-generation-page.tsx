@@ -23,7 +23,7 @@ import {
   ratioOptions,
   tierOptions,
 } from './model-choices.ts';
-import { formKey, leftOfForm } from './newer-run.ts';
+import { formSignature, leftOfForm } from './newer-run.ts';
 import { isBusy } from './page-work.ts';
 import { type PageWorkView, pageId } from './page-work-base.ts';
 import { usePageWork } from './use-page-work.ts';
@@ -64,7 +64,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
     };
   const changeChoice = changing((changes: Partial<ModelChoice>) => setChoice({ ...choice, ...changes }));
   const parameters = { model, ratio: choice.ratio, resolution: choice.tier, format, count };
-  const draftKey = formKey({ form: { prompt, ...parameters }, images });
+  const draftKey = formSignature({ form: { prompt, ...parameters }, images });
   const busy = isBusy(view);
   const left = busy ? [] : leftOfForm(pending, draftKey);
   const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
@@ -105,7 +105,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           }
           toolbarActionSlot={
             <>
-              <Progress view={view} onCancel={work.cancelUnsubmitted} />
+              <Progress view={view} onCancel={work.cancelUnsubmittedRequests} />
               <OutputFolderRow
                 folder={outputDir}
                 chooseLabel="选择图片保存位置"
@@ -117,7 +117,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
             </>
           }
           footerSlot={<p className="hint">{priceNote(choice, count)}</p>}
-          onSubmit={(form, pictures) => void work.submit({ form, images: pictures })}
+          onSubmit={(form, pictures) => void work.submitImageRequest({ form, images: pictures })}
         />
       }
     >

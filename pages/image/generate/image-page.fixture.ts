@@ -81,7 +81,7 @@ export function imagePage() {
     });
     pages.push(work);
     work.start();
-    return { ...work, submit: (given: Submission) => passWhile(work.submit(given)) };
+    return { ...work, submitImageRequest: (given: Submission) => passWhile(work.submitImageRequest(given)) };
   };
   return {
     storage,

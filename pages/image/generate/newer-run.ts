@@ -37,14 +37,15 @@ export function createNewerRun(work: PageWorkBase) {
     // Every image tells how it ended, whichever the page has shown first.
     allTaskPreviews: true,
     words: {
+      unknown: () => '提交中，正在确认任务状态',
       accepted: (task) => `${publicTaskCode(task?.task_id)}，正在等待生成`,
       quote_changed: () => priceChangedText,
       terminal_failed: publicTaskFailureMessage,
     } satisfies RequestWords,
     onEvent,
     onPreview({ id, status = '', message = '' }: Pick<PendingImageRequest, 'id' | 'status' | 'message'>) {
-      if (status === '已完成') work.showFor(id, '本地处理完成，已自动保存到输出目录');
-      if (status === '保存失败') work.showFor(id, message, true);
+      if (status === '已完成') work.showMessageFor(id, '本地处理完成，已自动保存到输出目录');
+      if (status === '保存失败') work.showMessageFor(id, message, true);
     },
   };
   const options = () => ({ ...settings, session: work.session() });
@@ -69,15 +70,16 @@ export function createNewerRun(work: PageWorkBase) {
       work.select(work.storedTask(id));
     }
     const text = wordsFor(event, workflow.view().busy);
-    if (text) work.showFor(id, text, ['rejected', 'terminal_failed', 'awaiting_confirmation'].includes(event.state));
+    if (text)
+      work.showMessageFor(id, text, ['rejected', 'terminal_failed', 'awaiting_confirmation'].includes(event.state));
   }
 
-  async function submit(submission: Submission): Promise<void> {
+  async function startOmbrix35Run(submission: Submission): Promise<void> {
     if (!isWholeNumber(submission.form.count, 1, mostImages)) {
       work.show('图片张数必须为 1–10 的整数，本次未提交', true);
       return;
     }
-    const draftKey = formKey(submission);
+    const draftKey = formSignature(submission);
     const left = leftOfForm(workflow.view().pending, draftKey);
     const open = left.find(mayHaveLeft) ?? left.find(isPriceChanged);
     if (open) {
@@ -107,11 +109,11 @@ export function createNewerRun(work: PageWorkBase) {
 
   return {
     ...workflow,
-    submit,
+    startOmbrix35Run,
     formChanged(): void {
       draftRevisionRef.current += 1;
     },
-    async cancelUnsubmitted(): Promise<void> {
+    async cancelUnsubmittedRequests(): Promise<void> {
       await cancelPending();
       const { pending, message, hasFailed } = workflow.view();
       // While others are being sent, these go a little later.
@@ -143,7 +145,7 @@ export function leftOfForm(pending: readonly PendingImageRequest[], draftKey: st
 type Form = Pick<Submission['form'], 'model' | 'prompt' | 'ratio' | 'resolution' | 'format' | 'count'>;
 
 /** What the seller has put together, as one text. */
-export function formKey({ form, images }: { form: Form; images: Submission['images'] }): string {
+export function formSignature({ form, images }: { form: Form; images: Submission['images'] }): string {
   const { model, prompt, ratio, resolution, format, count } = form;
   const references = images.map(({ id, url, asset_id, image_id, fileName, file }) => [
     ...[id, url, asset_id, image_id, fileName],

@@ -31,7 +31,8 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
     work.select(task);
     work.show(startText(filesOf(submission.images)));
     const upload = () => uploadedInput(submission, id);
-    if (task.selectedClientModel === 'image_gpt' && task.outputCount !== '1') await sendForEach(id, upload, release);
+    if (task.selectedClientModel === 'image_gpt' && task.outputCount !== '1')
+      await fanOutGptRequests(id, upload, release);
     else {
       const body = async () => bodyOf(await upload());
       const words = { unstable: '服务端连接波动', failure: failureText };
@@ -50,7 +51,7 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
   }
 
   /** One request for each image, all at once. The next submission may come when the service has answered them all. */
-  async function sendForEach(
+  async function fanOutGptRequests(
     id: string,
     upload: () => Promise<MultiImageRequestInput>,
     release: () => void,
@@ -67,7 +68,7 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
       const words = { failure: '图片生成失败', failed: () => ({ status: '生成失败' }) };
       const run = (task: StoredGenerationTask) => {
         const body = task.regenerateRequest?.payload ?? {};
-        const tell = (message: string, hasFailed: boolean) => work.showFor(task.id, message, hasFailed);
+        const tell = (message: string, hasFailed: boolean) => work.showMessageFor(task.id, message, hasFailed);
         return runOlderTask(apiClient, { task, body, words, onAnswered, tell, finish }, work);
       };
       await Promise.all(records.map(run));

@@ -92,7 +92,7 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
     outputDir: () => page().outputDir || initialOutputDir(pageId, businessMode),
 
     /** Says it only while the page speaks of that task. */
-    showFor(taskId: string, message: string, hasFailed = false): void {
+    showMessageFor(taskId: string, message: string, hasFailed = false): void {
       if (isWanted() && view.getState().current?.id === taskId) show(message, hasFailed);
     },
 

@@ -12,7 +12,7 @@ const fields =
 test('several images of one request become one task each, and the page goes on with the first', async () => {
   const page = imagePage();
   const work = page.open();
-  await work.submit(submission('image_nanoBanana2', { resolution: '4K', count: 4 }, ['cup.png']));
+  await work.submitImageRequest(submission('image_nanoBanana2', { resolution: '4K', count: 4 }, ['cup.png']));
   expect(page.sent).toHaveLength(1);
   expect(page.sent[0]).toMatchObject({ size: '4K', output_count: 4, urls: ['https://up.example/cup.png'] });
 
@@ -33,7 +33,7 @@ test('an image that the folder does not take keeps its result and can be saved a
   const page = imagePage();
   const work = page.open();
   page.answers.save = (index) => (index === 1 ? '第 2 个结果：磁盘空间不足' : '');
-  await work.submit(submission('image_nanoBanana2', { count: 2 }));
+  await work.submitImageRequest(submission('image_nanoBanana2', { count: 2 }));
   expect(page.tasks().map(fields('status', 'message'))).toEqual([
     ['已完成', '生成完成，已自动保存'],
     ['保存失败', '磁盘空间不足'],
@@ -56,7 +56,7 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
     const page = imagePage();
     const work = page.open();
     page.answers.save = () => '目录没有写入权限';
-    await work.submit(submission(model, { count: 4 }));
+    await work.submitImageRequest(submission(model, { count: 4 }));
     page.answers.save = () => '';
     work.chooseFolder('E:\\other');
     const failed = page.saved.length;
@@ -75,7 +75,7 @@ test('the images of Ombrix2.5 stay together, also when some are missing', async 
   const work = page.open();
   const result_urls = ['a', 'b', 'c'].map((name) => `https://media.example/${name}.png`);
   page.answers.queryOlder = (task_id) => ({ task_id, status: 'failed', message: '部分失败', result_urls });
-  await work.submit(submission('image_ombrix2_5', { count: 4, resolution: '2K' }));
+  await work.submitImageRequest(submission('image_ombrix2_5', { count: 4, resolution: '2K' }));
   expect(page.tasks()).toMatchObject([{ status: '部分完成', message: '部分成功：成功 3/4 张，已自动保存' }]);
   expect(page.tasks()[0]?.resultImages).toHaveLength(3);
 });
@@ -90,7 +90,7 @@ test('several images of Ombrix3.0 are requests of their own, stored before the f
     if (String(id).endsWith('-2')) throw new ApiRequestError(402, {}, '余额不足');
     return { task_id: `old_${id}`, status: 'processing' };
   };
-  await work.submit(submission('image_gpt', { count: 3 }));
+  await work.submitImageRequest(submission('image_gpt', { count: 3 }));
   const ids = stored();
   expect(ids.map((id) => id.slice(-2))).toEqual(['-1', '-2', '-3']);
   expect(page.sent.map(fields('client_request_id', 'output_count'))).toEqual(ids.map((id) => [id, 1]));
@@ -110,7 +110,7 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
     page.answers.submitOlder = () => {
       throw transportError('network_error');
     };
-    await work.submit(submission(model, { count: model === 'image_gpt' ? 2 : 4 }));
+    await work.submitImageRequest(submission(model, { count: model === 'image_gpt' ? 2 : 4 }));
     for (const task of page.tasks()) {
       expect(task).toMatchObject({
         status: '等待恢复',
@@ -132,7 +132,7 @@ test('Ombrix3.5: all images leave at once, each is in the ledger as sent before,
     statesAtSending.push(page.ledger().find((request) => request.id === id)?.generationSubmissionState);
     return new Promise((resolve) => replies.push(() => resolve(taskReply(id, 'running'))));
   };
-  const sending = work.submit(submission('image_gpt_2_5', { count: 9 }, ['cup.png']));
+  const sending = work.submitImageRequest(submission('image_gpt_2_5', { count: 9 }, ['cup.png']));
   await expect.poll(() => statesAtSending).toEqual(Array(9).fill('unknown'));
   for (const reply of replies) reply();
   await sending;
@@ -148,7 +148,7 @@ test('Ombrix3.5: the end of every submission is told, not only that of the first
   const page = imagePage();
   const work = page.open();
   for (const prompt of ['晨光', '夜色']) {
-    await work.submit(submission('image_gpt_2_5', { count: 2, prompt }));
+    await work.submitImageRequest(submission('image_gpt_2_5', { count: 2, prompt }));
     await page.pass(3_000);
     expect(work.view.getState().message).toBe('本地处理完成，已自动保存到输出目录');
   }
@@ -161,10 +161,10 @@ test('Ombrix3.5: a request whose reply was lost is looked up after a restart and
     throw transportError('network_error');
   };
   page.answers.lookup = (id) => lookupAnswer(id, 'accepting');
-  await work.submit(submission('image_gpt_2_5', { count: 1 }));
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
   expect(work.view.getState()).toMatchObject({ message: '正在恢复连接', busy: false });
 
-  await work.submit(submission('image_gpt_2_5', { count: 1 }));
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
   expect(work.view.getState().message).toBe('这份图片任务正在处理，结果会自动更新');
 
   page.answers.lookup = (id) => lookupAnswer(id, 'accepted');
@@ -184,7 +184,7 @@ test.each([
     throw transportError('network_error');
   };
   page.answers.lookup = (id) => lookupAnswer(id, 'accepted', more);
-  await work.submit(submission('image_gpt_2_5', { count: 1 }));
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
   await page.pass(3_000);
   expect(work.view.getState().message).toBe('正在恢复连接');
   expect(work.view.getState().workflow.pending).toMatchObject([{ generationSubmissionState: 'unknown' }]);
@@ -199,7 +199,7 @@ test('Ombrix3.5: a request that the service does not know stays open and is neve
   };
   page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
   for (let press = 0; press < 3; press += 1) {
-    await work.submit(submission('image_gpt_2_5', { count: 1 }));
+    await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
     await page.pass(3_000);
   }
   expect(page.sentIds).toHaveLength(1);
@@ -219,7 +219,7 @@ test.each(['rejected', 'not_found'])(
       throw new ApiRequestError(402, {}, '点数不足，请充值后再试');
     };
     page.answers.lookup = (id) => lookupAnswer(id, state);
-    await work.submit(submission('image_gpt_2_5', { count: 1 }));
+    await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
     await page.pass(3_000);
     expect(page.tasks()).toMatchObject([{ status: '生成失败', message: '点数不足，请充值后再试' }]);
     expect(work.view.getState().workflow.pending).toEqual([]);
@@ -232,13 +232,13 @@ test('Ombrix3.5: a new price charges nothing, and the request can be given up', 
   page.answers.submit = () => {
     throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '价格变化');
   };
-  await work.submit(submission('image_gpt_2_5', { count: 2 }));
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 2 }));
   const refused = ['报价变化', '服务端价格已更新，本项未提交'];
   expect(page.tasks().map(fields('status', 'message'))).toEqual([refused, refused]);
-  await work.submit(submission('image_gpt_2_5', { count: 2 }));
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 2 }));
   expect([page.sentIds.length, work.view.getState().message]).toEqual([2, '服务端价格已更新，本项未提交']);
 
-  await work.cancelUnsubmitted();
+  await work.cancelUnsubmittedRequests();
   expect(page.tasks().map(fields('status'))).toEqual([['已取消生成'], ['已取消生成']]);
   expect(work.view.getState()).toMatchObject({ workflow: { pending: [] }, message: '已取消尚未提交的请求' });
 });
@@ -247,7 +247,7 @@ test('Ombrix3.5: what was saved from its card is not saved again', async () => {
   const page = imagePage();
   const work = page.open();
   page.answers.save = () => '目录没有写入权限';
-  await work.submit(submission('image_gpt_2_5', { count: 1 }));
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
   await page.pass(0);
   const [task] = page.tasks();
   expect([task?.status, work.view.getState().workflow.pending.length]).toEqual(['保存失败', 1]);
@@ -275,7 +275,7 @@ test.each(['image_nanoBanana2', 'image_gpt', 'image_gpt_2_5'])(
       };
       page.answers.submitOlder = ({ client_request_id: id }) => canBeFound(id);
       page.answers.submit = canBeFound;
-      await work.submit(submission(model, { count: 2 }));
+      await work.submitImageRequest(submission(model, { count: 2 }));
       const hasLeft = page.sent.length + page.sentIds.length > 0;
       if (!hasLeft) expect(work.view.getState().message).toContain('本次未提交');
       outcomes.add(hasLeft);
@@ -287,7 +287,7 @@ test.each(['image_nanoBanana2', 'image_gpt', 'image_gpt_2_5'])(
 test('a form that changes while its images are uploaded is not sent', async () => {
   const page = imagePage();
   const work = page.open();
-  const sending = work.submit(submission('image_gpt_2_5', {}, ['cup.png']));
+  const sending = work.submitImageRequest(submission('image_gpt_2_5', {}, ['cup.png']));
   work.formChanged();
   await sending;
   expect([page.sentIds, page.tasks()]).toEqual([[], []]);
@@ -301,7 +301,7 @@ test('after a change of account nothing is written for the old one', async () =>
     beginAccountScope({ actor_user_id: 8 });
     return { task_id: `old_${id}`, status: 'processing' };
   };
-  await work.submit(submission('image_nanoBanana2'));
+  await work.submitImageRequest(submission('image_nanoBanana2'));
   expect([page.tasks(), page.saved]).toEqual([[], []]);
 });
 
@@ -312,6 +312,6 @@ test.each<[text: string, model: string, form: object]>([
 ])('"%s"', async (text, model, form) => {
   const page = imagePage();
   const work = page.open();
-  await work.submit(submission(model, form, text.includes('3.1') ? ['cup.png'] : []));
+  await work.submitImageRequest(submission(model, form, text.includes('3.1') ? ['cup.png'] : []));
   expect([work.view.getState().message, page.tasks()]).toEqual([text, []]);
 });

@@ -39,7 +39,7 @@ export function createPageWork(setup: PageWorkSetup) {
     stop: newerRun.stop,
     followTasks: work.followTasks,
     restore: work.restore,
-    cancelUnsubmitted: newerRun.cancelUnsubmitted,
+    cancelUnsubmittedRequests: newerRun.cancelUnsubmittedRequests,
     formChanged: newerRun.formChanged,
 
     /** A model that was closed may be open by now. */
@@ -47,11 +47,11 @@ export function createPageWork(setup: PageWorkSetup) {
       if (!work.view.getState().capability.available) void newerRun.operations.refreshCapability();
     },
 
-    async submit(submission: Submission): Promise<void> {
+    async submitImageRequest(submission: Submission): Promise<void> {
       if (isBusy(work.view.getState())) return;
       const refusal = refusalOf(submission);
       if (refusal) work.show(refusal, true);
-      else if (choiceOf(submission.form).family === 'gpt25') await newerRun.submit(submission);
+      else if (choiceOf(submission.form).family === 'gpt25') await newerRun.startOmbrix35Run(submission);
       else await olderRun.start(submission);
     },
 

@@ -20,14 +20,14 @@ async function uploadingPage(model: string) {
       finishUpload = resolve;
     });
   const submitted = submission(model, { count: 2 }, ['cup.png']);
-  const sending = work.submit(submitted);
+  const sending = work.submitImageRequest(submitted);
   await settled();
   return { page, work, submitted, sending, finishUpload: () => finishUpload() };
 }
 
 test.each(roads)('pressing again while a file is uploaded sends nothing more of $model', async (road) => {
   const { page, work, submitted, sending, finishUpload } = await uploadingPage(road.model);
-  await Promise.all([work.submit(submitted), work.submit(submitted)]);
+  await Promise.all([work.submitImageRequest(submitted), work.submitImageRequest(submitted)]);
   finishUpload();
   await sending;
   expect([page.sent.length, page.saved.flatMap(({ images }) => images).length]).toEqual([road.requests, 2]);
@@ -58,7 +58,7 @@ test.each([
     page.answers.submitOlder = () => {
       throw new ApiRequestError(status, payload, '服务异常');
     };
-    await page.open().submit(submission(model, { count: 2 }));
+    await page.open().submitImageRequest(submission(model, { count: 2 }));
     const open = { status: '等待恢复', generationSubmissionState: 'unknown' };
     expect(page.tasks()).toMatchObject(Array(requests).fill(open));
   }
@@ -67,7 +67,7 @@ test.each([
 test('both markets send at the same time, and each gets its own images', async () => {
   const page = imagePage();
   const works = [page.open('domestic'), page.open('crossBorder')];
-  await Promise.all(works.map((work) => work.submit(submission('image_gpt', { count: 2 }))));
+  await Promise.all(works.map((work) => work.submitImageRequest(submission('image_gpt', { count: 2 }))));
   expect(page.tasks().map(({ businessMode, status }) => [businessMode, status])).toEqual([
     ['crossBorder', '已完成'],
     ['crossBorder', '已完成'],
@@ -85,8 +85,8 @@ test('a store that fills up while replies are out keeps what finds their request
     page.answers.submitOlder = () => {
       throw new ApiRequestError(502, {}, '服务异常');
     };
-    await work.submit(submission('image_gpt', { count: 3 }));
-    await work.submit(submission('image_nanoBanana2', { count: 3 }));
+    await work.submitImageRequest(submission('image_gpt', { count: 3 }));
+    await work.submitImageRequest(submission('image_nanoBanana2', { count: 3 }));
     const findable = page
       .tasks()
       .filter((task) => task.generationSubmissionState === 'unknown' && task.regenerateRequest)

@@ -59,7 +59,7 @@ export function createResultCards(work: PageWorkBase) {
     };
     work.keepPreviews(id, images, work.account.accountScope);
     tasks.patchGenerationTask(id, saving);
-    work.showFor(id, saving.message);
+    work.showMessageFor(id, saving.message);
 
     const chargedPoints = pointsOfReply(reply).chargedPoints || task.chargedPoints;
     const savedStatus = partialText ? '部分完成' : '已完成';
@@ -83,7 +83,11 @@ export function createResultCards(work: PageWorkBase) {
     const doneText = isOneCard
       ? '本地处理完成，已自动保存到输出目录'
       : partialText || '本地处理完成，已拆分为独立图片任务';
-    work.showFor(isOneCard ? id : `${id}-1`, complete ? doneText : failureMessage || '本地保存部分失败', !complete);
+    work.showMessageFor(
+      isOneCard ? id : `${id}-1`,
+      complete ? doneText : failureMessage || '本地保存部分失败',
+      !complete,
+    );
   }
 
   function splitIntoImageTasks(task: StoredGenerationTask, outcome: SaveOutcome, partialText: string): void {
@@ -101,7 +105,7 @@ export function createResultCards(work: PageWorkBase) {
   function noteFailure(task: StoredGenerationTask, images: readonly string[], text: string): void {
     const status = (!partialTextOf(task, images.length) && keptFailure(task.status)) || '保存失败';
     tasks.patchGenerationTask(task.id, { status, progress: 100, resultImages: [...images], message: text });
-    work.showFor(task.id, text, true);
+    work.showMessageFor(task.id, text, true);
   }
 
   /**

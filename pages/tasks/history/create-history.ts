@@ -65,7 +65,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   }
   const readTasks = () => showList('tasks', loadTasks());
 
-  async function refresh(): Promise<void> {
+  async function refreshHistory(): Promise<void> {
     if (isRefreshing) return;
     isRefreshing = true;
     try {
@@ -133,14 +133,14 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
     refreshNow(): Promise<void> {
       const { savingKey, message } = view.getState();
       view.setState({ loading: true, message: savingKey ? message : { text: '' } });
-      return refresh();
+      return refreshHistory();
     },
 
     /** Gives the function that ends it. */
     start(): () => void {
       hasEnded = false;
-      void refresh();
-      const timer = setInterval(refresh, refreshPauseMs);
+      void refreshHistory();
+      const timer = setInterval(refreshHistory, refreshPauseMs);
       return () => {
         hasEnded = true;
         clearInterval(timer);

@@ -30,7 +30,7 @@ export interface ImageRequestEvent {
   message?: string;
 }
 
-/** What the record of a request says after a reply, where its page has words of its own. */
+/** What the record of a request says while it leaves and after a reply, where its page has words of its own. */
 export type RequestWords = Partial<Record<ImageRequestState, (reply?: GenerationV2TaskReply) => string>>;
 
 /** Requests that are quoted and can be confirmed while nothing about them changes. */

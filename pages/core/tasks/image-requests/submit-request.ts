@@ -47,7 +47,8 @@ export async function submitRequest(
         sameText(sentBody, body);
       refuseUnless(isUnsent, '原请求已受理或参数不一致，本次未提交');
       checkReferences(steps, sentBody);
-      const leaving = { generationSubmissionState: 'unknown', status: '提交中', message: '正在提交原请求' } as const;
+      const message = steps.words?.unknown?.() || '正在提交原请求';
+      const leaving = { generationSubmissionState: 'unknown', status: '提交中', message } as const;
       const stored = steps.storeOne({ ...record, ...leaving });
       hasLeft = true;
       steps.onLeaving?.(stored);
