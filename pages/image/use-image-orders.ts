@@ -42,7 +42,7 @@ export function useImageOrders(
   const workflow = useImageGenerationWorkflow({
     ...{ apiClient, session, businessMode, draftRevisionRef, capabilityWorkflowId },
     pendingWorkflow: { page, workspace },
-    onEvent({ state, message = '' }) {
+    onEvent({ state, task, message = task.message ?? '' }) {
       if (state === 'rejected' || state === 'terminal_failed') setNotice({ message, hasFailed: true });
     },
     onPreview: ({ taskId = '', generationRoute }, images) =>

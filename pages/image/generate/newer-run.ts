@@ -7,7 +7,7 @@ import type { ImageRequestEvent, RequestWords } from '../../core/tasks/image-req
 import { refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
 import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
-import { publicTaskCode, publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
+import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import type { PageWorkBase } from './page-work-base.ts';
 import { filesOf, pendingRequests, type Submission, startText } from './task-records.ts';
@@ -40,7 +40,6 @@ export function createNewerRun(work: PageWorkBase) {
       unknown: () => '提交中，正在确认任务状态',
       accepted: (task) => `${publicTaskCode(task?.task_id)}，正在等待生成`,
       quote_changed: () => priceChangedText,
-      terminal_failed: publicTaskFailureMessage,
     } satisfies RequestWords,
     onEvent,
     onPreview({ id, status = '', message = '' }: Pick<PendingImageRequest, 'id' | 'status' | 'message'>) {

@@ -152,6 +152,11 @@ test('Ombrix3.5: the end of every submission is told, not only that of the first
     await page.pass(3_000);
     expect(work.view.getState().message).toBe('本地处理完成，已自动保存到输出目录');
   }
+  const message = '内容安全审核未通过，请调整素材或描述后重试';
+  page.answers.query = (id) => taskReply(id, 'failed', { data: { status: 3, message } });
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 1, prompt: '雨中' }));
+  await page.pass(3_000);
+  expect(work.view.getState()).toMatchObject({ current: { status: '生成失败', message }, message, hasFailed: true });
 });
 
 test('Ombrix3.5: a request whose reply was lost is looked up after a restart and never sent again', async () => {

@@ -7,7 +7,6 @@ import {
 } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
-import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import type { OutfitLegacyPendingRequest, OutfitPage } from '../older-road/pending-outfit.ts';
 import { createOutfitLegacyWorkflow } from '../older-road/workflow.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
@@ -42,7 +41,6 @@ export function createRoads(
       ...roadOptions(),
       onEvent: onNewerEvent,
       allTaskPreviews: true,
-      words: { terminal_failed: publicTaskFailureMessage },
     }),
     parts,
   });

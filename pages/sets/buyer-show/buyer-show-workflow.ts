@@ -2,7 +2,6 @@ import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import type { SliceSpec, StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import type { ImageWorkflowOptions } from '../../core/tasks/image-requests/workflow-run.ts';
-import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import type { ResultImages } from '../../core/tasks/slicing/result-images.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
 import { cachedResultImagesForTask } from '../../core/tasks/store/preview-cache.ts';
@@ -50,7 +49,6 @@ export function useBuyerShowWorkflow({ page, ...options }: BuyerShowWorkflowOpti
     allTaskPreviews: true,
     backgroundPolling: page === 'buyer_show',
     prepareResult: buyerShowPrepareResult,
-    words: { terminal_failed: publicTaskFailureMessage },
   });
 }
 

@@ -8,7 +8,6 @@ import { type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-
 import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
-import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import { imageReferences } from './image-references.ts';
@@ -35,7 +34,6 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     capabilityWorkflowId: 'poster',
     // Requests are built from the page as it was at the press: what changes later belongs to the next set.
     draftRevisionRef: { current: 0 },
-    words: { terminal_failed: publicTaskFailureMessage },
     onEvent({ task: { generationBatchId: setId } }: { task: PendingImageRequest }): void {
       const set = prepared.get(setId);
       prepared.delete(setId);

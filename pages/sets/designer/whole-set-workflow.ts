@@ -3,7 +3,6 @@ import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import type { ImageRequestEvent, ImageRequestState } from '../../core/tasks/image-requests/request-events.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
-import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import type { SetPageStatus } from './designer-state.ts';
 import { type SetSlotState, setImageResults } from './image-results.ts';
@@ -78,7 +77,6 @@ export function createWholeSetWorkflow(base: DesignerBase) {
     pendingWorkflow: { page: pageId, workspace: 'multi_image' },
     capabilityWorkflowId: 'ecommerce_set',
     draftRevisionRef: { current: 0 },
-    words: { terminal_failed: publicTaskFailureMessage },
     onEvent: onWholeSetEvent,
     onPreview: onWholeSetPreview,
   };

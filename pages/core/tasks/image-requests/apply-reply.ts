@@ -5,6 +5,7 @@ import {
   type GenerationV2TerminalReceipt,
   generationV2TerminalReceiptHasResults,
 } from '../../contracts/generation-v2/terminal-receipt.ts';
+import { publicTaskFailureMessage } from '../public-texts.ts';
 import type { PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
@@ -90,7 +91,7 @@ interface Meaning {
 function meaningOf(task: GenerationV2TaskReply): Meaning {
   if (task.status === 'failed') {
     const isRefunded = task.error_code === 'TIMEOUT_REFUNDED';
-    const message = isRefunded ? '生成超时，服务端已完成退点结算' : '服务端已明确生成失败';
+    const message = isRefunded ? '生成超时，服务端已完成退点结算' : publicTaskFailureMessage(task);
     return { state: 'terminal_failed', status: '生成失败', progress: 100, message };
   }
   if (task.status === 'completed') {
