@@ -11,7 +11,7 @@ export interface DepthConfiguration {
   threads: number;
 }
 
-export interface DepthMap extends Size {
+interface DepthMap extends Size {
   gray: Uint8Array<ArrayBuffer>;
 }
 

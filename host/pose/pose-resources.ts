@@ -16,7 +16,7 @@ export const poseFolder = ({ packaged, resourcesFolder, appFolder }: Platform): 
 const detectorFolder = (folder: string) => path.join(folder, 'detector');
 
 /** The file that a request may read. Nothing in its address is decoded, so no other spelling names a file. */
-export function resolvePoseResource(method: string, address: string, folder: string): string {
+function resolvePoseResource(method: string, address: string, folder: string): string {
   const name = [...detectorFiles.keys()].find((file) => address === `plrn-pose://runtime/${file}`);
   if (method !== 'GET' || !name) throw new Error('POSE_RESOURCE_DENIED');
   return path.join(detectorFolder(folder), name);

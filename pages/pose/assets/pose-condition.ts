@@ -6,7 +6,7 @@ export const mannequinCondition = {
   conditionVersion: 'pose-mannequin-condition-v1',
 } as const;
 
-export type MannequinCondition = typeof mannequinCondition;
+type MannequinCondition = typeof mannequinCondition;
 
 export const isMannequinCondition = ({ conditionKind, conditionVersion }: Fields): boolean =>
   conditionKind === mannequinCondition.conditionKind && conditionVersion === mannequinCondition.conditionVersion;

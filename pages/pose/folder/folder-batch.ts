@@ -19,7 +19,7 @@ export interface PoseFolderJob {
 }
 
 /** The settings that hold for the whole folder once it has begun. */
-export interface FolderSettings {
+interface FolderSettings {
   modelId: string;
   sizeTier: string;
   generationMode: string;

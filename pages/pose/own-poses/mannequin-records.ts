@@ -16,7 +16,7 @@ export interface ConfirmationRequest {
   preparationId: string;
 }
 
-export interface RecoveredMannequin {
+interface RecoveredMannequin {
   preparation: PreparationReceipt | null;
   receipt: ConfirmationReceipt | null;
 }

@@ -7,7 +7,7 @@ import { statusOf } from '../requests/refusals.ts';
 import { isUuid } from '../requests/request-body.ts';
 
 /** A picture and its depth map, as earlier versions turned them into a pose. */
-export interface PoseReferenceConfirmRecord {
+interface PoseReferenceConfirmRecord {
   clientRequestId: string;
   referenceAssetId: string;
   depthAssetId: string;

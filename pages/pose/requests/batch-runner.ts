@@ -7,7 +7,7 @@ import { type PoseRequestInput, poseDraftProblem } from './request-body.ts';
 import { type SendingParts, sendPoseRequest } from './send-request.ts';
 
 /** What is known of one request of a run. */
-export interface PoseBatchItemOutcome {
+interface PoseBatchItemOutcome {
   /** Null: it has none. */
   source: PoseSource | null;
   clientRequestId: string;

@@ -36,7 +36,7 @@ export const poseResultFingerprint = ({ mainTaskId, subTasks }: PoseTaskView): s
   ]);
 
 const isUsableStatus = (status: string) => !isFailure(status) && status !== 'needs_reconcile';
-export const isPoseTaskUsable = ({ status }: PoseTaskView): boolean => isUsableStatus(status);
+const isPoseTaskUsable = ({ status }: PoseTaskView): boolean => isUsableStatus(status);
 
 /** Whether a picture that was drawn of `drawn` may still be opened, now that `latest` is known of its task. */
 export function isStillShown(drawn: PoseTaskView, subTaskId: string, latest: PoseTaskView | undefined): boolean {

@@ -4,7 +4,7 @@ import { Button, Dialog, Icon, Message, Tabs } from '../../ui/index.ts';
 import { poseTemplateDisplayName } from '../assets/pose-names.ts';
 import { mostPoses } from '../folder/folder-batch.ts';
 import { receiptKey, templateKey } from '../requests/pose-sources.ts';
-import { cloudReferenceEntries, type OwnPoseEntry } from '../workspace/library-entries.ts';
+import { cloudReferenceEntries, type OwnPoseEntry, unlistedUploads } from '../workspace/library-entries.ts';
 import type { PoseView } from '../workspace/pose-view.ts';
 import { FeaturedPoses } from './featured-poses.tsx';
 import s from './library.module.css';
@@ -21,7 +21,7 @@ export function PoseLibraryDialog({ work, view }: PoseParts) {
   const [tab, setTab] = useState<'featured' | 'mine'>(browseOnly && smartSource === 'mine' ? 'mine' : 'featured');
   const [limit, setLimit] = useState('');
   const entries = cloudReferenceEntries(view);
-  const localCount = view.localUploads.filter(({ receiptId }) => !receiptId).length;
+  const local = unlistedUploads(view, entries);
   const cancel = () => work.closePoseLibrary(false);
   const blocker = confirmBlocker(keys, templates, {
     isLoading: view.libraryLoading.templates,
@@ -80,7 +80,7 @@ export function PoseLibraryDialog({ work, view }: PoseParts) {
         onChange={setTab}
         options={[
           { value: 'featured', label: `精选姿势 ${templates.length}` },
-          { value: 'mine', label: `我的上传 ${entries.length + localCount}` },
+          { value: 'mine', label: `我的上传 ${entries.length + local.length}` },
         ]}
       />
       {notice && (
@@ -92,7 +92,7 @@ export function PoseLibraryDialog({ work, view }: PoseParts) {
       {tab === 'featured' ? (
         <FeaturedPoses {...tabProps} />
       ) : (
-        <OwnPoses {...tabProps} entries={entries} onUpload={upload} />
+        <OwnPoses {...tabProps} entries={entries} local={local} onUpload={upload} />
       )}
     </Dialog>
   );

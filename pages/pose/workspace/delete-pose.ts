@@ -2,11 +2,17 @@ import { receiptKey } from '../requests/pose-sources.ts';
 import { isTerminal } from '../results/task-view.ts';
 import type { CloudPreviews } from './cloud-previews.ts';
 import type { LibrarySelection } from './library-selection.ts';
+import type { OwnPoseBase } from './own-pose-base.ts';
 import type { PoseBase } from './pose-base.ts';
 
 /** Takes pictures of the seller's own out of the library, unless a task may still need them. */
-export function createPoseDeletion(base: PoseBase, library: LibrarySelection, previews: CloudPreviews) {
-  const { apiClient, view, references, isWanted, page } = base;
+export function createPoseDeletion(
+  base: PoseBase,
+  { readPreparations }: OwnPoseBase,
+  library: LibrarySelection,
+  previews: CloudPreviews,
+) {
+  const { apiClient, view, references, mannequins, isWanted, page } = base;
 
   function isInUse(assetId: string, receipts: readonly string[]): boolean {
     const { currentTask, taskItems } = view.getState();
@@ -64,5 +70,9 @@ export function createPoseDeletion(base: PoseBase, library: LibrarySelection, pr
     library.applyPoseSelection(remaining(view.getState().confirmedSelection));
     receipts.forEach(previews.dispose);
     previews.dropLocalUploads((upload) => !isKept(upload) || receipts.includes(upload.receiptId ?? ''));
+    // Else it would wait for its confirmation for ever.
+    const [preparation] = mannequins.readAll().filter((record) => !isKept(record));
+    if (preparation) mannequins.discardFailed(preparation.clientRequestId);
+    readPreparations();
   }
 }

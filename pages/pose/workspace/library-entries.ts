@@ -1,14 +1,15 @@
 import { mergeUploadedReferences, type OwnPose } from '../assets/pose-lists.ts';
 import { poseTemplateDisplayName } from '../assets/pose-names.ts';
 import { selectionKeyOf, templateKey } from '../requests/pose-sources.ts';
-import type { PoseView } from './pose-view.ts';
+import type { LocalUpload, PoseView } from './pose-view.ts';
 import { runSources } from './request-input.ts';
 
 /** A picture of the seller's own as the library shows it. */
 export interface OwnPoseEntry extends OwnPose {
   name: string;
   file: File | undefined;
-  error: string | undefined;
+  /** How far it is. */
+  state: string;
 }
 
 /** What is known of the picture behind a receipt: the private one, else the file that it was made of. */
@@ -27,10 +28,22 @@ export function cloudReferenceEntries(view: PoseView): OwnPoseEntry[] {
   return poses.map((pose) => {
     const { receiptId } = pose;
     const numbered = receiptId ? `我的姿势 ${ready.indexOf(pose) + 1}` : `上传图 ${uploaded.indexOf(pose) + 1}`;
+    if (!receiptId) {
+      const upload = view.localUploads.find((local) => local.referenceAssetId === pose.referenceAssetId);
+      const { picture: file, status: state = '待确认' } = upload ?? {};
+      return { ...pose, name: file?.name ?? numbered, file, state };
+    }
     const { file, error } = pictureOf(view, receiptId);
-    return { ...pose, name: (receiptId && view.receiptNames[receiptId]) || numbered, file, error };
+    return { ...pose, name: view.receiptNames[receiptId] || numbered, file, state: error || '姿势已经就绪' };
   });
 }
+
+/** Pictures from this computer that the service doesn't list yet. */
+export const unlistedUploads = ({ localUploads }: PoseView, entries: readonly OwnPoseEntry[]): LocalUpload[] =>
+  localUploads.filter(
+    ({ receiptId, referenceAssetId }) =>
+      !receiptId && !entries.some((entry) => entry.referenceAssetId === referenceAssetId),
+  );
 
 interface SelectedPose {
   key: string;

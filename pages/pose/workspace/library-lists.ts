@@ -15,11 +15,10 @@ const templateId = (template: PoseTemplate) => template.templateId;
 const receiptId = (pose: ReadyPose) => pose.receiptId;
 const referenceAssetId = (picture: UploadedReference) => picture.referenceAssetId;
 
-/** The first page is the newest answer, so it stands before all that is known from others. */
+/** Cards keep their places. What the first page has more than is known is new, and stands first. */
 function withPage<Item>(known: readonly Item[], page: readonly Item[], keyOf: (item: Item) => string, cursor: string) {
-  if (cursor) return mergeListByKey(known, page, keyOf);
-  const newest = new Set(page.map(keyOf));
-  return [...page, ...known.filter((item) => !newest.has(keyOf(item)))];
+  const merged = mergeListByKey(known, page, keyOf);
+  return cursor ? merged : [...merged.slice(known.length), ...merged.slice(0, known.length)];
 }
 
 /** The poses of the service and the seller's own, as the service lists them. */

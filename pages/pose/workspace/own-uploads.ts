@@ -123,7 +123,7 @@ export function createOwnUploads(
         const notes: string[] = [];
         const note = (text: string) => {
           notes.push(text);
-          base.show(notes.join('；'), text.includes('失败') ? 'danger' : 'info');
+          base.show(notes.map((one) => one.replace(/。$/, '')).join('；'), text.includes('失败') ? 'danger' : 'info');
         };
         const { confirmedSelection, draftSelection } = view.getState();
         const chosen = new Set([...confirmedSelection, ...draftSelection].map((key) => key.replace(/^receipt:/, '')));

@@ -67,6 +67,7 @@ export function posePage() {
     chargedPoints: '0.00',
     conditionAssetId: 'c',
   });
+  const uploaded: Fields[] = [];
   const preparations = new Map<unknown, ReturnType<typeof preparation>>();
   const api = {
     getPoseCapabilities: async (mode: string) => ({
@@ -76,11 +77,13 @@ export function posePage() {
     }),
     listPoseTemplates: () => answers.templates(),
     listPoseAssets: async () => ({ items: [] }),
-    listPoseUploadedReferences: async () => ({ items: [] }),
+    listPoseUploadedReferences: async () => ({ items: uploaded }),
     listPoseTasks: async () => ({ items: [], nextCursor: '' }),
     uploadPoseAsset: async (kind: string, { name, size }: File) => {
+      const assetId = `asset-${name}`;
       if (kind === 'customer') sent.photos.push(name);
-      return { assetId: `asset-${name}`, kind, size, mime: '', createdAt: '' };
+      else uploaded.push({ referenceAssetId: assetId, status: 'uploaded' });
+      return { assetId, kind, size, mime: '', createdAt: '' };
     },
     submitPose: async ({ clientRequestId: id }: { clientRequestId: string }) => {
       sent.poses.push(id);
@@ -94,6 +97,7 @@ export function posePage() {
       if (route === 'v2') onRoute(taskId);
       return view(known([...routes].find((id) => id === taskId)));
     },
+    deletePoseAsset: async () => undefined,
     preparePoseMannequin: async (body: Fields) => {
       preparations.set(body.clientRequestId, preparation(body));
       return preparations.get(body.clientRequestId);

@@ -66,9 +66,10 @@ export function createPoseRecovery(base: PoseBase, own: OwnPoseBase, { isUploadi
       if (isWanted()) readPreparations();
     },
 
-    /** The seller agrees to the cost. */
-    async confirmPreparedPose(): Promise<void> {
-      const record = preparedPose(mannequins.readAll());
+    /** The seller agrees to the cost, for this picture or for the one that has waited longest. */
+    async confirmPreparedPose(referenceAssetId?: string): Promise<void> {
+      const isMeant = ({ referenceAssetId: id }: PoseMannequinRecord) => !referenceAssetId || id === referenceAssetId;
+      const record = preparedPose(mannequins.readAll().filter(isMeant));
       if (!record || isRunning || view.getState().busy || !isWanted()) return;
       const { clientRequestId: id } = record;
       view.setState({ busy: true });
@@ -96,3 +97,5 @@ export function createPoseRecovery(base: PoseBase, own: OwnPoseBase, { isUploadi
     },
   };
 }
+
+export type PoseRecovery = ReturnType<typeof createPoseRecovery>;

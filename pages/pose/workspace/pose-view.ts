@@ -58,7 +58,7 @@ export interface LocalUpload {
   receiptId?: string;
 }
 
-export interface PreviewRequest {
+interface PreviewRequest {
   mainTaskId: string;
   item: PoseSubTask;
   isCurrentResult(): boolean;

@@ -290,7 +290,10 @@ describe("a pose of the seller's own", () => {
     expect(page.sent.confirmations).toHaveLength(1);
   });
 
-  it.each([402, 403])('whose confirmation is refused with %i waits for the seller', async (status) => {
+  it.each([
+    [402, (work: Work) => work.confirmPreparedPose()],
+    [403, (work: Work) => work.resumeUploadedPose('asset-walk.png')],
+  ])('whose confirmation is refused with %i waits for the seller', async (status, press) => {
     const work = await open();
     page.answers.refuseConfirmation = () => {
       throw refusal(status);
@@ -299,8 +302,19 @@ describe("a pose of the seller's own", () => {
     await recover(work);
     expect(work.shown().preparations).toMatchObject([{ phase: 'prepared', autoConfirm: false }]);
     page.answers.refuseConfirmation = () => undefined;
-    await work.confirmPreparedPose();
+    await press(work);
     expect(work.shown().notice?.text).toBe('姿势已经就绪');
     expect(page.sent.confirmations).toHaveLength(2);
+  });
+
+  it('that is deleted leaves nothing to confirm', async () => {
+    const work = await open();
+    page.answers.refuseConfirmation = () => {
+      throw refusal(402);
+    };
+    await work.uploadPoseReferences([picture()]);
+    expect(work.shown().preparations).toHaveLength(1);
+    await work.deleteUploadedPose('asset-walk.png');
+    expect(work.shown().preparations).toEqual([]);
   });
 });

@@ -26,7 +26,7 @@ export const countChoices = (view: PoseView): number[] =>
 
 const isFolderRun = ({ mode, folderMode }: PoseView) => mode === 'image' && folderMode;
 
-export const hasCustomerInput = (view: PoseView): boolean =>
+const hasCustomerInput = (view: PoseView): boolean =>
   isFolderRun(view) ? !view.folderReading && view.folderPhotos.length > 0 : view.customerImages[0]?.file !== undefined;
 
 export function requestInput(view: PoseView): PoseRequestInput {

@@ -3,9 +3,15 @@ import { statusOf } from '../requests/refusals.ts';
 import type { OwnPoseBase } from './own-pose-base.ts';
 import type { OwnPoseWork } from './own-pose-work.ts';
 import type { PoseBase } from './pose-base.ts';
+import { type PoseRecovery, preparedPose } from './pose-recovery.ts';
 
 /** Makes a pose of a picture that was uploaded earlier. */
-export function createPoseResumption(base: PoseBase, own: OwnPoseBase, { mayBegin, during, prepare }: OwnPoseWork) {
+export function createPoseResumption(
+  base: PoseBase,
+  own: OwnPoseBase,
+  { mayBegin, during, prepare }: OwnPoseWork,
+  { confirmPreparedPose }: PoseRecovery,
+) {
   const { view, mannequins, newId, isWanted } = base;
   const { confirmOnce, markPoseReady, readPreparations } = own;
   return {
@@ -14,6 +20,8 @@ export function createPoseResumption(base: PoseBase, own: OwnPoseBase, { mayBegi
       const { uploadedReferences, readyPoses } = view.getState();
       const isIt = (picture: { referenceAssetId: string }) => picture.referenceAssetId === referenceAssetId;
       if (!uploadedReferences.some(isIt) || readyPoses.some(isIt) || !mayBegin()) return;
+      // Only the seller's word is missing, such as after a recharge.
+      if (preparedPose(mannequins.readAll().filter(isIt))) return confirmPreparedPose(referenceAssetId);
       await during(async (signal) => {
         const clientRequestId = newId();
         const isGone = () => signal.aborted || !isWanted();
