@@ -1,5 +1,5 @@
-import { X } from 'lucide-react';
-import type { MouseEvent, ReactNode } from 'react';
+import { ImageOff, X } from 'lucide-react';
+import { type MouseEvent, type ReactNode, useState } from 'react';
 import { classes } from './classes.ts';
 import { Icon } from './icon.tsx';
 import s from './picture.module.css';
@@ -26,7 +26,7 @@ export function Picture({ src, alt, fill, selected, onOpen, onMenu, className, c
     'data-selected': selected || undefined,
   };
   // Without an address yet, only the mat: the browser would draw a broken picture.
-  const content = children ?? (src && <img src={src} alt={alt} loading="lazy" decoding="async" draggable={false} />);
+  const content = children ?? (src && <Image key={src} src={src} alt={alt} />);
   if (!onOpen) return <span {...look}>{content}</span>;
   const openMenu = (event: MouseEvent) => {
     event.preventDefault();
@@ -43,6 +43,19 @@ export function Picture({ src, alt, fill, selected, onOpen, onMenu, className, c
     >
       {content}
     </button>
+  );
+}
+
+/** Files are moved and addresses expire: then a sign stands in for the image. */
+function Image({ src, alt }: { src: string; alt: string }) {
+  const [isGone, setGone] = useState(false);
+  if (!isGone) {
+    return <img src={src} alt={alt} loading="lazy" decoding="async" draggable={false} onError={() => setGone(true)} />;
+  }
+  return (
+    <span role="img" aria-label={alt}>
+      <Icon of={ImageOff} size={16} />
+    </span>
   );
 }
 
