@@ -19,7 +19,7 @@ type PoseResultImageProps = PoseResult & {
 
 /** One result on the wall. */
 export function PoseResultImage({ client, mainTaskId, item, label, onPreview }: PoseResultImageProps) {
-  const [box, isSeen] = useSeenOnce();
+  const [box, isSeen] = useInSight();
   const { address, error, onLoadError } = useResultAddress(client, mainTaskId, item, isSeen);
   return (
     <div ref={box}>
@@ -39,17 +39,17 @@ const ResultStage = ({ error }: { error: string | undefined }) => (
 );
 
 /** Every address is a question to the service, and a folder has hundreds of results. */
-function useSeenOnce() {
+function useInSight() {
   const box = useRef<HTMLDivElement>(null);
   const [isSeen, setSeen] = useState(false);
   useEffect(() => {
-    if (!box.current || isSeen) return undefined;
-    const observer = new IntersectionObserver((entries) => setSeen(entries.some((entry) => entry.isIntersecting)), {
+    if (!box.current) return undefined;
+    const observer = new IntersectionObserver((entries) => setSeen(entries.at(-1)?.isIntersecting === true), {
       scrollMargin: '50%',
     });
     observer.observe(box.current);
     return () => observer.disconnect();
-  }, [isSeen]);
+  }, []);
   return [box, isSeen] as const;
 }
 

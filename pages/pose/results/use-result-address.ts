@@ -5,6 +5,7 @@ import { useLatest } from '../../forms/use-latest.ts';
 import { type ResultReader, resolvePoseResultUrl } from './result-address.ts';
 import { hasPoseResult } from './task-view.ts';
 
+const retryMs = 20_000;
 const outdated = '图片访问已失效，请重新打开任务刷新。';
 
 interface Resolved {
@@ -15,8 +16,8 @@ interface Resolved {
 }
 
 /**
- * The address of a result, asked for once it is to be seen. One that can't be loaded may have run out meanwhile: it is
- * asked for once more.
+ * The address of a result, asked for while it is to be seen, until there is one. An address that can't be loaded may have
+ * run out meanwhile: it is asked for once more.
  */
 export function useResultAddress(client: ResultReader, mainTaskId: string, item: PoseSubTask, isSeen = true) {
   const { subTaskId, attemptCount, resultAccessPath, genericResultUrl } = item;
@@ -24,6 +25,7 @@ export function useResultAddress(client: ResultReader, mainTaskId: string, item:
   const [resolved, setResolved] = useState<Resolved>();
   const tries = useRef({ key, count: 0 });
   const latestItem = useLatest(item);
+  const latestResolved = useLatest(resolved);
 
   const resolve = useCallback(
     async (before?: string) => {
@@ -32,19 +34,25 @@ export function useResultAddress(client: ResultReader, mainTaskId: string, item:
         const address = await resolvePoseResultUrl(client, mainTaskId, latestItem());
         if (isWanted()) setResolved(address === before ? { key, error: outdated } : { key, address });
       } catch (error) {
-        if (isWanted()) setResolved({ key, error: messageForSeller(error) });
+        if (!isWanted()) return;
+        setResolved({ key, error: messageForSeller(error) });
+        // The picture is paid for and there: the service may only be out of reach.
+        setTimeout(() => isWanted() && resolve(), retryMs);
       }
     },
     [client, mainTaskId, key, latestItem],
   );
 
   useEffect(() => {
+    if (!isSeen) return undefined;
     tries.current = { key, count: 0 };
-    if (isSeen && hasPoseResult(latestItem())) void resolve();
+    const known = latestResolved();
+    const isThere = known?.key === key && known.address !== undefined;
+    if (!isThere && hasPoseResult(latestItem())) void resolve();
     return () => {
       tries.current = { key: '', count: 0 };
     };
-  }, [key, isSeen, resolve, latestItem]);
+  }, [key, isSeen, resolve, latestItem, latestResolved]);
 
   const { address, error } = resolved?.key === key ? resolved : {};
   return {
