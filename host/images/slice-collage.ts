@@ -11,6 +11,7 @@ import { readImageSize } from './decode-collage.ts';
 import { imageExifOrientation } from './exif-orientation.ts';
 import { cachedExtension, fetchAssetBuffer } from './result-cache.ts';
 import { planTiles, readSliceRequest, type SliceOrder } from './slice-request.ts';
+import { createTurns } from './turns.ts';
 import { type SliceMachine, thisMachine, writeSliceJobs } from './write-tiles.ts';
 
 interface SliceTools {
@@ -19,6 +20,12 @@ interface SliceTools {
   fetchAsset?: typeof fetchAssetBuffer;
   machine?: SliceMachine;
 }
+
+/**
+ * The image library works on the threads that also read all files and look up all names. Sixty collages of a batch at once
+ * would hold up the whole program, and unpacked they take gigabytes.
+ */
+const inTurn = createTurns(2);
 
 const logged = { method: 'LOCAL', path: 'slice-generated-image' };
 const since = (start: number) => Math.round(performance.now() - start);
@@ -76,9 +83,11 @@ async function slice(order: SliceOrder, { platform, cacheRoot, fetchAsset = fetc
     return { path: path.join(cacheRoot, 'preview', `${baseName}_${stamp}_${number}.${extension}`), rect };
   });
   await folders;
-  const writeStart = performance.now();
-  await writeSliceJobs(asset.bytes, jobs, format, machine ?? thisMachine());
-  const write_ms = since(writeStart);
+  const write_ms = await inTurn(async () => {
+    const writeStart = performance.now();
+    await writeSliceJobs(asset.bytes, jobs, format, machine ?? thisMachine());
+    return since(writeStart);
+  });
 
   const sourceStart = performance.now();
   await sourceWritten;
