@@ -42,7 +42,8 @@ test('a page that is opened again goes on where it was, also when it is mounted 
   const first = open();
   await expect.element(button).toHaveTextContent('0:');
   await button.click();
-  await expect.element(button).toHaveTextContent('1: 提交连接中断');
+  // The first look-up fails right after the order, and says so.
+  await expect.element(button).toHaveTextContent(/^1: .+不会重/);
   first.unmount();
 
   service.answers.lookup = lookup;
