@@ -1,9 +1,7 @@
 import { Check } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import { Icon } from '../../ui/index.ts';
 import { isAudioNode } from '../document/node-reading.ts';
-import { Float } from '../workspace/float.tsx';
-import { moveFocus, takeFocus } from '../workspace/menu-focus.ts';
+import { FloatMenu, MenuItemButton } from '../workspace/float-menu.tsx';
 import { useCanvas, useDocument, useNode, useScreen } from '../workspace/open-canvas.tsx';
 import type { NodeMenu } from '../workspace/workspace.ts';
 import s from './canvas-model-picker.module.css';
@@ -38,37 +36,25 @@ function Picker({ nodeId, x, y }: NodeMenu) {
 
   const place = { left: Math.min(x, window.innerWidth - 312), top: Math.min(y, window.innerHeight - 320) };
   return (
-    <Float
-      ref={panel}
-      className={s.picker}
-      style={place}
-      role="menu"
-      aria-label={titles[category]}
-      onKeyDown={moveFocus}
-    >
-      <h2>{titles[category]}</h2>
+    <FloatMenu ref={panel} className={s.picker} style={place} label={titles[category]}>
       {error || routes.length === 0 ? (
         <p className="hint">{error || (isLoading ? '正在加载模型…' : '该分类暂无可用模型')}</p>
       ) : (
         routes.map((route) => (
-          <button
-            ref={route === firstFocused ? takeFocus : undefined}
+          <MenuItemButton
             key={route.key}
-            type="button"
-            role="menuitemradio"
-            aria-checked={route.key === current}
-            title={route.display_name}
+            icon={Check}
+            label={route.display_name ?? route.key}
+            hint={modelPriceLabel(route)}
+            checked={route.key === current}
+            first={route === firstFocused}
             onClick={() => {
               void canvas.pickNodeModel(route.key);
               canvas.screen.setState({ modelPicker: null });
             }}
-          >
-            <Icon of={Check} size={14} />
-            <span className="cut">{route.display_name ?? route.key}</span>
-            <small className="num">{modelPriceLabel(route)}</small>
-          </button>
+          />
         ))
       )}
-    </Float>
+    </FloatMenu>
   );
 }

@@ -1,10 +1,8 @@
 import { FileText, FolderOpen, Image, type LucideIcon, Upload, Video, Volume2 } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { useStore } from 'zustand';
-import { Icon } from '../../ui/index.ts';
-import { Float } from './float.tsx';
+import { FloatMenu, MenuItemButton } from './float-menu.tsx';
 import s from './insert-menu.module.css';
-import { moveFocus, takeFocus } from './menu-focus.ts';
 import { useCanvas, useScreen } from './open-canvas.tsx';
 import type { CanvasWorkspace } from './workspace.ts';
 
@@ -38,15 +36,12 @@ export function InsertMenu() {
   }
 
   return (
-    <Float
-      role="menu"
-      aria-label="添加节点"
+    <FloatMenu
+      label="添加节点"
       className={s.menu}
       data-beside-rail={!drop || undefined}
       style={drop ? placeAt(drop.screen) : undefined}
-      onKeyDown={moveFocus}
     >
-      <h2>添加节点</h2>
       {kinds.map(({ kind, label, icon }, index) => (
         <MenuItemButton
           key={kind}
@@ -57,7 +52,7 @@ export function InsertMenu() {
         />
       ))}
       {!drop && <SourceRows />}
-    </Float>
+    </FloatMenu>
   );
 }
 
@@ -91,21 +86,5 @@ function SourceRows() {
       <MenuItemButton icon={Upload} label="本地上传" onClick={upload} />
       <MenuItemButton icon={FolderOpen} label="从资产库选择" onClick={pickAsset} />
     </>
-  );
-}
-
-interface MenuItemButtonProps {
-  icon: LucideIcon;
-  label: string;
-  first?: boolean;
-  onClick: () => void;
-}
-
-function MenuItemButton({ icon, label, first, onClick }: MenuItemButtonProps) {
-  return (
-    <button ref={first ? takeFocus : undefined} type="button" role="menuitem" onClick={onClick}>
-      <Icon of={icon} size={14} />
-      {label}
-    </button>
   );
 }
