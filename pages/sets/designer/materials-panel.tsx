@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { chooseFiles } from '../../forms/images/choose-files.ts';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
-import { Button, DropTarget, IconButton, Message, SectionHead, Select, Thumb } from '../../ui/index.ts';
+import { Button, classes, DropTarget, IconButton, Message, SectionHead, Select, Thumb } from '../../ui/index.ts';
 import { isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { LibraryDialog } from './library-dialog.tsx';
@@ -70,6 +70,9 @@ export function MaterialsPanel({ work }: { work: DesignerWork }) {
         <Message bare busy={isUploading} className={s.message}>
           {isUploading ? '正在上传素材' : message}
         </Message>
+      )}
+      {materials.length === 0 && !isUploading && !message && (
+        <p className={classes('hint', s.message)}>商品图必填，最多支持 5 张商品 / 参考图；提示词可手动填写。</p>
       )}
       {isLibraryOpen && <LibraryDialog work={work} onClose={() => setLibraryOpen(false)} />}
     </section>

@@ -87,8 +87,10 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     const { status, message, isRemark } = base.state();
     base.tell('submitting', checkingText);
     await send(order, regenerationKey);
-    // It was refused before anything was written down. The workflow says why.
-    if (base.state().message === checkingText) base.set({ status, message, isRemark });
+    const now = base.state();
+    if (now.status !== 'submitting') return;
+    // It was refused before anything was written down. The workflow says why; a later remark stays.
+    base.set({ status, ...(now.message === checkingText && { message, isRemark }) });
   }
 
   /** What an earlier press has left of the same set is sent in place of new requests. An image made anew has a key. */

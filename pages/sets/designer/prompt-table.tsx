@@ -39,6 +39,8 @@ function analysisWord({ pending }: DesignerState): string {
   return pending.taskId ? '分析中' : '';
 }
 
+const waysText = '按套图数量逐张填写提示词即可生成；也可先分析商品图再编辑。';
+
 function PromptHead({ work }: { work: DesignerWork }) {
   const isAnalysed = useDesigner(work, (state) => state.analysisId !== '');
   const isStale = useDesigner(work, (state) => state.isStale);
@@ -48,6 +50,11 @@ function PromptHead({ work }: { work: DesignerWork }) {
   return (
     <header className={s.head}>
       <h2>逐图提示词</h2>
+      {!isAnalysed && (
+        <p className="hint cut" title={waysText}>
+          {waysText}
+        </p>
+      )}
       {isStale && <Badge state="wait">分析结果已过期，请重新分析</Badge>}
       <span className={s.actions}>
         {isAnalysed && (
