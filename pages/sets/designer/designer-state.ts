@@ -64,6 +64,8 @@ export interface DesignerState extends SetChoices, PromptOrigin {
   regenerating: readonly string[];
   /** Sets of older models, some images of which are still open: each may be ordered anew once they have ended. */
   openDrafts: readonly string[];
+  /** An older model makes an image anew that belongs to another set than the shown one. */
+  isRemaking: boolean;
   /** Records whose files are being written. */
   savingIds: readonly string[];
   /** What became of the images that the seller has saved. */
@@ -101,6 +103,7 @@ export const firstState: DesignerState = {
   runningSetId: '',
   regenerating: [],
   openDrafts: [],
+  isRemaking: false,
   savingIds: [],
   saved: undefined,
   perImageWorkflow: initialWorkflowView,

@@ -210,6 +210,7 @@ test('an image that is being made anew is shown after a restart, and says what i
   page.leave(work);
   const later = page.open();
   expect([slotsOf(later)[1], later.view.getState().message]).toEqual(['running', '正在同步任务结果']);
+  expect(later.view.getState().isRemaking).toBe(false);
   page.answers.queryOlder = answer;
   await page.pass(5);
   // The page does so every 30 seconds.

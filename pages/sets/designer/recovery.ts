@@ -10,7 +10,7 @@ import { readSetPromptDraft } from './prompt-draft.ts';
 import { isImageOf, parseRegenerationPreview } from './regeneration-group.ts';
 import { defaultSetRatio, isSetMode } from './set-choices.ts';
 import { isSet, pageStatusOf } from './set-progress.ts';
-import { hasEnded } from './set-slots.ts';
+import { findOlderRouteRegenerations, hasEnded } from './set-slots.ts';
 import { askAbout, isOver, type SetTaskFollower } from './set-task-follower.ts';
 import type { SetView } from './set-view.ts';
 import { isPromptItem, type WholeSetTasks } from './whole-set-results.ts';
@@ -100,13 +100,9 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
 
   /** Images of the older models that were made anew when the program ended. The task engine looks up those without a task. */
   function resumeOlderRouteRegenerations(): void {
-    const tasks = base.setDesignerTasks();
-    for (const set of tasks.filter(parseRegenerationPreview)) {
-      const image = tasks.find((task) => isImageOf(set.id, task));
-      const { id = '', taskId = '', regenerateRequest } = image ?? {};
-      const isFollowed = resuming.has(id) || activeBatchPollTaskIds.has(taskId);
-      if (!image || !taskId || isFollowed || hasEnded(image) || regenerateRequest?.submitMethod !== 'generation')
-        continue;
+    for (const { image } of findOlderRouteRegenerations(base.setDesignerTasks())) {
+      const { id, taskId = '' } = image;
+      if (!taskId || resuming.has(id) || activeBatchPollTaskIds.has(taskId)) continue;
       resuming.add(id);
       void older.resumeOlderRouteRegeneration(image).finally(() => resuming.delete(id));
     }

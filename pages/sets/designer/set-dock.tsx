@@ -137,6 +137,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const wholeSetWorkflow = useDesigner(work, (state) => state.wholeSetWorkflow);
   const group = useDesigner(work, (state) => state.shownGroup);
   const setId = useDesigner(work, (state) => state.currentSetId);
+  const isRemaking = useDesigner(work, (state) => state.isRemaking);
   const sending = useDesigner(work, isSending);
   const pending = [...perImageWorkflow.pending, ...wholeSetWorkflow.pending];
   const unsent = sending ? [] : pending.filter(isUnsent);
@@ -145,7 +146,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const hasFailed = perImageWorkflow.hasFailed || wholeSetWorkflow.hasFailed;
   return (
     <>
-      {others.length > 0 && (
+      {(others.length > 0 || isRemaking) && (
         <Message bare busy>
           任务处理中，结果会自动更新
         </Message>

@@ -3,7 +3,13 @@ import { isUnsent, mayHaveLeft } from '../../core/tasks/image-requests/pending-r
 import { isSavableImage } from '../../core/tasks/saving/savable-images.ts';
 import type { SetResultSpec } from './designer-state.ts';
 import type { SetSlotState, SetSlots } from './image-results.ts';
-import { isImageOf, type Regeneration, regenerationGroupId, regenerationsOf } from './regeneration-group.ts';
+import {
+  isImageOf,
+  parseRegenerationPreview,
+  type Regeneration,
+  regenerationGroupId,
+  regenerationsOf,
+} from './regeneration-group.ts';
 
 /** Nothing more happens to these by itself, on whichever route. */
 const endWords = ['已完成', '部分完成', '生成失败', '保存失败', '保存部分失败', '提交失败', '已取消生成'];
@@ -78,6 +84,14 @@ function settled(slots: SetSlots): SetSlots {
   });
   return Object.fromEntries(entries);
 }
+
+/** Images of the older models that are being made anew, whoever looks after them. */
+export const findOlderRouteRegenerations = (tasks: readonly StoredGenerationTask[]) =>
+  tasks.filter(parseRegenerationPreview).flatMap((set) => {
+    const image = tasks.find((task) => isImageOf(set.id, task));
+    const isOpen = image?.regenerateRequest?.submitMethod === 'generation' && !hasEnded(image);
+    return isOpen ? [{ set, image }] : [];
+  });
 
 /** An image stays until there is a new one. */
 const earlierImage = ({ url, source }: Partial<SetSlotState> = {}) => ({

@@ -4,7 +4,7 @@ import { isSending } from './designer-state.ts';
 import type { SetSlotState, SetSlots } from './image-results.ts';
 import { isImageOf, parseRegenerationPreview, regenerationGroupId } from './regeneration-group.ts';
 import { aggregateSetChildren, isSet, pageStatusOf } from './set-progress.ts';
-import { hasEnded, mergeRegenerationGroup, specOf } from './set-slots.ts';
+import { findOlderRouteRegenerations, hasEnded, mergeRegenerationGroup, specOf } from './set-slots.ts';
 
 /**
  * Keeps sets in step with their images, and the page with the set that it shows. Whoever changes an image, on whichever
@@ -31,6 +31,10 @@ export function createSetView(base: DesignerBase) {
       return key && isOpen ? [key] : [];
     });
     if (openDrafts.join() !== base.state().openDrafts.join()) base.set({ openDrafts });
+    const isElsewhere = ({ set }: { set: StoredGenerationTask }) =>
+      regenerationGroupId(set.id, tasks) !== base.state().shownGroup;
+    const isRemaking = findOlderRouteRegenerations(tasks).some(isElsewhere);
+    if (isRemaking !== base.state().isRemaking) base.set({ isRemaking });
     refresh(tasks, isMoving);
   }
 
