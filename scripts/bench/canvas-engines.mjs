@@ -49,9 +49,9 @@ export async function prepare() {
       { name: 'cutting 2 s out of a film', own: run('cut'), bare: run('transcode') },
     ],
     async cleanUp() {
-      console.log(
-        `longest wait of the page while it tidied: ${await page.evaluate(() => window.bench.longestWait())} ms`,
-      );
+      const { tidy, layout } = await page.evaluate(() => window.bench.longestWaits());
+      // Much beside the bare engine too, which leaves the page alone: the machine is busy.
+      console.log(`longest wait of the page while it tidied: ${tidy} ms (beside the bare engine: ${layout} ms)`);
       await program.closeWindow();
       await service.stop();
     },
@@ -62,10 +62,10 @@ export async function prepare() {
 async function setUpPage({ film, graph, ...files }) {
   const address = (file) => new URL(file, document.baseURI).href;
   const load = (file) => import(address(file));
-  const waits = [];
+  const waits = { tidy: [], layout: [] };
 
-  /** How long the page stood still at most, while it drew the result too. */
-  async function watched(work) {
+  /** How long the page stood still at most, in the time for drawing the result too. */
+  async function watched(name, drawingMs, work) {
     let last = performance.now();
     let longest = 0;
     const timer = setInterval(() => {
@@ -75,8 +75,8 @@ async function setUpPage({ film, graph, ...files }) {
     await work();
     setTimeout(() => {
       clearInterval(timer);
-      waits.push(Math.round(longest));
-    }, 300);
+      waits[name].push(Math.round(longest));
+    }, drawingMs);
   }
   const untilShown = (text) =>
     new Promise((resolve) => {
@@ -113,10 +113,10 @@ async function setUpPage({ film, graph, ...files }) {
   const codecs = '-c:v libx264 -preset veryfast -crf 20 -pix_fmt yuv420p -c:a aac -movflags +faststart';
 
   window.bench = {
-    longestWait: () => Math.max(...waits.slice(1)),
-    layout: () => engine.layout(structuredClone(graph)).then(() => {}),
+    longestWaits: () => ({ tidy: Math.max(...waits.tidy.slice(1)), layout: Math.max(...waits.layout.slice(1)) }),
+    layout: () => watched('layout', 0, () => engine.layout(structuredClone(graph))),
     tidy: () =>
-      watched(async () => {
+      watched('tidy', 300, async () => {
         const shown = untilShown('是否保留此次整理结果');
         document.querySelector('[aria-label="自动整理卡片"]').click();
         await shown;

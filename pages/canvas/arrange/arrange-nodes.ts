@@ -21,8 +21,8 @@ type Places = ReadonlyMap<string, Point>;
 
 const boardOrigin: Point = { x: 140, y: 120 };
 const tolerance = 4;
-/** The cards have moved by then. */
-const fitAfterMs = 60;
+/** The cards show at their new places by then. */
+const settledMs = 60;
 
 /** Whether a card would move by more than the eye sees. */
 export const layoutChanged = (nodes: readonly CanvasNode[], places: Places) =>
@@ -36,11 +36,15 @@ export function createArrangement(parts: ArrangeParts): Pick<CanvasWorkspace, 'a
   const { document, layout, screen, flights, say, takeUndoSnapshot, fitToView } = parts;
   const { state, isOpen } = document;
 
-  const placeAt = (places: Places) => {
+  /** Saving hundreds of places would hold up the frame that shows them. A failure says so itself. */
+  function placeAt(places: Places, onSettled = () => {}): void {
     layout.moveNodes(new Map([...places].map(([id, position]) => [id, { position }])));
-    // Who looks at the new places needn't wait for the service. A failure says so itself.
-    void layout.flushLayout();
-  };
+    setTimeout(() => {
+      if (!isOpen()) return;
+      onSettled();
+      void layout.flushLayout();
+    }, settledMs);
+  }
 
   async function arrange(selection: ReadonlySet<string> | undefined): Promise<void> {
     const { nodes, edges } = state.getState();
@@ -63,9 +67,8 @@ export function createArrangement(parts: ArrangeParts): Pick<CanvasWorkspace, 'a
       return;
     }
     takeUndoSnapshot();
-    placeAt(places);
+    placeAt(places, selection ? undefined : fitToView);
     screen.setState({ arrangedFrom: new Map(nodes.map(({ id, position }) => [id, position])) });
-    if (!selection) setTimeout(() => isOpen() && fitToView(), fitAfterMs);
   }
 
   return {

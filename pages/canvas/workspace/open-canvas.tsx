@@ -24,14 +24,16 @@ export const useCanvas = () => useOpenCanvas().canvas;
 /** For what follows a card without rendering. */
 export const useFollowNode = () => useOpenCanvas().follow;
 
-/** Renders only when this card has changed. Undefined once it is gone. */
-export function useNode(id: string): CanvasNode | undefined {
+/** Renders only when what is read from this card has changed. The card is undefined once it is gone. */
+export function useNodePart<Part>(id: string, read: (node: CanvasNode | undefined) => Part): Part {
   const { canvas, follow } = useOpenCanvas();
   return useSyncExternalStore(
     useCallback((listener) => follow(id, listener), [follow, id]),
-    () => canvas.document.getState().nodeById.get(id),
+    () => read(canvas.document.getState().nodeById.get(id)),
   );
 }
+
+export const useNode = (id: string) => useNodePart(id, (node) => node);
 
 export const useDocument = <Part,>(select: (state: DocumentState) => Part): Part =>
   useStore(useCanvas().document, select);
