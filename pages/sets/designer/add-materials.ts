@@ -130,7 +130,11 @@ export function createAddMaterials(base: DesignerBase, { updateMaterials }: Page
     uploadMaterials,
     replaceMaterial,
     addLibraryMaterials,
-    removeMaterial: (id: string) => updateMaterials((list) => list.filter((material) => material.id !== id)),
+    removeMaterial(id: string): void {
+      // It counts the photos.
+      say('');
+      updateMaterials((list) => list.filter((material) => material.id !== id));
+    },
     changeMaterialRole: (id: string, role: string) =>
       updateMaterials((list) => list.map((material) => (material.id === id ? { ...material, role } : material))),
   };

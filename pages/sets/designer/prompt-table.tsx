@@ -8,7 +8,7 @@ import { Badge, Button, IconButton, Popover } from '../../ui/index.ts';
 import { analysisBlocker } from './button-rules.ts';
 import { type DesignerState, isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
-import { citedImages } from './materials.ts';
+import { citedImages, productsOf } from './materials.ts';
 import { PromptRowView } from './prompt-row.tsx';
 import s from './prompt-table.module.css';
 import { tokenText } from './token-text.ts';
@@ -39,7 +39,12 @@ function analysisWord({ pending }: DesignerState): string {
   return pending.taskId ? '分析中' : '';
 }
 
-const waysText = '按套图数量逐张填写提示词即可生成；也可先分析商品图再编辑。';
+/** How the rows are filled, or why the service can't write them just now. */
+function headNote(state: DesignerState): string {
+  const isAsked = productsOf(state.materials).length > 0 && !isBusy(state) && !analysisWord(state);
+  const reason = isAsked ? analysisBlocker(state) : '';
+  return reason || (state.analysisId ? '' : '按套图数量逐张填写提示词即可生成；也可先分析商品图再编辑。');
+}
 
 function PromptHead({ work }: { work: DesignerWork }) {
   const isAnalysed = useDesigner(work, (state) => state.analysisId !== '');
@@ -47,12 +52,13 @@ function PromptHead({ work }: { work: DesignerWork }) {
   const busy = useDesigner(work, isBusy);
   const blocker = useDesigner(work, analysisBlocker);
   const word = useDesigner(work, analysisWord);
+  const note = useDesigner(work, headNote);
   return (
     <header className={s.head}>
       <h2>逐图提示词</h2>
-      {!isAnalysed && (
-        <p className="hint cut" title={waysText}>
-          {waysText}
+      {note && (
+        <p className="hint cut" title={note}>
+          {note}
         </p>
       )}
       {isStale && <Badge state="wait">分析结果已过期，请重新分析</Badge>}
