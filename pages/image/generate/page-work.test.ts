@@ -123,6 +123,20 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
   },
 );
 
+test('images that were saved without the page, as after a restart, get a card each', async () => {
+  const page = imagePage();
+  page.answers.submitOlder = () => {
+    throw transportError('network_error');
+  };
+  await page.open().submitImageRequest(submission('image_nanoBanana2', { count: 2 }));
+  const resultImages = ['D:\\out\\1.png', 'D:\\out\\2.png'];
+  page.patch(page.tasks()[0]?.id ?? '', { taskId: 't', status: '已完成', chargedPoints: '1', resultImages });
+  expect(page.tasks().map(fields('status', 'resultIndex', 'resultImages', 'chargedPoints'))).toEqual([
+    ['已完成', 0, ['D:\\out\\1.png'], '0.5'],
+    ['已完成', 1, ['D:\\out\\2.png'], '0.5'],
+  ]);
+});
+
 test('Ombrix3.5: all images leave at once, each is in the ledger as sent before, and out of it once it is saved', async () => {
   const page = imagePage();
   const work = page.open();

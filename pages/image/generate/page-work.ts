@@ -26,9 +26,14 @@ export function createPageWork(setup: PageWorkSetup) {
     return error || (isBrandFamily(family) && !hasPrompt ? `${composerFamilyLabel(family)} 需要填写提示词` : '');
   }
 
+  function followTasks(): void {
+    saver.splitFoundTasks();
+    work.followTasks();
+  }
+
   /** Takes up what earlier runs of the program have left. */
   function start(): void {
-    work.followTasks();
+    followTasks();
     newerRun.start();
     if (!work.isWanted()) work.view.setState({ capability: closedCapability('登录后查看可用选项') });
   }
@@ -37,7 +42,7 @@ export function createPageWork(setup: PageWorkSetup) {
     view: work.view,
     start,
     stop: newerRun.stop,
-    followTasks: work.followTasks,
+    followTasks,
     restore: work.restore,
     cancelUnsubmittedRequests: newerRun.cancelUnsubmittedRequests,
     formChanged: newerRun.formChanged,

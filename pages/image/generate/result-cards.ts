@@ -7,6 +7,7 @@ import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
 import { requestReferences } from '../../core/tasks/saving/reply-images.ts';
 import { reasonOfFailure, type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { modelIdForComposerFamily } from './model-choices.ts';
 import { type PageWorkBase, pageId } from './page-work-base.ts';
@@ -90,7 +91,22 @@ export function createResultCards(work: PageWorkBase) {
     );
   }
 
-  function splitIntoImageTasks(task: StoredGenerationTask, outcome: SaveOutcome, partialText: string): void {
+  /** What was saved without the page, as after a restart, gets its cards as soon as the page sees it. */
+  function splitFoundTasks(): void {
+    if (!work.isWanted()) return;
+    for (const task of pageTasks(pageId, work.businessMode, tasks.loadGenerationTasks())) {
+      const { id, status, resultIndex, resultImages: images = [], selectedClientModel } = task;
+      const isWhole = status === '已完成' && resultIndex === undefined && images.length > 1;
+      if (!isWhole || selectedClientModel === oneCardModel || savingIds().includes(id)) continue;
+      splitIntoImageTasks(task, { previewImages: images, savedPaths: [...images], complete: true, failureMessage: '' });
+    }
+  }
+
+  function splitIntoImageTasks(
+    task: StoredGenerationTask,
+    outcome: Pick<SaveOutcome, 'previewImages' | 'savedPaths' | 'complete' | 'failureMessage'>,
+    partialText = '',
+  ): void {
     const { previewImages: images, savedPaths, complete, failureMessage } = outcome;
     const savedText = partialText ? `${partialText}，已自动保存` : '生成完成，已自动保存';
     const message = complete ? savedText : reasonOfFailure(failureMessage) || '生成完成，部分保存失败';
@@ -127,7 +143,7 @@ export function createResultCards(work: PageWorkBase) {
     return idle.map(({ id }) => id);
   }
 
-  return { saveReply, saveCurrent };
+  return { saveReply, saveCurrent, splitFoundTasks };
 }
 
 export type ResultCards = ReturnType<typeof createResultCards>;
