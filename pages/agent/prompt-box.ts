@@ -17,9 +17,18 @@ export function createPromptBox() {
   return {
     store,
 
-    /** The box of another conversation is empty, but for texts that came back meanwhile. */
+    /**
+     * The box of another conversation is empty, but for texts that came back meanwhile. What was typed before there was
+     * any conversation goes into the first.
+     */
     open(conversationId: string): void {
-      if (conversationId === store.getState().conversationId) return;
+      const box = store.getState();
+      if (conversationId === box.conversationId) return;
+      if (!box.conversationId) {
+        returned = returned.map((piece) => ({ ...piece, conversationId: piece.conversationId || conversationId }));
+        store.setState({ conversationId });
+        return;
+      }
       const texts = returnedTo(conversationId).map(({ text }) => text);
       store.setState({ conversationId, text: texts.join('\n') });
     },
@@ -41,9 +50,9 @@ export function createPromptBox() {
     /** The message didn't leave: its text stands before what was typed since. */
     giveBack(piece: ReturnedText): void {
       const { conversationId, text } = store.getState();
-      returned.push(piece);
-      if (piece.conversationId === conversationId)
-        store.setState({ text: text ? `${piece.text}\n${text}` : piece.text });
+      const belongsTo = piece.conversationId || conversationId;
+      returned.push({ ...piece, conversationId: belongsTo });
+      if (belongsTo === conversationId) store.setState({ text: text ? `${piece.text}\n${text}` : piece.text });
     },
 
     /**

@@ -43,6 +43,8 @@ export class AgentPage {
 
   async say(text: string): Promise<void> {
     await this.box().fill(text);
+    // Ready once the first conversation is there.
+    await this.page.getByRole('button', { name: '发送消息' }).click({ trial: true });
     await this.box().press('Enter');
   }
 }

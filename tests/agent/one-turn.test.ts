@@ -84,6 +84,14 @@ test('a program that is killed right after sending finds the answer and has noth
   expect(computer.storage.texts.get('plrn-agent-pending-v1:actor-1001')).toBe('[]');
 });
 
+test('what is typed, and even sent, before the first conversation is there stays in the box', async () => {
+  const agent = await computer.start();
+  expect(await say(agent, '做一张图')).toBe(false);
+  agent.box.write('做一张图\n背景要蓝色');
+  await isReady(agent);
+  expect(agent.box.store.getState().text).toBe('做一张图\n背景要蓝色');
+});
+
 test('a text that came back is taken out of the box once its turn is found, and what stands beside it stays', async () => {
   const agent = await computer.start();
   await isReady(agent);

@@ -60,6 +60,7 @@ test('a photo and a text become a picture and a film, paid for once, kept, and s
   await canvas.leave();
   await page.getByText('4 个节点').waitFor();
   await canvas.openFromList('春季上新');
+  await canvas.card('短视频').waitFor();
   const before = await canvas.cards();
   expect(before.map(({ title }) => title)).toEqual(['商品原图', '卖点文案', '主图', '短视频']);
   expect(shell.errors).toEqual([]);

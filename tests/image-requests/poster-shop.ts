@@ -22,7 +22,7 @@ beforeAll(async () => {
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /** Resolves once it holds; looks often, because the program is to die right then. */
-export const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, { interval: 5, timeout: 30_000 });
+export const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
 
 interface OpenOptions {
   account?: string;

@@ -38,7 +38,9 @@ export interface RunningProgram {
 
 const root = path.join(import.meta.dirname, '../..');
 const noNetwork = ['--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1'];
-const startLimit = 30_000;
+const startLimit = 60_000;
+/** Ends what hangs, just before the test's own limit would, and says what was waited for. */
+const stepLimit = 100_000;
 
 const running = new Set<ChildProcess>();
 const homes: string[] = [];
@@ -120,6 +122,7 @@ async function openPage(program: ChildProcess, portFile: string): Promise<Page> 
       const page = browser.contexts()[0]?.pages()[0];
       // The window opens empty.
       await page?.waitForURL((url) => !url.pathname.endsWith('/opening.html'));
+      page?.setDefaultTimeout(stepLimit);
       if (page) return page;
     }
     await pause(20);

@@ -31,8 +31,13 @@ test('two computers create and delete in turn, with and without a connection, an
   await office.delete('过季');
   expect(await office.names()).toEqual(['夏装', '春装', '秋装']);
 
+  // Nothing of this computer arrives any more, however long the other one takes to start.
+  for (const method of ['POST', 'DELETE']) {
+    service.faults.order({ path: '/client/templates', method, kind: 'drop-request', times: 99 });
+  }
   const home = new TemplateComputer(service);
   await home.signIn();
+  service.faults.clear();
   await expect.poll(home.names).toEqual(['春装', '秋装', '过季']);
   await home.delete('春装');
   loseNext('DELETE', 'drop-request');
