@@ -86,8 +86,13 @@ export function useImageOrders(
   }
 
   async function sendNewer(build: () => Promise<PendingImageRequest[]>, draftKey: string): Promise<void> {
-    beginPress();
-    await workflow.beginQuote(build, { draftKey });
+    const tell = beginPress();
+    // Many photos take minutes, of which the workflow knows nothing.
+    const upload = () => {
+      tell('正在上传素材');
+      return build().finally(() => tell(''));
+    };
+    await workflow.beginQuote(upload, { draftKey });
   }
 
   return {
