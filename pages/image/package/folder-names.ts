@@ -16,7 +16,7 @@ export function localIsoTime(time = new Date()): string {
   return `${dateParts(time).join('-')}T${timeParts(time).join(':')}${zone}`;
 }
 
-export const packageFolderStamp = (time: Date): string => `${dateParts(time).join('')}_${timeParts(time).join('')}`;
+const packageFolderStamp = (time: Date): string => `${dateParts(time).join('')}_${timeParts(time).join('')}`;
 
 export function safeProductFolderName(productName: string, longest = longestProductName): string {
   const name = productName

@@ -36,7 +36,7 @@ export function packageManifest(reported: ReportedPackage, steps: readonly Packa
 export type PackageManifest = ReturnType<typeof packageManifest>;
 
 /** A step that still waits for its pictures keeps the package from being a success, too. */
-export function packageSummary(steps: readonly PackageStepRecord[]) {
+function packageSummary(steps: readonly PackageStepRecord[]) {
   const count = (...states: PackageStepRecord['status'][]) =>
     steps.filter(({ status }) => states.includes(status)).length;
   return {

@@ -10,7 +10,7 @@ import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts'
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { firstPackageOptions, type PackageOptions, type PackageOrder } from './package-options.ts';
 import type { PackageManifest } from './package-report.ts';
-import type { PackageStep } from './package-steps.ts';
+import { byStep, type PackageStep } from './package-steps.ts';
 import { createPackageWork } from './package-work.ts';
 
 const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
@@ -131,13 +131,7 @@ export function packageOrder(
   names: string[],
   { steps = ['main_images'], ...changes }: OrderChanges = {},
 ): PackageOrder {
-  const isEnabled = (step: PackageStep) => steps.includes(step);
-  const enabled = {
-    main_images: isEnabled('main_images'),
-    white_bg: isEnabled('white_bg'),
-    detail_images: isEnabled('detail_images'),
-    sku_images: isEnabled('sku_images'),
-  };
+  const enabled = byStep((step) => steps.includes(step));
   return {
     options: { ...firstPackageOptions, ...changes, enabled },
     products: names.map((name, index) => ({
