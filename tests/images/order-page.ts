@@ -19,7 +19,7 @@ const pages = {
   sku_image: {
     title: 'SKU 图片生成',
     button: '生成 SKU 图',
-    upload: '商品图',
+    upload: /^(上传)?商品图$/,
     photos: ['thermos-white'],
   },
   white: {

@@ -14,12 +14,13 @@ type ImageFilePickerCardProps = {
   /** A row with the picture on the left. */
   compact?: boolean;
   files?: readonly File[];
+  removeLabel?: string;
   onFilesSelected: (files: File[]) => void;
 };
 
 /** Picks the pictures of one kind. What is chosen replaces what was there. */
 export function ImageFilePickerCard(props: ImageFilePickerCardProps) {
-  const { title, note, required, wide, compact, files = [], onFilesSelected } = props;
+  const { title, note, required, wide, compact, files = [], removeLabel = '删除', onFilesSelected } = props;
   const [notice, setNotice] = useState('');
   const [first] = files;
   return (
@@ -55,7 +56,7 @@ export function ImageFilePickerCard(props: ImageFilePickerCardProps) {
       </PictureDropTarget>
       {first && (
         <Button className={s.remove} kind="quiet" size="xs" danger onClick={() => onFilesSelected([])}>
-          删除
+          {removeLabel}
         </Button>
       )}
     </div>

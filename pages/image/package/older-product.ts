@@ -1,3 +1,4 @@
+import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
 import { newOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
 import { publicGenerationProgressDetail } from '../../core/tasks/progress-texts.ts';
@@ -111,7 +112,13 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
       details: { 模型: imageModelDisplayName(model), 比例: options.ratios[type] },
     });
     const tellProgress = (reply: unknown, attempt: number) => {
-      work.logProgress(`商品 ${number} ${label}：${publicGenerationProgressDetail(reply, attempt, 'image')}`);
+      const isMade = payloadHasResultUrls(reply);
+      // Of several packs others may still be made.
+      if (isMade && type !== 'sku_images') progress.show(type, '保存中', '');
+      const detail = isMade
+        ? '服务端已返回结果，正在本地处理'
+        : publicGenerationProgressDetail(reply, attempt, 'image');
+      work.logProgress(`商品 ${number} ${label}：${detail}`);
       return {};
     };
     const request = { task, body, submit: apiClient[submit], words: { progress: tellProgress } };

@@ -39,6 +39,18 @@ test('every product gets its folder, its pictures and its report, and each photo
   expect(work.view.getState().rows[0]).toMatchObject({ statuses: { main_images: '已完成', sku_images: '已完成' } });
 });
 
+test('while the pictures of a step are cut and saved, its state says so', async () => {
+  const page = packagePage();
+  const work = page.open();
+  const states = new Set<string | undefined>();
+  page.answers.save = () => {
+    states.add(work.view.getState().rows[0]?.statuses.detail_images);
+    return '';
+  };
+  await work.submit(packageOrder(['杯子'], { steps: ['detail_images'] }));
+  expect([...states]).toEqual(['保存中']);
+});
+
 test('one failure stops nothing else, and is told with its reason', async () => {
   const page = packagePage();
   page.answers.upload = async (name) => {

@@ -27,9 +27,10 @@ export function SkuMaterials({ product, references, onChange }: SkuMaterialsProp
       <ImageFilePickerCard
         compact
         required
-        title="商品图"
+        title={product ? '商品图' : '上传商品图'}
         note="必填，用于生成不同数量的 SKU 组合图。"
         files={product ? [product] : []}
+        removeLabel="删除并重新上传"
         onFilesSelected={([file]) => onChange({ product: file })}
       />
       <SectionHead title="风格参考图" end={`${references.length}/${mostSkuReferences}`} />

@@ -10,7 +10,7 @@ import { UploadBox } from '../../forms/pickers/upload-box.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
-import { Button, FieldGrid, Segmented, Select, Tag, WorkPage } from '../../ui/index.ts';
+import { Button, FieldGrid, SectionHead, Segmented, Select, Tag, WorkPage } from '../../ui/index.ts';
 import { ModelSelect } from '../model-select.tsx';
 import { OrderDock, OrderState } from '../order-parts.tsx';
 import type { OrderWords } from '../order-words.ts';
@@ -75,6 +75,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
       actions={<Segmented aria-label="显示的任务" value={segment} options={segmentNames} onChange={setSegment} />}
       fields={
         <>
+          <SectionHead title="上传素材" />
           <UploadBox
             label="批量上传商品图"
             multiple
@@ -82,11 +83,12 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
             files={photos}
             onFilesSelected={changing(setPhotos)}
           />
+          <SectionHead title="提示词与生成要求" />
           <DraftBoundTextarea
             page={page}
             businessMode={businessMode}
             name={wishesField}
-            label="提示词与生成要求"
+            aria-label="提示词与生成要求"
             placeholder="填写商品类型或补充要求，例如：保温杯、连衣裙、护肤品，主体完整居中，白底干净。"
             rows={5}
             onChange={changing(setRequirements)}
@@ -96,6 +98,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
               <Tag key={quality}>{quality}</Tag>
             ))}
           </p>
+          <SectionHead title="参数与输出" />
           <ModelSelect model={model} capability={capability} onChange={changing(changeWhiteModel)} />
           <FieldGrid>
             <Select label="输出比例" value="1:1" options={['1:1']} onChange={() => undefined} />
