@@ -47,11 +47,6 @@ export function createPageWork(setup: PageWorkSetup) {
     cancelUnsubmittedRequests: newerRun.cancelUnsubmittedRequests,
     formChanged: newerRun.formChanged,
 
-    /** A model that was closed may be open by now. */
-    lookAfter(): void {
-      if (!work.view.getState().capability.available) void newerRun.operations.refreshCapability();
-    },
-
     async submitImageRequest(submission: Submission): Promise<void> {
       if (isBusy(work.view.getState())) return;
       const refusal = refusalOf(submission);

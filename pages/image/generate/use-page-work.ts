@@ -11,8 +11,6 @@ import { useLatest } from '../../forms/use-latest.ts';
 import { createPageWork } from './page-work.ts';
 import type { PageWorkParts } from './page-work-base.ts';
 
-const lookAfterPauseMs = 15_000;
-
 const parts: PageWorkParts = { ...pageParts, tasks, upload: uploadFiles };
 
 interface PageWorkOptions {
@@ -37,10 +35,8 @@ export function usePageWork(options: PageWorkOptions) {
   useLayoutEffect(() => {
     window.addEventListener(tasks.taskStoreChangeEvent, work.followTasks);
     work.start();
-    const timer = setInterval(work.lookAfter, lookAfterPauseMs);
     return () => {
       window.removeEventListener(tasks.taskStoreChangeEvent, work.followTasks);
-      clearInterval(timer);
       work.stop();
     };
   }, [work]);

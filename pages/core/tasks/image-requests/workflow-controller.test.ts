@@ -99,6 +99,16 @@ test.each([
   expect(requeryDelayMs(failures, seconds * 1000)).toBe(delay * 1000);
 });
 
+test('what the service offers is asked for again after a lost connection', async () => {
+  const { api } = page.service;
+  const { getGenerationV2Capabilities: read } = api;
+  api.getGenerationV2Capabilities = () => Promise.reject(new ApiRequestError(502, {}, ''));
+  expect(await page.refreshCapability()).toBe(false);
+  api.getGenerationV2Capabilities = read;
+  await page.pass(15_000);
+  expect(page.view().capability.available).toBe(true);
+});
+
 test('a picture is sent for, saved and remembered', async () => {
   await page.press();
   await page.pass(0);

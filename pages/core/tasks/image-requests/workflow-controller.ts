@@ -19,6 +19,9 @@ import { withoutSaved } from './saved-from-card.ts';
 import { capabilityBeingRead, closedCapability, workflowCapability } from './workflow-capability.ts';
 import { createWorkflowRun, type WorkflowSetup } from './workflow-run.ts';
 
+/** How often a closed workflow is asked for. */
+const capabilityPauseMs = 15_000;
+
 interface BeginOptions {
   /** The draft that the requests are made from: its unsent ones are sent in place of new ones. */
   draftKey?: string;
@@ -100,15 +103,26 @@ export function createImageWorkflow(setup: WorkflowSetup) {
 
   async function refreshCapability(): Promise<boolean> {
     if (!run.isCurrent()) return false;
-    const request = ++lastCapabilityRequest;
     run.show({ capability: capabilityBeingRead });
+    return readCapability();
+  }
+
+  async function readCapability(): Promise<boolean> {
+    const request = ++lastCapabilityRequest;
     const capability = await run.apiClient
       .getGenerationV2Capabilities()
       .then((document) => workflowCapability(document, run.capabilityWorkflowId))
       .catch((error: unknown) => closedCapability(errorMessageOf(error, '服务端能力暂不可用')));
     if (!run.isCurrent() || request !== lastCapabilityRequest) return false;
     run.show({ capability });
+    if (!capability.available) void readCapabilityLater(request);
     return capability.available;
+  }
+
+  /** Pages stay open all day. What was closed, or couldn't be asked for, may be open by now. */
+  async function readCapabilityLater(request: number): Promise<void> {
+    await run.clock.pause(capabilityPauseMs);
+    if (run.isCurrent() && request === lastCapabilityRequest) await readCapability();
   }
 
   async function beginQuote(
