@@ -6,13 +6,13 @@ export interface OrderWords {
   accepted: (count: number) => string;
   /** The next press may come. */
   allAnswered?: string;
-  ended: (count: number) => string;
+  made: (count: number) => string;
   done: string;
 }
 
-export function progressText(words: OrderWords, { accepted, answered, ended }: PressCounts, total: number): string {
+export function progressText(words: OrderWords, { accepted, answered, made }: PressCounts, total: number): string {
   if (answered < total) return accepted > 0 ? words.accepted(accepted) : words.starting;
-  return ended > 0 ? words.ended(ended) : (words.allAnswered ?? words.accepted(accepted));
+  return made > 0 ? words.made(made) : (words.allAnswered ?? words.accepted(accepted));
 }
 
 export function endText({ done }: OrderWords, { saved, open, failed, reason }: Ends): string {

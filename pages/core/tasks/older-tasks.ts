@@ -22,7 +22,8 @@ export interface PressCounts {
   accepted: number;
   /** Those too that were refused or never left. Once that is said of all, the next press may come. */
   answered: number;
-  ended: number;
+  /** Their pictures are there. */
+  made: number;
 }
 
 /**
@@ -43,7 +44,7 @@ export async function runOlderTasks(
   refuseUnless(hasRoom, '进行中的任务过多，请减少图片，或等部分任务完成后再提交');
   tasks.upsertGenerationTasks(records);
 
-  const counts: PressCounts = { accepted: 0, answered: 0, ended: 0 };
+  const counts: PressCounts = { accepted: 0, answered: 0, made: 0 };
   const count = (changes: Partial<PressCounts>) => {
     Object.assign(counts, changes);
     if (isAccountScopeCurrent(account)) onCount?.({ ...counts });
@@ -59,8 +60,8 @@ export async function runOlderTasks(
         ? runOlderTask(apiClient, { ...request, onAnswered }, parts)
         : Promise.resolve({ state: 'abandoned' } as const);
       runs.push(run);
-      void run.then(() => {
-        count({ ended: counts.ended + 1 });
+      void run.then(({ state }) => {
+        if (state === 'done') count({ made: counts.made + 1 });
         resolve();
       });
     });

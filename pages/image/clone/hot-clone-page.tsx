@@ -147,7 +147,7 @@ export function HotClonePage(props: HotClonePageProps) {
 const wordsOn = (total: number): OrderWords => ({
   starting: `正在上传 ${total + 1} 个文件`,
   accepted: (count) => `已提交 ${count}/${total} 个复刻任务`,
-  ended: (count) => `已处理 ${count}/${total} 张`,
+  made: (count) => `已处理 ${count}/${total} 张`,
   done: `已自动保存 ${total} 张图片`,
 });
 

@@ -101,7 +101,7 @@ const wordsOn = (total: number): OrderWords => ({
   starting: '正在准备 SKU 图片任务',
   accepted: (count) => `已提交 ${count}/${total} 个 SKU 任务`,
   allAnswered: '任务已提交，可继续创建下一组 SKU 图片',
-  ended: (count) => `已完成 ${count}/${total} 个 SKU 任务`,
+  made: (count) => `已完成 ${count}/${total} 个 SKU 任务`,
   done: `已生成并保存 ${total} 张 SKU 图片`,
 });
 

@@ -144,7 +144,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
 const wordsOn = (total: number): OrderWords => ({
   starting: '正在批量提交白底图任务',
   accepted: (count) => `已提交 ${count} 个白底图任务`,
-  ended: (count) => `已完成 ${count}/${total} 张`,
+  made: (count) => `已完成 ${count}/${total} 张`,
   done: '白底图已自动保存到输出目录',
 });
 
