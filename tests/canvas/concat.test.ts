@@ -54,7 +54,7 @@ test('three clips become one video on a card of their own, which is used again',
   canvas.select(film);
   expect(canvas.concat.getState().targetId).toBeNull();
   canvas.select(targetId);
-  expect(canvas.concat.getState().params?.clips).toHaveLength(2);
+  expect(canvas.concat.getState().initialParams?.clips).toHaveLength(2);
 });
 
 test('when nobody knows whether the new card was made, no second one is', async () => {

@@ -3,8 +3,8 @@ import { useState } from 'react';
 import { Check, Icon, NumberField, Select } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { VideoActionButton } from '../video-actions/video-action-button.tsx';
-import s from './edit-panel.module.css';
-import type { Derive } from './edit-panel.tsx';
+import s from './canvas-edit-panel.module.css';
+import type { Derive } from './canvas-edit-panel.tsx';
 import { SpokenLabel } from './spoken-label.tsx';
 
 interface EditFormProps {

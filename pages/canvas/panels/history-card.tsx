@@ -1,7 +1,7 @@
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { WallImage } from '../../forms/assets/wall-image.tsx';
 import { Button, Check, Picture } from '../../ui/index.ts';
-import s from './history-panel.module.css';
+import s from './canvas-history-panel.module.css';
 import type { HistoryBatch } from './use-history-batch.ts';
 
 /** An earlier result. While several are chosen a press on it chooses it, otherwise it offers what can be done with it. */

@@ -1,9 +1,9 @@
 import { type CSSProperties, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { Check } from '../../ui/index.ts';
+import s from './canvas-history-panel.module.css';
 import { HistoryCard } from './history-card.tsx';
 import { historyDays } from './history-items.ts';
-import s from './history-panel.module.css';
 import type { HistoryBatch } from './use-history-batch.ts';
 
 /** So many more are drawn each time the end of the list comes near. */

@@ -1,10 +1,15 @@
-import { ConcatPanel } from '../concat/concat-panel.tsx';
+import { VideoConcatPanel } from '../concat/video-concat-panel.tsx';
 import { useCanvas, useScreen } from '../workspace/open-canvas.tsx';
-import { EditPanel } from './edit-panel.tsx';
-import { HistoryPanel } from './history-panel.tsx';
-import { TemplatePanel } from './template-panel.tsx';
+import { CanvasEditPanel } from './canvas-edit-panel.tsx';
+import { CanvasHistoryPanel } from './canvas-history-panel.tsx';
+import { CanvasTemplatePanel } from './canvas-template-panel.tsx';
 
-const panels = { edit: EditPanel, template: TemplatePanel, history: HistoryPanel, concat: ConcatPanel };
+const panels = {
+  edit: CanvasEditPanel,
+  template: CanvasTemplatePanel,
+  history: CanvasHistoryPanel,
+  concat: VideoConcatPanel,
+};
 
 /** The panel that was chosen on the rail. */
 export function OpenPanel() {

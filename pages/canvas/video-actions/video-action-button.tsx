@@ -6,10 +6,10 @@ import { canvasNodeAsset } from '../media/node-asset.ts';
 import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
 import { actionRefusal, type VideoAction } from './derivative-spec.ts';
 
-/** Whether the service or an upload is at work on this card, or its media are being saved. */
+/** Whether the service or an upload is at work on this card. */
 export function useIsOccupied(node: CanvasNode): boolean {
-  const { uploadingNodeId, savingMedia } = useStore(useCanvas().flights);
-  return isNodeBusy(node) || uploadingNodeId === node.id || savingMedia;
+  const uploadingNodeId = useStore(useCanvas().flights, (state) => state.uploadingNodeId);
+  return isNodeBusy(node) || uploadingNodeId === node.id;
 }
 
 type VideoActionButtonProps = ButtonProps & {
@@ -19,11 +19,22 @@ type VideoActionButtonProps = ButtonProps & {
   description: string;
 };
 
+const unavailable = '视频处理暂不可用';
+
 /** One of the things that the service makes of a video. Where it can't, the button says why. */
-export function VideoActionButton({ node, action, description, ...button }: VideoActionButtonProps) {
+export function VideoActionButton({ node, action, description, disabled, ...button }: VideoActionButtonProps) {
   const isOccupied = useIsOccupied(node);
-  const refusal = useDocument(({ models }) => actionRefusal(models, action, '视频处理暂不可用'));
+  const refusal = useDocument(({ models }) => actionRefusal(models, action, unavailable));
   const hasMedia = canvasNodeAsset(node) !== undefined;
-  const obstacle = isOccupied ? '处理中，请稍候' : hasMedia ? refusal : '暂无可处理的视频素材';
-  return <Button kind="quiet" size="s" {...button} title={obstacle || description} disabled={obstacle !== ''} />;
+
+  function obstacle(): string {
+    // Waiting doesn't help against the service's own reason.
+    if (refusal && refusal !== unavailable) return refusal;
+    if (isOccupied) return '处理中，请稍候';
+    if (!hasMedia) return '暂无可处理的视频素材';
+    return refusal || (disabled ? unavailable : '');
+  }
+
+  const reason = obstacle();
+  return <Button kind="quiet" size="s" {...button} title={reason || description} disabled={reason !== ''} />;
 }

@@ -7,7 +7,7 @@ import type { Clock } from '../../core/tasks/clock.ts';
 import type { CanvasAgentHandoff, VideoToolPreset } from '../../forms/workspace-page.ts';
 import { createArrangement } from '../arrange/arrange-nodes.ts';
 import { createBoardView } from '../board/board-view.ts';
-import { createConcatTarget } from '../concat/concat-target.ts';
+import { createVideoConcatTarget } from '../concat/video-concat-target.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import { createCanvasDocument } from '../document/document.ts';
 import { createDocumentChanges } from '../document/document-changes.ts';
@@ -152,7 +152,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...createNodeExports({ document, layout, screen, flights, say, outputDir }),
     ...createDerivativeActions({ document, local, changes, preparation, say, takeUndoSnapshot, ...selection }),
     ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
-    ...createConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection }),
+    ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection }),
     ...createDocumentText({ document, changes, screen, flights, say, takeUndoSnapshot, ...drafts }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await document.reload()),

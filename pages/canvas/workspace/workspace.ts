@@ -4,7 +4,7 @@ import type { Fields } from '../../core/base/read-first.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import type { VideoToolPreset } from '../../forms/workspace-page.ts';
 import type { ConcatParams } from '../concat/concat-rules.ts';
-import type { ConcatStore } from '../concat/concat-target.ts';
+import type { ConcatStore } from '../concat/video-concat-target.ts';
 import type {
   CanvasEdge,
   CanvasEdgeType,

@@ -3,10 +3,10 @@ import { useMemo, useState } from 'react';
 import { useAssetLibrary } from '../../forms/assets/use-asset-library.ts';
 import { Button, IconButton, Message, Select, Tabs } from '../../ui/index.ts';
 import { useCanvas } from '../workspace/open-canvas.tsx';
-import { FloatingPanel } from './floating-panel.tsx';
+import { CanvasFloatingPanel } from './canvas-floating-panel.tsx';
+import s from './canvas-history-panel.module.css';
 import { type HistoryOrder, historyItems } from './history-items.ts';
 import { HistoryList } from './history-list.tsx';
-import s from './history-panel.module.css';
 import { type HistoryBatch, useHistoryBatch } from './use-history-batch.ts';
 
 const kinds = [
@@ -27,7 +27,7 @@ const historyThumbnailSizes = [
 ];
 
 /** Earlier pictures and videos of this computer and of the account's tasks, to be brought onto the board. */
-export function HistoryPanel({ onClose }: { onClose: () => void }) {
+export function CanvasHistoryPanel({ onClose }: { onClose: () => void }) {
   const canvas = useCanvas();
   const library = useAssetLibrary();
   const batch = useHistoryBatch(canvas);
@@ -40,7 +40,7 @@ export function HistoryPanel({ onClose }: { onClose: () => void }) {
   const isOff = batch.running !== null || batch.isOutdated;
 
   return (
-    <FloatingPanel
+    <CanvasFloatingPanel
       title="历史记录"
       closeLabel="关闭历史记录"
       onClose={onClose}
@@ -101,7 +101,7 @@ export function HistoryPanel({ onClose }: { onClose: () => void }) {
       {loading && items.length === 0 && <Message busy>加载中…</Message>}
       {!loading && items.length === 0 && !library.error && <p className="hint">暂无历史记录</p>}
       {items.length > 0 && <HistoryList key={`${kind} ${order}`} items={items} columns={columns} batch={batch} />}
-    </FloatingPanel>
+    </CanvasFloatingPanel>
   );
 }
 

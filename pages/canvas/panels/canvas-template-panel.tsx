@@ -6,8 +6,8 @@ import { type Fields, readFirstText } from '../../core/base/read-first.ts';
 import { templatesFromReply } from '../../core/base/reply-lists.ts';
 import { Icon, Message, Picture, Tabs } from '../../ui/index.ts';
 import { useCanvas } from '../workspace/open-canvas.tsx';
-import { FloatingPanel } from './floating-panel.tsx';
-import s from './template-panel.module.css';
+import { CanvasFloatingPanel } from './canvas-floating-panel.tsx';
+import s from './canvas-template-panel.module.css';
 
 const tabs = [
   { value: 'own', label: '我的模版' },
@@ -15,7 +15,7 @@ const tabs = [
 ] as const;
 
 /** The templates of the account. */
-export function TemplatePanel({ onClose }: { onClose: () => void }) {
+export function CanvasTemplatePanel({ onClose }: { onClose: () => void }) {
   const canvas = useCanvas();
   const [tab, setTab] = useState<'own' | 'system'>('own');
   const [{ templates, error }, setRead] = useState<{ templates?: readonly Fields[]; error: string }>({ error: '' });
@@ -34,7 +34,7 @@ export function TemplatePanel({ onClose }: { onClose: () => void }) {
 
   const shown = templates?.filter((entry) => Boolean(entry.protected_template) === (tab === 'system')) ?? [];
   return (
-    <FloatingPanel title="模板库" onClose={onClose} className={s.panel}>
+    <CanvasFloatingPanel title="模板库" onClose={onClose} className={s.panel}>
       <h3 className="hint">云端模板</h3>
       <Tabs aria-label="模版来源" value={tab} options={tabs} onChange={setTab} />
       {!templates && <Message busy>加载中…</Message>}
@@ -53,7 +53,7 @@ export function TemplatePanel({ onClose }: { onClose: () => void }) {
           />
         ))}
       </ul>
-    </FloatingPanel>
+    </CanvasFloatingPanel>
   );
 }
 

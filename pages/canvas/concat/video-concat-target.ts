@@ -17,8 +17,8 @@ import { type ConcatParams, validateConcatParams } from './concat-rules.ts';
 export interface ConcatState {
   /** The card that gets the joined video. Null until there is one. */
   targetId: string | null;
-  /** What was ordered last. */
-  params: ConcatParams | null;
+  /** What was ordered last. The form begins with it. */
+  initialParams: ConcatParams | null;
   /** "create-unknown": its card may be on its way. "unknown": its run may be. */
   phase: 'idle' | 'create-unknown' | 'unknown' | 'pending' | 'succeeded' | 'failed' | 'cancelled';
   runId?: string | undefined;
@@ -46,12 +46,12 @@ const besideSource = 80;
  * Joins videos on a card of their own: the selected one that was made for this, else a new one. While nobody knows whether
  * the new card was made, no second one is.
  */
-export function createConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'concat' | 'submitConcat'> {
+export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'concat' | 'submitConcat'> {
   const { document, changes, layout, preparation, recoverGeneration, select } = parts;
   const { state, isOpen, nodeOf } = document;
   const store = createStore<ConcatState>(() => startAt(undefined));
   /** The selected card, if it joins videos. */
-  let seenId: string | null = null;
+  let existingTargetId: string | null = null;
   /** Another one with every change of the target, which ends what was begun for the old one. */
   let turn = Symbol('concat');
 
@@ -59,8 +59,8 @@ export function createConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'c
     const node = nodeOf(state.getState().selectedId ?? '');
     const target = node && joinsVideos(node) ? node : undefined;
     const id = target?.id ?? null;
-    if (id === seenId) return;
-    seenId = id;
+    if (id === existingTargetId) return;
+    existingTargetId = id;
     if (id === store.getState().targetId) return;
     turn = Symbol('concat');
     store.setState(startAt(target), true);
@@ -118,13 +118,13 @@ export function createConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'c
     }
     check(given);
     const known = targetId === null ? undefined : nodeOf(targetId);
-    if (targetId !== null && !(known && isFilmNode(known) && (targetId !== seenId || joinsVideos(known)))) {
+    if (targetId !== null && !(known && isFilmNode(known) && (targetId !== existingTargetId || joinsVideos(known)))) {
       throw new Refusal('拼接目标已不可用，请重新选择');
     }
     if (!(await layout.flushLayout())) throw new Refusal('布局尚未保存，请重试');
     if (!isWanted()) return;
     const params = check(given);
-    store.setState({ params });
+    store.setState({ initialParams: params });
     const id = targetId ?? (await makeTarget(params, isWanted));
     if (!id || !isWanted()) return;
     const spec = { action: 'video_concat', params };
@@ -176,7 +176,7 @@ const joinsVideos = (node: CanvasNode) => derivativeSpecOf(node)?.action === 'vi
 
 const startAt = (target: CanvasNode | undefined): ConcatState => ({
   targetId: target?.id ?? null,
-  params: (target && (derivativeSpecOf(target)?.params as unknown as ConcatParams)) ?? null,
+  initialParams: (target && (derivativeSpecOf(target)?.params as unknown as ConcatParams)) ?? null,
   phase: 'idle',
   isBusy: false,
   error: '',

@@ -2,9 +2,9 @@ import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { classes, IconButton } from '../../ui/index.ts';
 import { Float } from '../workspace/float.tsx';
-import s from './floating-panel.module.css';
+import s from './canvas-floating-panel.module.css';
 
-interface FloatingPanelProps {
+interface CanvasFloatingPanelProps {
   title: string;
   closeLabel?: string;
   onClose: () => void;
@@ -17,7 +17,7 @@ interface FloatingPanelProps {
 }
 
 /** Paper beside the rail. */
-export function FloatingPanel(props: FloatingPanelProps) {
+export function CanvasFloatingPanel(props: CanvasFloatingPanelProps) {
   const { title, closeLabel = '关闭', onClose, actions, foot, className, children } = props;
   return (
     <Float className={s.panel} aria-label={title}>

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { Button, LinkButton, Spinner } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
@@ -8,9 +8,9 @@ import { actionRefusal } from '../video-actions/derivative-spec.ts';
 import { useIsOccupied, VideoActionButton } from '../video-actions/video-action-button.tsx';
 import { useCanvas, useDocument, useNodeContent } from '../workspace/open-canvas.tsx';
 import type { CanvasWorkspace } from '../workspace/workspace.ts';
+import s from './canvas-edit-panel.module.css';
+import { CanvasFloatingPanel } from './canvas-floating-panel.tsx';
 import { CropForm, FrameForm, KeyframeForm, type KeyframeGrid, TrimForm } from './edit-forms.tsx';
-import s from './edit-panel.module.css';
-import { FloatingPanel } from './floating-panel.tsx';
 
 /** What a form orders for its video. */
 export type Derive = (
@@ -19,12 +19,12 @@ export type Derive = (
 ) => void;
 
 /** Every video of the board, and what the service can make of it. */
-export function EditPanel({ onClose }: { onClose: () => void }) {
+export function CanvasEditPanel({ onClose }: { onClose: () => void }) {
   const ids = useDocument(useShallow(({ nodes }) => nodes.filter(isFilmNode).map(({ id }) => id)));
   const [openId, setOpenId] = useState('');
   const [grid, setGrid] = useState({ images: 1, timestamps: false });
   return (
-    <FloatingPanel title="剪辑" onClose={onClose} foot={<JoinVideos />}>
+    <CanvasFloatingPanel title="剪辑" onClose={onClose} foot={<JoinVideos />}>
       {ids.length === 0 && <p className="hint">画布上还没有视频节点</p>}
       {ids.map((id) => (
         <FilmRow
@@ -37,7 +37,7 @@ export function EditPanel({ onClose }: { onClose: () => void }) {
           onChooseFrames={() => setOpenId(id === openId ? '' : id)}
         />
       ))}
-    </FloatingPanel>
+    </CanvasFloatingPanel>
   );
 }
 
@@ -65,8 +65,9 @@ function FilmRow({ id, onClose, grid, onChangeGrid, isChoosingFrames, onChooseFr
       <LinkButton className="cut" title={node.title} onClick={() => canvas.select(id)}>
         {node.title}
       </LinkButton>
-      <QuickActions node={node} onDerive={derive} onChooseFrames={onChooseFrames} />
-      {isChoosingFrames && <KeyframeForm {...form} grid={grid} onChange={onChangeGrid} />}
+      <QuickActions {...form} onChooseFrames={onChooseFrames}>
+        {isChoosingFrames && <KeyframeForm {...form} grid={grid} onChange={onChangeGrid} />}
+      </QuickActions>
       <TrimForm {...form} />
       <CropForm {...form} />
       <FrameForm {...form} />
@@ -78,9 +79,11 @@ interface QuickActionsProps {
   node: CanvasNode;
   onDerive: Derive;
   onChooseFrames: () => void;
+  children: ReactNode;
 }
 
-function QuickActions({ node, onDerive, onChooseFrames }: QuickActionsProps) {
+/** None of them while one is at work, nor what one of them has opened. */
+function QuickActions({ node, onDerive, onChooseFrames, children }: QuickActionsProps) {
   if (useIsOccupied(node)) {
     return (
       <p className={s.working} role="status">
@@ -90,40 +93,43 @@ function QuickActions({ node, onDerive, onChooseFrames }: QuickActionsProps) {
     );
   }
   return (
-    <div className={s.actions}>
-      <VideoActionButton
-        node={node}
-        action="video_keyframe_grid"
-        description="按关键帧切成网格分镜图"
-        onClick={onChooseFrames}
-      >
-        抽帧
-      </VideoActionButton>
-      <VideoActionButton
-        node={node}
-        action="video_shot_clips"
-        description="识别画面切点，每个镜头生成独立视频并保留原声；渐变转场可能无法识别"
-        onClick={() => onDerive('video_shot_clips')}
-      >
-        按镜头拆分
-      </VideoActionButton>
-      <VideoActionButton
-        node={node}
-        action="video_audio_separate"
-        description="把音轨抽出来单独成节点"
-        onClick={() => onDerive('video_audio_separate')}
-      >
-        分离音轨
-      </VideoActionButton>
-      <VideoActionButton
-        node={node}
-        action="video_script_breakdown"
-        description="把这个视频拆成脚本"
-        onClick={() => onDerive('video_script_breakdown')}
-      >
-        拆解
-      </VideoActionButton>
-    </div>
+    <>
+      <div className={s.actions}>
+        <VideoActionButton
+          node={node}
+          action="video_keyframe_grid"
+          description="按关键帧切成网格分镜图"
+          onClick={onChooseFrames}
+        >
+          抽帧
+        </VideoActionButton>
+        <VideoActionButton
+          node={node}
+          action="video_shot_clips"
+          description="识别画面切点，每个镜头生成独立视频并保留原声；渐变转场可能无法识别"
+          onClick={() => onDerive('video_shot_clips')}
+        >
+          按镜头拆分
+        </VideoActionButton>
+        <VideoActionButton
+          node={node}
+          action="video_audio_separate"
+          description="把音轨抽出来单独成节点"
+          onClick={() => onDerive('video_audio_separate')}
+        >
+          分离音轨
+        </VideoActionButton>
+        <VideoActionButton
+          node={node}
+          action="video_script_breakdown"
+          description="把这个视频拆成脚本"
+          onClick={() => onDerive('video_script_breakdown')}
+        >
+          拆解
+        </VideoActionButton>
+      </div>
+      {children}
+    </>
   );
 }
 

@@ -5,12 +5,12 @@ import { useShallow } from 'zustand/react/shallow';
 import { Button, IconButton, Message, NumberField, Select } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isNodeBusy } from '../document/node-reading.ts';
-import { FloatingPanel } from '../panels/floating-panel.tsx';
+import { CanvasFloatingPanel } from '../panels/canvas-floating-panel.tsx';
 import { SpokenLabel } from '../panels/spoken-label.tsx';
 import { actionRefusal } from '../video-actions/derivative-spec.ts';
 import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
-import s from './concat-panel.module.css';
 import { type ConcatParams, concatCandidates, concatSourceDuration, fewestClips, mostClips } from './concat-rules.ts';
+import s from './video-concat-panel.module.css';
 
 interface ClipRow {
   key: number;
@@ -20,7 +20,7 @@ interface ClipRow {
 }
 
 /** Joins parts of the board's videos into one. Another target brings its own clips. */
-export function ConcatPanel({ onClose }: { onClose: () => void }) {
+export function VideoConcatPanel({ onClose }: { onClose: () => void }) {
   const canvas = useCanvas();
   const targetId = useStore(canvas.concat, (state) => state.targetId);
   return <ConcatForm key={targetId} onClose={onClose} />;
@@ -38,7 +38,7 @@ function firstRows(params: ConcatParams | null, [first, second = first]: readonl
 
 function ConcatForm({ onClose }: { onClose: () => void }) {
   const canvas = useCanvas();
-  const { params, isBusy, error, notice, targetId } = useStore(canvas.concat);
+  const { initialParams, isBusy, error, notice, targetId } = useStore(canvas.concat);
   const candidates = useDocument(useShallow(({ nodes }) => concatCandidates(nodes)));
   const refusal = useDocument(({ models }) => actionRefusal(models, 'video_concat', '视频拼接能力尚未确认'));
   const isLoading = useDocument(({ loading }) => loading);
@@ -46,8 +46,8 @@ function ConcatForm({ onClose }: { onClose: () => void }) {
     const target = nodeById.get(targetId ?? '');
     return target !== undefined && (isNodeBusy(target) || recoveryNodeIds.has(target.id));
   });
-  const [rows, setRows] = useState(() => firstRows(params, candidates));
-  const [transition, setTransition] = useState(params?.transition_seconds ?? null);
+  const [rows, setRows] = useState(() => firstRows(initialParams, candidates));
+  const [transition, setTransition] = useState(initialParams?.transition_seconds ?? null);
   /** What was said of the clips as they were is no longer true. */
   const [isEdited, setEdited] = useState(false);
   const isOff = isBusy || isLoading || isWorking;
@@ -68,7 +68,7 @@ function ConcatForm({ onClose }: { onClose: () => void }) {
   }
 
   return (
-    <FloatingPanel
+    <CanvasFloatingPanel
       title="视频拼接"
       closeLabel="关闭视频拼接"
       onClose={onClose}
@@ -134,7 +134,7 @@ function ConcatForm({ onClose }: { onClose: () => void }) {
           }}
         />
       </div>
-    </FloatingPanel>
+    </CanvasFloatingPanel>
   );
 }
 
