@@ -3,7 +3,7 @@ import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { Button, LinkButton, SectionHead, Thumb } from '../../ui/index.ts';
 import { poseImageTypes } from '../assets/own-picture.ts';
 import type { ScannedPhoto } from '../folder/folder-photos.ts';
-import { runSources } from '../workspace/request-input.ts';
+import { isFolderDone, runSources } from '../workspace/request-input.ts';
 import s from './settings.module.css';
 import type { PoseParts } from './task-cards.tsx';
 
@@ -54,7 +54,9 @@ export function FolderCard({ work, view }: PoseParts) {
           <p className="hint">{`${photos} 张模特图 × ${poses} 个姿势 = ${photos * poses} 个独立任务，最多 5 个并发`}</p>
         </>
       )}
-      {photos === 0 && folderPlan && <p className="hint">请选择上次使用的文件夹以继续未提交的任务</p>}
+      {photos === 0 && folderPlan && !isFolderDone(view) && (
+        <p className="hint">请选择上次使用的文件夹以继续未提交的任务</p>
+      )}
       {photos === 0 && !hasBatch && <p className="hint">文件夹里的每张模特图都会换成所选姿势</p>}
       {hasBatch && !busy && (
         <div>

@@ -76,11 +76,17 @@ function isUnderWay(view: PoseView, records: readonly PosePendingRecord[]): bool
   return view.confirmedSelection.some((key) => busyKeys.has(key));
 }
 
+/** Whether the service has taken every job of the folder. */
+export const isFolderDone = (view: PoseView): boolean =>
+  isFrozen(view) && view.folderPlan?.jobs.every(({ status }) => status === 'accepted') === true;
+
 /** What keeps the run from starting; '' when nothing does. The first reason that holds is the one to mend first. */
 export function blockingMessage(view: PoseView, records: readonly PosePendingRecord[]): string {
   const { mode, modeAvailability, capabilities, folderPlan, folderPhotos, confirmedSelection: chosen } = view;
   const isFolder = isFolderRun(view);
   if (mode !== 'image' && modeAvailability[mode] !== 'available') return '当前换姿模式尚未就绪，请重新检查模式';
+  // Also without its photos: they aren't needed any more.
+  if (isFolderDone(view)) return '本批已提交；如需处理其他文件夹请新建批次';
   if (!hasCustomerInput(view)) return isFolder ? '请先选择含模特图的文件夹' : '请先选择模特图片';
   if (isFolder && view.isFolderPlanDamaged) return '本地任务记录读取失败，请联系客服';
   if (isFolder && folderPlan) {
@@ -97,9 +103,6 @@ export function blockingMessage(view: PoseView, records: readonly PosePendingRec
   if (mode === 'image') {
     if (outputCount(view) === 0) return '请先选择至少 1 张已确认的姿势参考图';
     if (!countChoices(view).includes(1)) return '当前模型规格不支持单张姿势任务，请切换模型规格';
-    if (isFrozen(view) && folderPlan?.jobs.every(({ status }) => status === 'accepted')) {
-      return '本批已提交；如需处理其他文件夹请新建批次';
-    }
     const templates = new Set(view.templates.map(({ templateId }) => templateKey(templateId)));
     if (chosen.some((key) => key.startsWith('template:') && !templates.has(key))) return '所选模板已失效，请重新选择';
     const ready = view.readyPoses.filter((pose) => isMannequinCondition({ ...pose }));
