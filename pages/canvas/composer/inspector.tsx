@@ -1,7 +1,8 @@
+import { useStore } from 'zustand';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
 import { canvasNodeAsset } from '../media/node-asset.ts';
-import { useScreen, useSelectedNode } from '../workspace/open-canvas.tsx';
+import { useCanvas, useScreen, useSelectedNode } from '../workspace/open-canvas.tsx';
 import { CanvasNodeComposer } from './canvas-node-composer.tsx';
 import { InstructionBar } from './instruction-bar.tsx';
 import { MediaSources } from './media-sources.tsx';
@@ -10,9 +11,11 @@ import { MediaSources } from './media-sources.tsx';
 export function Inspector() {
   const node = useSelectedNode();
   const directId = useScreen(({ directGenerationNodeId }) => directGenerationNodeId);
+  const uploadingId = useStore(useCanvas().flights, ({ uploadingNodeId }) => uploadingNodeId);
   if (!node || !canGenerate(node)) return null;
   const needsMedia = !canvasNodeAsset(node) && !isNodeRunning(node) && node.id !== directId;
-  if (needsMedia) return <MediaSources key={node.id} node={node} />;
+  // They may be on their way.
+  if (needsMedia) return uploadingId === node.id ? null : <MediaSources key={node.id} node={node} />;
   return (
     <>
       {/* The settings of a video are those of its model. */}

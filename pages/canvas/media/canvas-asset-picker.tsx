@@ -80,7 +80,7 @@ export function CanvasAssetPicker({ kind, onPick, onUploadLocal, onClose }: Canv
       </div>
       {error && <Message tone="danger">{error}</Message>}
       {isLoading && <Message busy>正在读取本地资产库…</Message>}
-      {!isLoading && listed.length === 0 && (
+      {!isLoading && !error && listed.length === 0 && (
         <Empty icon={FolderOpen} title={assets.length > 0 ? '没有符合当前筛选的素材' : emptyLibrary} />
       )}
       {!isLoading && listed.length > 0 && (

@@ -25,8 +25,9 @@ export function withoutModelFields(node: Settings, routes: readonly CanvasModelR
 }
 
 /**
- * `routes` are those of the card. Gives its settings with everything filled that its model asks for. Stored values stay, also when the model no longer
- * offers them: the seller is told so before a run. With `newModel` only what the new model offers too is kept.
+ * The settings of a card, with everything filled that its model asks for. `routes` are those of the card. Stored values
+ * stay, also when the model no longer offers them: the seller is told so before a run. With `newModel` only what the new
+ * model offers too is kept.
  */
 export function normalizeCanvasSettings(
   node: Settings,

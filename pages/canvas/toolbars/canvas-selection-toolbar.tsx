@@ -48,6 +48,7 @@ export function CanvasSelectionToolbar() {
 function RunSlot({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
   const isRecovering = useDocument(({ recoveryNodeIds }) => recoveryNodeIds.has(node.id));
+  const isSubmitting = useDocument(({ submittingNodeIds }) => submittingNodeIds.has(node.id));
   const refusal = useRunRefusal(node);
   if (isRecovering || isNodeRunning(node)) {
     return (
@@ -62,6 +63,7 @@ function RunSlot({ node }: { node: CanvasNode }) {
       kind="quiet"
       size="s"
       icon={Play}
+      busy={isSubmitting && '提交中…'}
       title={refusal || '运行这个节点'}
       disabled={refusal !== ''}
       onClick={() => void canvas.runSelectedNode()}

@@ -33,7 +33,10 @@ export function createInsertNode(parts: InsertParts): CanvasWorkspace['insertNod
     parts.select(node.id);
     const isJoined = drop && changes.addEdge(drop.sourceNodeId, node.id, 'instruction');
     if (kind === 'audio') {
-      await changes.patchNode(node.id, { editor_state: { ...node.editor_state, media_type: 'audio' } });
+      await changes.patchNode(node.id, {
+        title: '音频节点',
+        editor_state: { ...node.editor_state, media_type: 'audio' },
+      });
     }
     if (kind === 'markdown') say('已添加节点，从左侧连接点拉线到下游节点', hintMs);
     else parts.pickReplacementFile(node.id);

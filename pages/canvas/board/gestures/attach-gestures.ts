@@ -67,11 +67,18 @@ export function attachGestures(
     wheelRest = setTimeout(() => markMoving(false), wheelRestMs);
   }
 
+  /** The words in the middle of an empty board invite to it. */
+  function addFirstCard(): void {
+    const { loading, error, nodes } = canvas.document.getState();
+    if (!loading && !error && nodes.length === 0) canvas.screen.setState({ insertMenuOpen: true });
+  }
+
   const isRunning = (event: PointerEvent) => running?.pointerId === event.pointerId;
 
   board.addEventListener('pointerdown', press, { signal });
   board.addEventListener('pointermove', (event) => isRunning(event) && running?.gesture.move(event), { signal });
   board.addEventListener('pointerup', (event) => isRunning(event) && end(event), { signal });
+  board.addEventListener('dblclick', addFirstCard, { signal });
   board.addEventListener('wheel', turnWheel, { signal, passive: false });
 
   const endOutside = (event: PointerEvent) => {
