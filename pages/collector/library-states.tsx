@@ -27,13 +27,19 @@ export function ConnectionStates({ view: { bridge, batches, pull } }: { view: Li
 /** What happened last, and how the chosen batch stands. */
 export function StatusLine({ view, isSignedIn }: { view: LibraryView; isSignedIn: boolean }) {
   const { status, hasFailed, filters } = view;
-  const said = status || (isSignedIn ? '' : '请先登录Pelorin');
+  const said = status || firstStatus(view, isSignedIn);
   const text = [said, filters.batch && batchState(filters.batch)].filter(Boolean).join(' · ');
   return (
     <p role="status" className={`cut ${s.status}`} title={text} data-failed={hasFailed || undefined}>
       {text}
     </p>
   );
+}
+
+/** Until the first reading has ended, and said how. */
+function firstStatus({ running }: LibraryView, isSignedIn: boolean): string {
+  if (!isSignedIn) return '请先登录Pelorin';
+  return running > 0 ? '正在读取采集批次和商品明细。' : '';
 }
 
 const syncWords: Record<string, string> = { success: '成功', failed: '失败' };
