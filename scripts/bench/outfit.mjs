@@ -33,14 +33,14 @@ export async function prepare() {
   await putDetectorIntoPage(page);
 
   const addModels = async () => {
-    const crosses = page.getByRole('button', { name: /^删除\d/ });
+    const crosses = page.getByRole('button', { name: /^移除模特 / });
     while ((await crosses.count()) > 0) await crosses.first().dispatchEvent('click');
     await page.getByLabel('本地批量添加模特').setInputFiles(photos);
     await page.getByText('素材已保存在本地').waitFor();
   };
   const group = async () => {
     await page.getByRole('button', { name: '重新分配' }).click();
-    await page.getByText('已分配1张').waitFor();
+    await page.getByText('已分配1张').waitFor({ timeout: 0 });
   };
   const pictures = await Promise.all(photos.map((photo) => readFile(photo, 'base64')));
   const detectOnly = () => page.evaluate((list) => window.detectAll(list), pictures);
@@ -120,7 +120,7 @@ function openJournal() {
     async note() {
       round += 1;
       for (let step = 0; step < steps; step += 1)
-        run.note(`r${step}`, 'query_retry', { message: `第 ${round} 次查询` });
+        run.updateOutfitLegacyRequest(`r${step}`, 'query_retry', { message: `第 ${round} 次查询` });
     },
     async writeAndRead() {
       for (let step = 0; step < steps; step += 1) {
