@@ -21,11 +21,13 @@ interface SliceTools {
   machine?: SliceMachine;
 }
 
+/** A batch may bring sixty collages at once. Each has only half a minute to arrive, so they share the line in turn. */
+const fetchInTurn = createTurns(8);
 /**
- * The image library works on the threads that also read all files and look up all names. Sixty collages of a batch at once
- * would hold up the whole program, and unpacked they take gigabytes.
+ * The image library works on the threads that also read all files and look up all names, and unpacked a collage takes tens
+ * of megabytes.
  */
-const inTurn = createTurns(2);
+const cutInTurn = createTurns(2);
 
 const logged = { method: 'LOCAL', path: 'slice-generated-image' };
 const since = (start: number) => Math.round(performance.now() - start);
@@ -40,7 +42,8 @@ export async function sliceGeneratedImage(request: unknown, tools: SliceTools): 
       response: JSON.stringify({ duration_ms: since(started), ...response }),
     });
   try {
-    const result = await slice(readSliceRequest(request), tools);
+    const order = readSliceRequest(request);
+    const result = await fetchInTurn(() => slice(order, tools));
     const { paths, timings } = result;
     await log({ ok: true, status: 200, statusText: 'OK' }, { paths: paths.length, timings });
     return { ok: true, ...result };
@@ -83,7 +86,7 @@ async function slice(order: SliceOrder, { platform, cacheRoot, fetchAsset = fetc
     return { path: path.join(cacheRoot, 'preview', `${baseName}_${stamp}_${number}.${extension}`), rect };
   });
   await folders;
-  const write_ms = await inTurn(async () => {
+  const write_ms = await cutInTurn(async () => {
     const writeStart = performance.now();
     await writeSliceJobs(asset.bytes, jobs, format, machine ?? thisMachine());
     return since(writeStart);
