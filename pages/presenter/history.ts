@@ -15,7 +15,7 @@ import {
   upsertAudioRecord,
   withoutHiddenTasks,
 } from './tasks/task-lists.ts';
-import { type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+import { isReadyAudio, newestFirst, spokenTextOf, type TaskRecord, taskIdOf, voiceIdOf } from './tasks/task-record.ts';
 
 const scriptKeys = ['script', 'script_text', 'scriptText', 'content'];
 export const ownTaskId = (record: TaskRecord): string => readFirstText(record, ['task_id', 'taskId', 'id']);
@@ -93,7 +93,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
       }
     },
 
-    /** The settings of an earlier video; a new one needs its audio first. */
+    /** The settings of an earlier video, and its audio where that is still listed; else a new one has to be made first. */
     refillFromHistory(record: TaskRecord): void {
       const script = readFirstText(record, scriptKeys);
       const portrait = readFirstText(record, ['avatar_image_url', 'avatarImageUrl', 'image_url', 'imageUrl']);
@@ -112,6 +112,10 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
         subtitleStyle: readFirstText(record, ['subtitle_style', 'subtitleStyle']) || chosenStyle(state) || usualStyleId,
         isAuthorized: false,
       }));
+      // Others that are ticked would be paid for in its place.
+      const isIts = (audio: TaskRecord) => spokenTextOf(audio) === script && voiceIdOf(audio) === voiceId;
+      const [own] = newestFirst(view.getState().audios.filter(isReadyAudio).filter(isIts));
+      work.selectAudios(own ? [taskIdOf(own)] : []);
       show('已填入历史记录，请重新确认授权后提交生成；重新生成会重新扣点。', 'info');
     },
 

@@ -252,6 +252,17 @@ test('a video is made from each ticked audio, once', async () => {
   expect(videos.map(({ status }) => status)).toEqual(['succeeded', 'succeeded']);
 });
 
+test('an earlier video is made again from its own audio, whatever else is ticked', async () => {
+  const { page, work } = await pageWithAudios('甲', '乙');
+  await work.submitVideoBatch();
+  await settled();
+  const earlier = work.view.getState().videos.find(({ script }) => script === '甲');
+  work.refillFromHistory(earlier ?? {});
+  work.change({ isAuthorized: true });
+  await work.submitVideoBatch();
+  expect(page.sentTexts()).toEqual(['乙', '甲', '甲']);
+});
+
 test('a video whose reply is late is looked up, and a refused one says why', async () => {
   const { page, work } = await pageWithAudios('甲');
   page.answers.reply = async () => Promise.reject(timeUp());
