@@ -1,3 +1,4 @@
+import { CircleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../core/base/desktop.ts';
@@ -30,7 +31,9 @@ export function ToolJobCard({ job }: { job: VideoToolJob }) {
     </Button>
   );
 
-  let picture: ReactNode = <CardStage failed={hasFailed}>{videoToolStatusText(job)}</CardStage>;
+  let picture: ReactNode = (
+    <CardStage {...(hasFailed && { icon: CircleAlert, failed: true })}>{videoToolStatusText(job)}</CardStage>
+  );
   if (film) picture = <Film src={film.url} alt={`${title}处理结果`} onOpen={() => setOpenFilm(film.url)} />;
   else if (outputs.length > 0) {
     picture = (

@@ -90,7 +90,10 @@ export function VideoCreation(props: VideoCreationProps) {
             wide
             busy={stage}
             disabled={model?.disabledReason !== ''}
-            onClick={() => press({ model, draft, outputDir, estimatedPoints: price.points })}
+            onClick={() => {
+              setLeftOut('');
+              void press({ model, draft, outputDir, estimatedPoints: price.points });
+            }}
           >
             立即生成视频
           </Button>

@@ -8,6 +8,7 @@ const failedCall = (status: number) => new ApiRequestError(status, {}, apiErrorM
 
 test.each([
   ['a failed call', failedCall(502), '生成服务暂时不可用，请稍后重试'],
+  ['a failed call that says nothing', failedCall(500), '读取失败'],
   ['a refusal with a name in it', new Refusal('SKU 数量必须为 1–12 的整数'), 'SKU 数量必须为 1–12 的整数'],
   ['a refusal that asks for a recovery', new Refusal('请从原工作流恢复'), '请从原工作流恢复'],
   ['an error of the system', new Error("ENOENT: no such file 'C:\\a.png'"), '读取失败'],

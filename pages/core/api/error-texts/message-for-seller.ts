@@ -7,7 +7,7 @@ import { customerMessage, generalFailure } from './customer-message.ts';
  * written for the purpose; all others are put into general words, or into the page's own where those say nothing.
  */
 export function messageForSeller(error: unknown, fallback = generalFailure): string {
-  if ((error instanceof Refusal || error instanceof ApiRequestError) && error.message) return error.message;
-  const message = customerMessage(error);
+  const isWritten = error instanceof Refusal || error instanceof ApiRequestError;
+  const message = (isWritten && error.message) || customerMessage(error);
   return message === generalFailure ? fallback : message;
 }
