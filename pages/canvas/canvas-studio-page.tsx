@@ -18,7 +18,11 @@ interface CanvasStudioPageProps extends Pick<WorkspacePageProps, 'title' | 'busi
 export function CanvasStudioPage({ title, ...page }: CanvasStudioPageProps) {
   const list = useCanvasList(page.apiClient);
   const [opened, setOpened] = useState<CanvasListItem>();
-  if (!opened) return <CanvasListPage title={title} list={list} onOpen={setOpened} />;
+  if (!opened) {
+    // A new one that comes late doesn't push aside the one that was opened meanwhile.
+    const open = (canvas: CanvasListItem) => setOpened((now) => now ?? canvas);
+    return <CanvasListPage title={title} list={list} onOpen={open} />;
+  }
 
   const leave = () => {
     setOpened(undefined);

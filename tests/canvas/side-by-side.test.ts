@@ -97,6 +97,16 @@ test('a deleted card that undo shows again disturbs neither saving nor other car
   expect(await canvas.removeNode(text)).toBe(true);
 });
 
+test('a deleted card that undo shows again goes when it is to run', async () => {
+  const picture = await add('image');
+  canvas.takeUndoSnapshot();
+  await canvas.removeNode(picture);
+  await canvas.undoCanvas();
+  await generate(canvas, picture);
+  expect([noticeOf(canvas), computer.charges()]).toEqual(['节点已不存在，请重试', []]);
+  await until(() => canvas.document.getState().nodes.length === 0);
+});
+
 test('a copy shows at once and takes its changes along when the service has made it', async () => {
   const picture = await add('image');
   service.faults.order({ path: 'duplicate', kind: 'late', ms: 100 });

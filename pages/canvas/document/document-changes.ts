@@ -24,13 +24,14 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
   async function patchNode(nodeId: string, changes: Fields, fallback = '节点未能保存'): Promise<boolean> {
     const isSaved = await document.change(
       fallback,
-      (mark) => apiClient.patchCanvasNode(canvasId, currentId(nodeId), { ...changes, ...mark }),
+      async (mark) => {
+        document.checkHeld(currentId(nodeId));
+        return apiClient.patchCanvasNode(canvasId, currentId(nodeId), { ...changes, ...mark });
+      },
       (reply) => {
         document.takeNode(reply as CanvasNode);
         return true;
       },
-      // It may have been deleted since.
-      () => document.isHeld(currentId(nodeId)),
     );
     return isSaved === true;
   }

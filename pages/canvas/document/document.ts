@@ -134,6 +134,13 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     });
   }
 
+  /** Undo can show a card that the service no longer has. Whoever works on it learns so, and the card goes. */
+  function checkHeld(id: string): void {
+    if (heldIds.has(id)) return;
+    void reload();
+    throw new Error('节点已不存在，请重试');
+  }
+
   function updateNode(id: string, update: (node: CanvasNode) => CanvasNode): void {
     showNodes(state.getState().nodes.map((node) => (node.id === id ? update(node) : node)));
   }
@@ -162,6 +169,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
 
     nodeOf: (id: string) => state.getState().nodeById.get(id),
     isHeld: (id: string) => heldIds.has(id),
+    checkHeld,
     /** The service's id of a card that was shown before the service knew it. */
     currentId: (id: string) => heldIdOf.get(id) ?? id,
 

@@ -40,8 +40,10 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
   async function prepare(nodeId: string, settings: Fields | undefined): Promise<RunEntry | undefined> {
     if (!document.isOpen()) return undefined;
     try {
+      const mark = await document.nextChange();
+      document.checkHeld(nodeId);
       if (settings) {
-        const change = { editor_state: settings, ...(await document.nextChange()) };
+        const change = { editor_state: settings, ...mark };
         const reply = await apiClient.patchCanvasNode(canvasId, nodeId, change);
         document.raiseRevision();
         document.takeNode(reply as CanvasNode);
