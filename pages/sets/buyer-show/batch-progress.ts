@@ -88,5 +88,3 @@ export function createBatchProgress(rows: BatchRows) {
     },
   };
 }
-
-export type BatchProgress = ReturnType<typeof createBatchProgress>;

@@ -13,7 +13,7 @@ import {
 const tiers = ['1K', '2K', '4K'];
 const ratios = ['1:1', '3:4', '9:16'];
 
-export interface BulkTexts {
+interface BulkTexts {
   category: string;
   scene: string;
 }

@@ -5,7 +5,7 @@ import { idText, recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { type ShowTexts, trimmedTexts } from './show-choices.ts';
 
 /** What the writer of the comment is told. All of it is a draft: the seller checks and edits it. */
-export function buyerShowCommentBrief(texts: ShowTexts): string {
+function buyerShowCommentBrief(texts: ShowTexts): string {
   const { productName, category, scene } = trimmedTexts(texts);
   return JSON.stringify({
     task: '请根据提供的商品信息，写一条买家晒图评语草稿，供用户核实和修改后使用。',

@@ -23,7 +23,7 @@ export const buyerShowSlice = (tileRatio: string): SliceSpec => ({
 });
 
 /** The four photos of the one picture that the service has made. */
-export async function buyerShowPrepareResult(
+async function buyerShowPrepareResult(
   { regenerateRequest }: Pick<StoredGenerationTask, 'regenerateRequest'>,
   reply: unknown,
 ): Promise<ResultImages> {

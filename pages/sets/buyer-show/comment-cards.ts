@@ -70,5 +70,3 @@ export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentP
     },
   };
 }
-
-export type BuyerComments = ReturnType<typeof createBuyerComments>;

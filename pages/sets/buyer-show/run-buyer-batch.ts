@@ -150,5 +150,3 @@ function reasonToWait({ status = '', message }: PendingImageRequest): string {
 
 const hasFailed = ({ status }: BuyerShowBatchRow) => status === '失败';
 const isWaiting = ({ status, requestId }: BuyerShowBatchRow) => status === '待生成' && !requestId;
-
-export type BuyerBatch = ReturnType<typeof createBuyerBatch>;

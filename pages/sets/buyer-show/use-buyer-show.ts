@@ -19,7 +19,7 @@ import { uploadShowPhotos } from './upload-photos.ts';
 
 const page = 'buyer_show';
 
-export interface BuyerShowForm extends ShowChoices, ShowTexts {
+interface BuyerShowForm extends ShowChoices, ShowTexts {
   product?: File | undefined;
   /** Of a buyer. */
   reference?: File | undefined;
@@ -156,5 +156,5 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   };
 }
 
-export type BuyerShowPageInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'>;
+type BuyerShowPageInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'>;
 export type BuyerShow = ReturnType<typeof useBuyerShow>;

@@ -146,5 +146,3 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     },
   };
 }
-
-export type AnalysisRun = ReturnType<typeof createAnalysisRun>;

@@ -79,7 +79,7 @@ export function materialRoleCounts(materials: readonly SetMaterial[]): Record<st
 /** How photos are named in a text. The whole number counts: "@图片12" is not the first photo. */
 export const tokenPattern = /@图片\d+/g;
 
-export const tokensInText = (text: string): string[] => [...new Set(text.match(tokenPattern))];
+const tokensInText = (text: string): string[] => [...new Set(text.match(tokenPattern))];
 
 /** How the prompts came about: it decides what they refer to. */
 export interface PromptOrigin {
@@ -91,7 +91,7 @@ export interface PromptOrigin {
 }
 
 /** The prompt as it is sent. */
-export const preparedPrompt = ({ prompt }: SetPromptItem, { analysisId }: Pick<PromptOrigin, 'analysisId'>): string =>
+const preparedPrompt = ({ prompt }: SetPromptItem, { analysisId }: Pick<PromptOrigin, 'analysisId'>): string =>
   analysisId ? stripRatioMentions(prompt) : prompt.trim();
 
 /** The photos that go along with a prompt. The product is always among them. */

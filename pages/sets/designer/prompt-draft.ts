@@ -9,7 +9,7 @@ import { isSetMode, isSetModel, type SetChoices } from './set-choices.ts';
 const mostImages = 12;
 
 /** What was typed, as a restart finds it. Photos aren't kept. */
-export interface SetPromptDraft extends Pick<SetChoices, 'mode' | 'count' | 'model'> {
+interface SetPromptDraft extends Pick<SetChoices, 'mode' | 'count' | 'model'> {
   version: 1;
   /** Of all twelve images, '' where there is none. */
   prompts: string[];

@@ -11,7 +11,7 @@ import { hasEnded, imageOf } from './set-slots.ts';
 const unsavedText = '图片已生成，本地保存失败；预览已保留，可重新保存';
 
 /** An image of a set as the page has it. */
-export interface ChosenImage {
+interface ChosenImage {
   index: number;
   /** The saved file, where there is one. */
   url: string;

@@ -34,7 +34,7 @@ export function commonFields(base: DesignerBase, { outputDir }: SetOrder) {
   };
 }
 
-export type CommonFields = ReturnType<typeof commonFields>;
+type CommonFields = ReturnType<typeof commonFields>;
 
 /** Shows the images of a set as one piece of work. It is never sent itself. */
 export function setRecord(

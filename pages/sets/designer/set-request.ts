@@ -5,7 +5,7 @@ import type { DesignerState } from './designer-state.ts';
 import { productsOf } from './materials.ts';
 
 /** What makes two requests the same: one that may be with the service bars the other. */
-export type SetRequestShape = Pick<
+type SetRequestShape = Pick<
   EcommerceSetPendingTask,
   | 'kind'
   | 'mode'
@@ -39,7 +39,7 @@ export function requestShape(state: DesignerState, kind: SetRequestShape['kind']
 
 const sameText = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
-export function sameSetRequest(one: SetRequestShape, other: SetRequestShape): boolean {
+function sameSetRequest(one: SetRequestShape, other: SetRequestShape): boolean {
   const choices = ['kind', 'mode', 'imageCount', 'outputRatio', 'selectedModel', 'resolution', 'format'] as const;
   return (
     choices.every((name) => one[name] === other[name]) &&

@@ -30,7 +30,7 @@ export function imageOf(task: StoredGenerationTask): { url: string; source: stri
 }
 
 /** Nothing for an image that was never sent, unless requests are leaving just now: it can be ordered like any other. */
-export function slotStateOfRecord(task: StoredGenerationTask, isSending: boolean): SetSlotState | undefined {
+function slotStateOfRecord(task: StoredGenerationTask, isSending: boolean): SetSlotState | undefined {
   const { taskId, message } = task;
   const named = taskId ? { taskId } : {};
   const image = imageOf(task);

@@ -87,8 +87,6 @@ export function createWholeSetWorkflow(base: DesignerBase) {
   return { ...workflow, isWholeSet: (task: Task) => itemsOf(task) !== undefined };
 }
 
-export type WholeSetWorkflow = ReturnType<typeof createWholeSetWorkflow>;
-
 function completedIndexes({ generationOutputs = [] }: StoredGenerationTask): number[] {
   return generationOutputs
     .filter(isRecord)
