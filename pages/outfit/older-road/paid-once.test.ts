@@ -207,6 +207,11 @@ test('what an earlier start has left comes to its end; what it never sent waits 
   const later = openRoad(computer);
   await passMinutes(computer, 1);
   expect([counts(computer), computer.journal().length]).toEqual([[2, 2], 3]);
+  const statuses = computer
+    .setup()
+    .parts.tasks.loadGenerationTasks()
+    .map(({ status }) => status);
+  expect(statuses.filter((status) => status === '等待继续生成')).toHaveLength(3);
   await later.submit(5);
   expect(later.view().message).toBe('此模型与配对已有处理中任务，系统会继续查询，不能重复提交');
   await later.operations.cancelPending();

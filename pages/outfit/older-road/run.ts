@@ -7,6 +7,7 @@ import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { createEventDelivery } from '../../core/tasks/image-requests/event-delivery.ts';
+import { leftRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
 import { isInTaskList } from '../../core/tasks/image-requests/task-store-match.ts';
 import { isGenerationTaskFresh } from '../../core/tasks/store/task-records.ts';
@@ -173,7 +174,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     mirror(): readonly OutfitLegacyPendingRequest[] {
       const records = readRecords();
       show({ pending: records });
-      if (records.length > 0) delivery.upsertGenerationTasks(records.map(listed));
+      if (records.length > 0) delivery.upsertGenerationTasks(records.map(listed).map(leftRequest));
       return records;
     },
 

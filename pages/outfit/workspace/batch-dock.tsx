@@ -32,7 +32,7 @@ export function BatchDock(props: BatchDockProps) {
   const { message, hasFailed, busy, disabled, onSubmit, children, note } = props;
   // Left by a batch that was cut off: nothing goes on with them, though their cards wait.
   const left = busy ? 0 : pending.filter(isUnsent).length;
-  const hint = left > 0 ? `有 ${left} 个任务没有提交，也没有扣点；取消后可重新生成。` : note;
+  const hint = left > 0 ? `${left} 个任务未提交、未扣点，取消后可重新生成` : note;
   return (
     <>
       <PendingRequests requests={pending} text={pendingText} actions={pendingActions} onCancel={onCancel} />

@@ -1,4 +1,5 @@
 import type { BusinessMode } from '../../base/business-mode.ts';
+import { isTaskFailed } from '../../base/status-words.ts';
 import type {
   GenerationSubmissionState,
   RegenerateRequest,
@@ -43,6 +44,15 @@ export function isToBeFollowed(request: Submission): boolean {
 
 /** Never left, or refused for its price: it may still be sent, and can be given up without a trace. */
 export const isUnsent = (request: Submission): boolean => !isToBeFollowed(request);
+
+/**
+ * As the list of tasks has what an earlier start has left. Nothing goes on with an unsent request before the seller does
+ * something, and its card must not look as if it were being made.
+ */
+export const leftRequest = <Request extends StoredGenerationTask>(request: Request): Request =>
+  isUnsent(request) && request.generationSubmissionState === 'unconfirmed' && !isTaskFailed(request.status ?? '')
+    ? { ...request, status: '等待继续生成' }
+    : request;
 
 /** What the list of tasks says of an unsent request that was given up. */
 export const cancelledRequest = { status: '已取消生成', message: '未提交生成，已取消此请求', chargedPoints: '0' };

@@ -7,6 +7,7 @@ import {
   cancelledRequest,
   isToBeFollowed,
   isUnsent,
+  leftRequest,
   mayHaveLeft,
   type PendingImageRequest,
   unsentOfDraft,
@@ -96,7 +97,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     }
     const requests = withoutSaved(run, run.publish());
     run.publish();
-    run.tasks.upsertGenerationTasks(requests);
+    run.tasks.upsertGenerationTasks(requests.map(leftRequest));
     void followUp.recoverInBackground(requests.filter(isToBeFollowed).map(({ id }) => id));
     void refreshCapability();
   }
