@@ -139,8 +139,9 @@ test('what was prepared and not sent can be given up, and the package starts aga
   expect(page.message()).toBe('整包费用核算未全部通过，尚未提交生成');
   page.api.getGenerationV2Capabilities = getGenerationV2Capabilities;
   await page.work.submit(order);
-  expect(page.message()).toBe('这批商品正在处理，结果会自动更新');
+  expect(page.message()).toBe('部分任务尚未提交；可取消未提交的请求。');
   await page.work.cancelUnsent('main_images');
+  expect(page.message()).toBe('');
   expect(page.rows()).toMatchObject([{ statuses: { main_images: '已取消生成' } }]);
   await page.work.writeReports();
   expect(page.message()).toBe('已取消的请求未提交生成，无需写入素材包报告');

@@ -31,7 +31,10 @@ export function createPackageWork(setup: PackageWorkSetup) {
 
     writeReports: () => writePackageReportsFromResults(work, workflows.isAlive),
 
-    cancelUnsent: (step: PackageStep) => workflows.byStep[step].operations.cancelPending(),
+    async cancelUnsent(step: PackageStep): Promise<void> {
+      work.show('');
+      await workflows.byStep[step].operations.cancelPending();
+    },
 
     /** Whether what was quoted is all that is left to send of its packages. */
     isBatchIntact(): boolean {

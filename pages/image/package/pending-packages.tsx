@@ -1,7 +1,7 @@
 import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
-import { Button, Message } from '../../ui/index.ts';
+import { Button, classes, Message } from '../../ui/index.ts';
 import s from './package-page.module.css';
 import { packageStepOrder, packageSteps } from './package-steps.ts';
 import { isBusy, type PackageWork } from './package-work.ts';
@@ -35,7 +35,9 @@ export function PendingPackages({ work }: { work: PackageWork }) {
           </Message>
         );
       })}
-      {isLeft && !busy && !work.isBatchIntact() && <p className="hint">部分任务尚未提交；可取消未提交的请求。</p>}
+      {isLeft && !busy && !work.isBatchIntact() && (
+        <p className={classes('hint', s.left)}>部分任务尚未提交；可取消未提交的请求。</p>
+      )}
     </section>
   );
 }

@@ -1,7 +1,7 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
-import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { localIsoTime, packageFolderName } from './folder-names.ts';
@@ -87,8 +87,11 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
   function refuseWhilePending(order: PackageOrder): void {
     const pending = readLedgers();
     const signature = packageRequestSignature(order, businessMode);
+    const same = pending.filter(({ details }) => details?.packageDraftKey === signature);
+    const isLeft = same.length > 0 && same.every(isUnsent);
+    refuseUnless(!isLeft, '部分任务尚未提交；可取消未提交的请求。');
     const isPending =
-      pending.some(({ details }) => details?.packageDraftKey === signature) ||
+      same.length > 0 ||
       packageBatchAlreadyPending(order, pending, tasks.loadGenerationTasks(), (batch) =>
         packageRecordsForBatch(order, batch),
       );
