@@ -105,7 +105,7 @@ test('what the service offers is asked for again after a lost connection', async
   api.getGenerationV2Capabilities = () => Promise.reject(new ApiRequestError(502, {}, ''));
   expect(await page.refreshCapability()).toBe(false);
   api.getGenerationV2Capabilities = read;
-  await page.pass(15_000);
+  await page.pass(30_000);
   expect(page.view().capability.available).toBe(true);
 });
 

@@ -20,8 +20,8 @@ import { withoutSaved } from './saved-from-card.ts';
 import { capabilityBeingRead, closedCapability, workflowCapability } from './workflow-capability.ts';
 import { createWorkflowRun, type WorkflowSetup } from './workflow-run.ts';
 
-/** How often a closed workflow is asked for. */
-const capabilityPauseMs = 15_000;
+/** How often a closed workflow is asked for. A dozen pages may be open. */
+const capabilityPauseMs = 30_000;
 
 interface BeginOptions {
   /** The draft that the requests are made from: its unsent ones are sent in place of new ones. */
