@@ -7,6 +7,7 @@ test.each([
   [Object.assign(new Error('节点正在生成'), { detail: 'node is busy' }), '节点正在生成'],
   [new TypeError("Cannot read properties of undefined (reading 'groups')"), '读取分组失败'],
   [new TypeError('Failed to fetch'), '网络连接失败，请检查网络后重试'],
+  [new Error('操作失败，请稍后重试'), '读取分组失败'],
   [undefined, '读取分组失败'],
 ])('of %s the seller reads %s', (failure, text) => {
   expect(canvasErrorText(failure, '读取分组失败')).toBe(text);

@@ -1,4 +1,4 @@
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { generalFailure, publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 
@@ -7,7 +7,8 @@ export function canvasErrorText(failure: unknown, fallback = '操作暂未完成
   const detail = isRecord(failure) ? failure.detail : undefined;
   const texts = [detail, isRecord(detail) && detail.message, failure instanceof Error && failure.message];
   const text = texts.find((value) => typeof value === 'string' && /\p{Script=Han}/u.test(value));
-  return typeof text === 'string' ? publicStatusText(text) : messageForSeller(failure, fallback);
+  const shown = typeof text === 'string' ? publicStatusText(text) : messageForSeller(failure, fallback);
+  return shown === generalFailure ? fallback : shown;
 }
 
 /** The service refused a change that was made against an older canvas. */

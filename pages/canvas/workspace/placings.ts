@@ -8,8 +8,8 @@ export type Placing = (cards: Box, own: Size, stage: Size, zoom: number) => Poin
 const rail = 76;
 const topBars = 60;
 /** The bars at the top leave the middle of their row free. */
-const leftBar = 270;
-const rightBar = 416;
+const leftBar = 330;
+const rightBar = 450;
 const instruction = 124;
 const edge = 12;
 
