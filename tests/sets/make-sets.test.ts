@@ -32,6 +32,10 @@ test('a seller has prompts written, makes a set of twelve and one of four, and o
   await sets.state().getByText('分析成功').waitFor();
   await expect.poll(() => sets.prompt(2).textContent()).toMatch(/^卖点图/);
   await sets.prompt(5).fill('@图片2 放在晨光里');
+  await sets.prompt(6).fill('@');
+  await sets.page.keyboard.press('Enter');
+  await sets.page.keyboard.type('2 只并排');
+  expect(await sets.prompt(6).textContent()).toBe('@图片1 2 只并排');
   await sets.shell.picture('designer-prompts');
 
   await sets.button('生成套图').click();

@@ -6,6 +6,8 @@ import { type PromptSegment, promptTokenSegments } from './reference-tokens.ts';
 export interface TextRules {
   segments: (text: string, images: readonly ComposerImage[]) => PromptSegment[];
   normalize: (text: string) => string;
+  /** Names end in a number: digits typed right behind one would belong to it, so a blank always follows. */
+  hasNumberedNames?: true;
 }
 
 export const promptRules: TextRules = { segments: promptTokenSegments, normalize: normalizePromptText };

@@ -13,5 +13,6 @@ export const tokenText: TextRules = {
         const image = images.find(({ insertedToken }) => insertedToken === part);
         return image ? { text: part, image } : { text: part };
       }),
+  hasNumberedNames: true,
   normalize: (text) => text.replaceAll('\u00a0', ' ').replace(/\n{3,}/g, '\n\n'),
 };

@@ -90,7 +90,7 @@ export function PromptEditor(props: PromptEditorProps) {
 
   function insertReference(image: ComposerImage) {
     if (!box.current || !editable) return;
-    const edit = insertedReference(box.current, image, rules.normalize);
+    const edit = insertedReference(box.current, image, rules);
     box.current.focus();
     apply(box.current, edit);
   }

@@ -34,11 +34,16 @@ export function replacedRange(
 }
 
 /** In place of the "@" just typed or of the selection, else at the end. */
-export function insertedReference(editor: HTMLElement, image: ComposerImage, normalize: Normalize): PromptEdit {
-  const token = insertedTokenOf(image);
+export function insertedReference(
+  editor: HTMLElement,
+  image: ComposerImage,
+  { normalize, hasNumberedNames }: TextRules,
+): PromptEdit {
   const old = normalize(promptEditorText(editor));
   const range = atMentionRange(editor) ?? editorSelection(editor);
   const [start, end] = range ? offsetsOf(editor, range) : [old.length, old.length];
+  const isLastOfLine = /^(?:\n|$)/.test(old.slice(end));
+  const token = insertedTokenOf(image) + (hasNumberedNames && isLastOfLine ? ' ' : '');
   const text = normalize(insertTokenAt(old, token, start, end));
   // One blank further, whether it stands before the token or behind it; but never on the next line.
   const caret = Math.min(text.length, start + token.length + 1);
