@@ -3,7 +3,7 @@ import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { sumDecimalPoints } from '../../core/tasks/image-requests/request-points.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { SetPageStatus } from './designer-state.ts';
-import { hasEnded, imageOf, placeOf, slotsOfRecord } from './set-slots.ts';
+import { cancelledWords, hasEnded, imageOf, placeOf, slotsOfRecord } from './set-slots.ts';
 
 type Changes = Partial<StoredGenerationTask>;
 
@@ -82,11 +82,11 @@ function outcomeOf(set: StoredGenerationTask, places: readonly Place[]): Changes
   const details = { ...set.details, 自动保存: isUnsavedSet ? '失败' : '成功' };
   const end = (status: string, message: string): Changes => ({ status, progress: 100, message, details });
   if (without.length === places.length) {
-    const [{ status = '', message = '' } = {}] = without;
-    const isCancelled = without.every((place) => place.status === '已取消生成');
+    const [{ message = '' } = {}] = without;
+    const isCancelled = without.every(({ status }) => cancelledWords.includes(status));
     const reason = without.every((place) => place.message === message) ? message : '';
     return {
-      ...end(isCancelled ? status : '生成失败', reason || `${without.length} 张生成失败`),
+      ...end(isCancelled ? '已取消生成' : '生成失败', reason || `${without.length} 张生成失败`),
       details: set.details,
     };
   }

@@ -11,8 +11,11 @@ import {
   regenerationsOf,
 } from './regeneration-group.ts';
 
+/** Given up before it was sent; earlier versions spoke of quotes. */
+export const cancelledWords: readonly string[] = ['已取消生成', '已取消报价', '已放弃报价'];
+
 /** Nothing more happens to these by itself, on whichever route. */
-const endWords = ['已完成', '部分完成', '生成失败', '保存失败', '保存部分失败', '提交失败', '已取消生成'];
+const endWords = ['已完成', '部分完成', '生成失败', '保存失败', '保存部分失败', '提交失败', ...cancelledWords];
 
 export const hasEnded = ({ status = '' }: StoredGenerationTask): boolean => endWords.includes(status);
 
