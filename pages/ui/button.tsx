@@ -67,7 +67,16 @@ export function ButtonRow({ children }: { children: ReactNode }) {
   return <div className={s.row}>{children}</div>;
 }
 
-function Press({ kind = 'plain', danger, size, busy, className, onClick, ...rest }: Look & ComponentProps<'button'>) {
+function Press({
+  kind = 'plain',
+  danger,
+  size,
+  busy,
+  className,
+  onClick,
+  onKeyDown,
+  ...rest
+}: Look & ComponentProps<'button'>) {
   // A busy button stays focusable, so that the keyboard keeps its place.
   const click = busy ? (event: MouseEvent) => event.preventDefault() : onClick;
   return (
@@ -81,6 +90,11 @@ function Press({ kind = 'plain', danger, size, busy, className, onClick, ...rest
       aria-busy={busy ? true : undefined}
       aria-disabled={busy ? true : rest['aria-disabled']}
       onClick={click}
+      onKeyDown={(event) => {
+        // A key that is held down presses once: the next press may cost points again.
+        if (event.repeat && event.key === 'Enter') event.preventDefault();
+        onKeyDown?.(event);
+      }}
     />
   );
 }
