@@ -74,8 +74,8 @@ export function useImageOrders(
       const outcomes = await runOlderTasks(apiClient, requests, { ...together, onCount });
       const ends = endsOf(outcomes);
       if (!ends) return;
-      tell(endText(words, ends), ends.failed > 0);
       const [taskId = ''] = outcomes.flatMap((end) => ('submitted' in end && end.submitted?.taskId) || []);
+      tell(endText(words, ends, taskId), ends.failed > 0);
       setShown({ taskId, canSaveAgain: false });
     } catch (error) {
       setSubmitting(false);

@@ -14,9 +14,13 @@ interface OpenEnd {
   error: unknown;
 }
 
+/** The steps on the way to the files. */
+export type TaskStep = 'uploading' | 'sending' | 'accepted' | 'saving';
+
 /** What a record says where its page has words or numbers of its own. */
 export interface TaskWords {
   kind?: 'image' | 'video';
+  sending?: Changes;
   accepted?: (submitted: SubmittedRequest) => Changes;
   progress?: (reply: unknown, attempt: number) => Changes;
   /** How the line about a lost connection begins. */
@@ -25,12 +29,35 @@ export interface TaskWords {
   failed?: (end: OpenEnd) => Changes;
   /** For a failure that says nothing itself. */
   failure?: string;
+  /** While the files are fetched, cut and saved. */
+  saving?: string;
+  /** In place of how many files were saved. */
+  saved?: string;
+  /** Stands before the reason why none could be saved. */
+  unsaved?: string;
+  /** For a task that has ended and whose results are still to come. */
+  withoutResults?: string;
+  /** Nothing was sent, for the list of tasks has no room to follow it. */
+  unwritten?: string;
+  /** The service has taken it, and its number could not be written down. */
+  unnumbered?: (taskId: string) => string;
 }
+
+/** For records that name their task and say no more once the service has it. */
+export const namedByCode = ({ taskId }: SubmittedRequest): Changes => ({
+  message: publicTaskCode(taskId) || '服务端已接收任务',
+});
 
 /** What the record of an older request says at each step. */
 export function stepsOfRecord(words: TaskWords) {
   const { kind = 'image', unstable = '连接波动', failure = '生成失败，请稍后重试' } = words;
+  const savedWords: Partial<Record<string, (message?: string) => string | undefined>> = {
+    已完成: () => words.saved,
+    保存失败: (reason) => words.unsaved && `${words.unsaved}；${reason}`,
+  };
   return {
+    sending: words.sending ?? {},
+
     /** A task without a number can only be found again by its request. */
     accepted(submitted: SubmittedRequest): Changes {
       const { taskId, estimatedPoints, chargedPoints } = submitted;
@@ -40,7 +67,7 @@ export function stepsOfRecord(words: TaskWords) {
         progress: taskId ? 55 : 45,
         estimatedPoints,
         chargedPoints,
-        message: taskId ? `${publicTaskCode(taskId)}，正在等待生成` : '服务端已接收任务',
+        message: `${namedByCode(submitted).message}${taskId && '，正在等待生成'}`,
         generationSubmissionState: taskId ? undefined : 'unknown',
         ...words.accepted?.(submitted),
       };
@@ -62,6 +89,14 @@ export function stepsOfRecord(words: TaskWords) {
       progress: 55,
       message: `${unstable}，正在重试（${errorsInRow}/${mostErrors}）`,
     }),
+
+    /** Until its files are there it isn't done: after a crash the sweep saves what says so. */
+    saving: { status: '保存中', progress: 95, ...(words.saving && { message: words.saving }) },
+
+    saved(fields: Changes): Changes {
+      const message = savedWords[fields.status ?? '']?.(fields.message);
+      return message ? { ...fields, message } : fields;
+    },
 
     /** The service may still work on it, so it keeps all that leads to its results. */
     recovering: (end: OpenEnd): Changes => ({

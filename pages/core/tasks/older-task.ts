@@ -7,7 +7,7 @@ import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { refuseUnless } from '../contracts/refuse-unless.ts';
 import { type Clock, pageClock } from './clock.ts';
 import { type OlderRequestOutcome, runOlderRequest } from './older-request-run.ts';
-import { type Changes, stepsOfRecord, type TaskWords } from './older-task-steps.ts';
+import { type Changes, stepsOfRecord, type TaskStep, type TaskWords } from './older-task-steps.ts';
 import type { PollOptions } from './poll-task.ts';
 import { progressNotesOf } from './progress-notes.ts';
 import { hasPartialResults, restoredFields } from './restore/restore-task.ts';
@@ -22,13 +22,15 @@ import * as taskStore from './store/task-store.ts';
 export interface OlderTask {
   /** As the seller sees it first. Its id is the request's, and `outputDir` and `saveAs` say where the results go. */
   task: StoredGenerationTask;
-  /** What is sent, or how it is made: files are uploaded here. */
-  body: Fields | (() => Promise<Fields>);
+  /** What is sent, or how it is made: files are uploaded here, and `say` writes into the record how far they are. */
+  body: Fields | ((say: (message: string) => void) => Promise<Fields>);
   /** `submitGeneration` unless given. */
   submit?: (body: Fields, onBody: OnBody) => Promise<unknown>;
   /** How often to ask for the results. Pictures have twenty minutes. */
   patience?: PollOptions;
   words?: TaskWords;
+  /** With what the record says from then on. */
+  onStep?: (step: TaskStep, record: Changes) => void;
   /** The service has taken the request or refused it, or it never left. */
   onAnswered?: (isAccepted: boolean) => void;
   /** What the seller reads beside the button. The record says it too. */
@@ -42,6 +44,8 @@ export type OlderTaskOutcome = OlderRequestOutcome & {
   reply?: unknown;
   /** Its files, unless its page has saved them itself. */
   saved?: SaveOutcome | undefined;
+  /** What the seller reads of its failure, or has to keep of a task that the list can't follow. */
+  reason?: string | undefined;
 };
 
 /** What the work stands on. Tests hand in their own. */
@@ -77,7 +81,17 @@ export function newOlderTask(
  */
 export async function runOlderTask(
   apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
-  { task, body, submit = apiClient.submitGeneration, patience, words = {}, onAnswered, tell, finish }: OlderTask,
+  {
+    task,
+    body,
+    submit = apiClient.submitGeneration,
+    patience,
+    words = {},
+    onStep,
+    onAnswered,
+    tell,
+    finish,
+  }: OlderTask,
   { tasks, clock, save, keepPreviews, announceQuotaChange }: OlderTaskParts = pageParts,
 ): Promise<OlderTaskOutcome> {
   const { id } = task;
@@ -85,6 +99,11 @@ export async function runOlderTask(
   const stored = () => tasks.loadGenerationTasks().find((record) => record.id === id);
   const progress = progressNotesOf(tasks, clock);
   const note = (changes: Changes) => tasks.patchGenerationTask(id, { ...progress.take(id), ...changes });
+  const begin = (step: TaskStep, changes: Changes) => {
+    const isWritten = note(changes);
+    onStep?.(step, changes);
+    return isWritten;
+  };
   const noteAndTell = (changes: Changes, hasFailed = false) => {
     note(changes);
     tell?.(changes.message ?? '', hasFailed);
@@ -92,11 +111,12 @@ export async function runOlderTask(
   if (!stored()) tasks.upsertGenerationTasks([task]);
 
   let payload: Fields = {};
-  const ended: Pick<OlderTaskOutcome, 'reply' | 'saved'> = {};
+  const ended: Pick<OlderTaskOutcome, 'reply' | 'saved' | 'reason'> = {};
+  const say = (message: string) => void begin('uploading', { message });
   async function send(onBody: OnBody): Promise<unknown> {
     let isAccepted = false;
     try {
-      payload = typeof body === 'function' ? await body() : body;
+      payload = typeof body === 'function' ? await body(say) : body;
       const reply = await submit(payload, onBody);
       isAccepted = true;
       return reply;
@@ -114,17 +134,19 @@ export async function runOlderTask(
       send,
       onLeaving() {
         const regenerateRequest = { submitMethod: 'generation', payload } as const;
-        const isWritten = note({ regenerateRequest, generationSubmissionState: 'unknown' });
-        const isStored = isWritten && stored()?.regenerateRequest !== undefined;
-        refuseUnless(isStored, '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
+        const left = { ...steps.sending, regenerateRequest, generationSubmissionState: 'unknown' } as const;
+        const isStored = begin('sending', left) && stored()?.regenerateRequest !== undefined;
+        refuseUnless(isStored, words.unwritten ?? '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
       },
       onSubmitted(submitted) {
         const { taskId } = submitted;
         const accepted = steps.accepted(submitted);
-        note(accepted);
+        begin('accepted', accepted);
         tell?.(`${taskId && '已提交，'}${accepted.message}`, false);
         const isStored = stored()?.taskId === (taskId || undefined);
-        if (!isStored) throw new TaskQueryRecoveryError(taskId, '任务已受理，正在恢复连接');
+        if (isStored) return;
+        ended.reason = words.unnumbered?.(taskId);
+        throw new TaskQueryRecoveryError(taskId, '任务已受理，正在恢复连接');
       },
       onProgress: (reply, attempt) => progress.note(id, steps.progress(reply, attempt)),
       onTransientError: (...errors) => noteAndTell(steps.unstable(...errors)),
@@ -134,11 +156,12 @@ export async function runOlderTask(
         announceQuotaChange();
         ended.reply = reply;
         if (!record) return;
-        // Until its files are there it isn't done: after a crash the sweep saves what says so.
-        note({ status: '保存中', progress: 95, generationOriginalResultImages: ownResults(record, reply) });
+        begin('saving', { ...steps.saving, generationOriginalResultImages: ownResults(record, reply) });
         if (finish) return finish(record, reply);
-        const describe = restoredFields(record, reply);
-        ended.saved = await saveTaskResults(record, reply, { describe, note, save, keepPreviews });
+        const restored = restoredFields(record, reply);
+        const describe = (outcome: SaveOutcome) => steps.saved(restored(outcome));
+        const { withoutResults } = words;
+        ended.saved = await saveTaskResults(record, reply, { describe, withoutResults, note, save, keepPreviews });
       },
       isSettled() {
         const record = stored();
@@ -150,7 +173,9 @@ export async function runOlderTask(
   if (outcome.state === 'recover') noteAndTell(steps.recovering(outcome));
   if (outcome.state === 'failed') {
     if (outcome.submitted) announceQuotaChange();
-    noteAndTell(steps.failed(outcome), true);
+    const failed = steps.failed(outcome);
+    ended.reason = failed.message;
+    noteAndTell(failed, true);
   }
   return { ...outcome, ...ended };
 }

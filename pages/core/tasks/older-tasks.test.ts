@@ -51,11 +51,11 @@ test('seven requests leave three at a time, are followed together, and stand eac
   }
   await settled();
   expect(new Set(sent).size).toBe(7);
-  expect(counts.at(-1)).toEqual({ accepted: 5, answered: 7, made: 0 });
+  expect(counts.at(-1)).toMatchObject({ accepted: 5, answered: 7, made: 0 });
   expect(tasks().filter(({ status }) => status === '已完成')).toHaveLength(0);
 
   await pass(1_000);
-  expect(endsOf(await run)).toEqual({ saved: 5, open: 1, failed: 1, reason: '点数不足' });
+  expect(endsOf(await run)).toMatchObject({ saved: 5, open: 1, failed: 1, reason: '点数不足' });
   expect(counts.at(-1)?.made).toBe(5);
 });
 

@@ -1,11 +1,11 @@
 import type { ApiClient } from '../api/client/create-client.ts';
 import { customerMessage } from '../api/error-texts/customer-message.ts';
-import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { refuseUnless } from '../contracts/refuse-unless.ts';
 import { settleWithConcurrency } from './concurrency.ts';
 import { type OlderTask, type OlderTaskOutcome, type OlderTaskParts, pageParts, runOlderTask } from './older-task.ts';
+import type { Changes, TaskStep } from './older-task-steps.ts';
 import { roomForTasks } from './store/task-records.ts';
 
 export interface Together {
@@ -24,6 +24,8 @@ export interface PressCounts {
   answered: number;
   /** Their pictures are there. */
   made: number;
+  /** What one of them has begun last, with what its record says. */
+  step?: { name: TaskStep; record: Changes } | undefined;
 }
 
 /**
@@ -56,12 +58,13 @@ export async function runOlderTasks(
         count({ answered: counts.answered + 1, accepted: counts.accepted + Number(isAccepted) });
         resolve();
       };
+      const onStep = (name: TaskStep, record: Changes) => count({ step: { name, record } });
       const run = isAccountScopeCurrent(account)
-        ? runOlderTask(apiClient, { ...request, onAnswered }, parts)
+        ? runOlderTask(apiClient, { ...request, onStep, onAnswered }, parts)
         : Promise.resolve({ state: 'abandoned' } as const);
       runs.push(run);
       void run.then(({ state }) => {
-        if (state === 'done') count({ made: counts.made + 1 });
+        if (state === 'done') count({ made: counts.made + 1, step: undefined });
         resolve();
       });
     });
@@ -77,20 +80,21 @@ export interface Ends {
   failed: number;
   /** Why the first of those has failed. */
   reason: string;
+  /** Its picture was made, and nobody should pay for it once more. */
+  isUnsaved: boolean;
 }
 
 /** Nothing once another account has signed in. */
 export function endsOf(outcomes: readonly OlderTaskOutcome[]): Ends | undefined {
   if (outcomes.some(({ state }) => state === 'abandoned')) return undefined;
-  const reasons = outcomes.map(reasonOf);
-  const open = outcomes.filter(({ state }) => state === 'recover').length;
-  const failed = reasons.filter(Boolean).length;
-  return { saved: outcomes.length - open - failed, open, failed, reason: reasons.find(Boolean) ?? '' };
+  const failures = outcomes.flatMap((outcome) => failureOf(outcome) ?? []);
+  const open = outcomes.filter(({ state, reason }) => state === 'recover' && !reason).length;
+  const failed = failures.length;
+  return { saved: outcomes.length - open - failed, open, failed, ...(failures[0] ?? { reason: '', isUnsaved: false }) };
 }
 
-function reasonOf(outcome: OlderTaskOutcome): string {
-  if (outcome.state === 'failed') return messageForSeller(outcome.error);
-  const isUnsaved = outcome.state === 'done' && outcome.saved?.complete === false;
-  // Nobody should pay once more for what is there already.
-  return isUnsaved ? `图片已生成，未能保存：${customerMessage(outcome.saved?.failureMessage || '本地保存失败')}` : '';
+function failureOf({ state, saved, reason }: OlderTaskOutcome): Pick<Ends, 'reason' | 'isUnsaved'> | undefined {
+  if (reason) return { reason, isUnsaved: false };
+  const isUnsaved = state === 'done' && saved?.complete === false;
+  return isUnsaved ? { reason: customerMessage(saved.failureMessage || '本地保存失败'), isUnsaved } : undefined;
 }

@@ -12,6 +12,7 @@ import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
 import { newerCloneRequest, olderCloneRequest } from './clone-requests.ts';
 import { cloneDetails, summaryDetails } from './clone-summary.ts';
+import { cloneWords } from './clone-words.ts';
 
 export const page = 'hot_clone';
 
@@ -69,7 +70,7 @@ export function olderCloneOrder(order: CloneOrder): { requests: OlderTask[]; sum
       const request = { ...order, clientRequestId: id, product: address, reference };
       return olderCloneRequest(request, { index, count });
     };
-    return { task: newOlderTask({ ...shared, ...started, ...own, id }), body };
+    return { task: newOlderTask({ ...shared, ...started, ...own, id }), body, words: cloneWords(count) };
   });
   if (!isSplit) return { requests };
   const summary = { ...shared, ...started, id: summaryId, outputCount: String(count), details: summaryDetails };

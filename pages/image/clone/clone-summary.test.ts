@@ -18,6 +18,7 @@ function listOf(clones: Clone[]): StoredGenerationTask[] {
 }
 
 test.each<[clones: Clone[], status: string, progress: number, message: string]>([
+  [[{ status: '提交中' }, { status: '提交中' }], '提交任务', 40, '已上传 3 个文件'],
   [[making, making], '生成中', 55, '已提交 2/2 个复刻任务'],
   [[saved, making, making, making], '生成中', 64, '已处理 1/4 张'],
   // Its picture is still to come.

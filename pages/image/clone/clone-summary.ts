@@ -48,6 +48,10 @@ export function summaryOf(clones: readonly StoredGenerationTask[]): SummaryState
   if (running.length > lost.length) {
     const ended = clones.length - running.length + lost.length;
     const sent = clones.filter(({ taskId }) => taskId).length;
+    const isLeaving = clones.some(({ status }) => status === '提交中');
+    if (ended + sent === 0 && isLeaving) {
+      return { status: '提交任务', progress: 40, message: `已上传 ${count + 1} 个文件` };
+    }
     if (ended + sent === 0) return {};
     const progress = Math.min(Math.round(55 + (35 * ended) / count), 95);
     const message = ended > 0 ? `已处理 ${ended}/${count} 张` : `已提交 ${sent}/${count} 个复刻任务`;

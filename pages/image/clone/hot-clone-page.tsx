@@ -9,7 +9,6 @@ import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Check, Segmented, WorkPage } from '../../ui/index.ts';
 import { choiceError } from '../generate/model-choices.ts';
 import { OrderDock, OrderState } from '../order-parts.tsx';
-import type { OrderWords } from '../order-words.ts';
 import { useImageOrders } from '../use-image-orders.ts';
 import {
   type CloneChoices,
@@ -27,6 +26,7 @@ import {
 } from './clone-choices.ts';
 import { newerCloneRequests, olderCloneOrder, page } from './clone-orders.ts';
 import { changedSummaries } from './clone-summary.ts';
+import { cloneOrderWords } from './clone-words.ts';
 
 const modes = [
   { value: 'single', label: '单图复刻' },
@@ -67,7 +67,7 @@ export function HotClonePage(props: HotClonePageProps) {
     const wishes = { title, product, references: used, ratio, tier, requirements };
     const order = { apiClient, session, businessMode, outputDir, ...wishes };
     if (isNewer) return orders.sendNewer(() => newerCloneRequests(order, draftKey), draftKey);
-    return orders.sendOlder({ ...olderCloneOrder(order), words: wordsOn(count) });
+    return orders.sendOlder({ ...olderCloneOrder(order), words: cloneOrderWords(count) });
   }
 
   return (
@@ -143,13 +143,6 @@ export function HotClonePage(props: HotClonePageProps) {
     </WorkPage>
   );
 }
-
-const wordsOn = (total: number): OrderWords => ({
-  starting: `正在上传 ${total + 1} 个文件`,
-  accepted: (count) => `已提交 ${count}/${total} 个复刻任务`,
-  made: (count) => `已处理 ${count}/${total} 张`,
-  done: `已自动保存 ${total} 张图片`,
-});
 
 const newerNote = ({ available, message }: { available: boolean; message: string }) =>
   available ? `${message}，点击生成后自动核算费用并提交；最终扣点以服务端为准。` : message;

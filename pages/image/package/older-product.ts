@@ -1,10 +1,12 @@
 import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
 import { newOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
+import type { Changes, TaskStep, TaskWords } from '../../core/tasks/older-task-steps.ts';
 import { publicGenerationProgressDetail } from '../../core/tasks/progress-texts.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { skuDefaultResolution } from '../sku/sku-choices.ts';
 import type { SkuImageAddresses } from '../sku/sku-request.ts';
+import { skuWords } from '../sku/sku-words.ts';
 import { folderReply } from './folder-replies.ts';
 import { type OlderRequest, olderRequestsOfStep } from './older-requests.ts';
 import { effectiveSkuSizes, type PackageOrder } from './package-options.ts';
@@ -12,6 +14,16 @@ import { type PackageStep, type PackageStepRecord, packageSteps, stepFolder } fr
 import { type PackageWorkBase, pageId } from './package-work-base.ts';
 import { createProductProgress, type ProductOfRun } from './product-progress.ts';
 import { type RequestEnd, requestEnd, whatCame } from './request-end.ts';
+
+const withoutResults = '服务端未返回图片结果';
+
+/** What the records say. The log says it too. */
+const wordsOfStep: Readonly<Record<PackageStep, TaskWords>> = {
+  main_images: { sending: { message: '正在提交主图任务' }, withoutResults },
+  white_bg: { withoutResults },
+  detail_images: { sending: { message: '正在提交详情页任务' }, withoutResults },
+  sku_images: skuWords,
+};
 
 /** One product of a package of the older models, from its photo to its pictures. */
 export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, own: ProductOfRun) {
@@ -121,7 +133,11 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
       work.logProgress(`商品 ${number} ${label}：${detail}`);
       return {};
     };
-    const request = { task, body, submit: apiClient[submit], words: { progress: tellProgress } };
+    const words = { ...wordsOfStep[type], progress: tellProgress };
+    const onStep = (step: TaskStep, { message }: Changes) => {
+      if (step in words) work.appendPackageLog(`商品 ${number} ${label}：${message}`);
+    };
+    const request = { task, body, submit: apiClient[submit], words, onStep };
     return requestEnd(id, await runOlderTask(apiClient, request, work));
   }
 
@@ -152,7 +168,7 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     size_tier: skuDefaultResolution,
   });
 
-  return { file: product.file, steps: progress.steps, prepare, wait, makeSteps };
+  return { file: product.file, steps: progress.steps, prepare, wait, makeSteps, breakOff: progress.breakOff };
 }
 
 export type OlderProduct = ReturnType<typeof createOlderProduct>;

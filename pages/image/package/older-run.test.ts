@@ -36,7 +36,15 @@ test('every product gets its folder, its pictures and its report, and each photo
   expect(report?.summary).toMatchObject({ status: 'success', total_files: 16, success_steps: 4 });
   expect(report?.steps.at(-1)).toMatchObject({ sku_quantities: [1, 2], points_actual: 4, size_tier: '1K' });
   expect(work.view.getState()).toMatchObject({ message: '一键商品素材包已完成', isRunning: false });
-  expect(work.view.getState().rows[0]).toMatchObject({ statuses: { main_images: '已完成', sku_images: '已完成' } });
+  const { rows, log } = work.view.getState();
+  expect(rows[0]).toMatchObject({ statuses: { main_images: '已完成', sku_images: '已完成' } });
+  for (const line of [
+    '商品 1 主图：正在提交主图任务',
+    '商品 2 详情页：正在提交详情页任务',
+    '商品 2 SKU 图片：正在保存 SKU 图片',
+  ]) {
+    expect(log.join('\n')).toContain(line);
+  }
 });
 
 test('while the pictures of a step are cut and saved, its state says so', async () => {
@@ -80,6 +88,20 @@ test('one failure stops nothing else, and is told with its reason', async () => 
   expect(message).toBe('素材包有 5 个任务失败，其余任务已继续执行');
   expect(log.join('\n')).toContain('商品 2 上传商品图失败：素材超过服务器直传上限');
   expect(log.join('\n')).toContain('商品 3 准备输出目录失败：无法创建商品文件夹，请重新选择输出目录');
+});
+
+test('a product that breaks off counts as failed, and the others go on', async () => {
+  const page = packagePage();
+  const { loadGenerationTasks } = page.tasks;
+  vi.spyOn(page.tasks, 'loadGenerationTasks').mockImplementationOnce(() => {
+    throw new Error('disk I/O error');
+  });
+  const work = page.open();
+  await work.submit(packageOrder(['杯子', '鞋子']));
+  expect(loadGenerationTasks()).toHaveLength(1);
+  const { log, message } = work.view.getState();
+  expect(log.join('\n')).toContain('商品素材包任务异常：操作失败，请稍后重试');
+  expect(message).toBe('素材包有 1 个任务失败，其余任务已继续执行');
 });
 
 test('a lost reply is no failure: the package is not called complete', async () => {

@@ -57,13 +57,17 @@ export function createOlderRun(work: PackageWorkBase) {
       }),
     );
     const references = sharedReferences(order);
-    await settleWithConcurrency(made, uploadsAtOnce, async (product) => {
+    const breakOff = (product: OlderProduct) => (cause: unknown) => {
+      if (work.isWanted()) product.breakOff(cause);
+    };
+    const begin = async (product: OlderProduct) => {
       const addresses = await product.prepare(() => uploadSingleProductImage(product.file), references);
       if (!addresses) return;
       await untilThereIsRoom(requestsPerProduct(order.options), product.wait);
       // Each request has its record once this returns, so the next product finds the room that is left.
-      if (work.isWanted()) ends.push(product.makeSteps(addresses));
-    });
+      if (work.isWanted()) ends.push(product.makeSteps(addresses).catch(breakOff(product)));
+    };
+    await settleWithConcurrency(made, uploadsAtOnce, (product) => begin(product).catch(breakOff(product)));
     await Promise.all(ends);
     if (work.isWanted()) tellEnd(made);
   }

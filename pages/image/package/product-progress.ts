@@ -95,6 +95,13 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
       work.appendPackageLog(`商品 ${number} ${packageSteps[type].label}失败：${error}`, true);
     },
 
+    /** For what nobody has foreseen. */
+    breakOff(cause: unknown): void {
+      const error = messageForSeller(cause);
+      for (const type of selectedSteps) failStep(type, error);
+      work.appendPackageLog(`商品素材包任务异常：${error}`, true);
+    },
+
     failAll(what: string, cause: unknown): void {
       const error = messageForSeller(cause);
       for (const type of selectedSteps) failStep(type, error);

@@ -5,13 +5,13 @@ import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, WorkPage } from '../../ui/index.ts';
 import { OrderDock, OrderState } from '../order-parts.tsx';
-import type { OrderWords } from '../order-words.ts';
 import { priceOfPicture } from '../price-of-picture.ts';
 import { useImageOrders } from '../use-image-orders.ts';
 import { skuDefaultResolution } from './sku-choices.ts';
 import { SkuFields } from './sku-fields.tsx';
 import { SkuMaterials } from './sku-materials.tsx';
 import { newerSkuRequests, olderSkuRequests, refuseSkuOrder, type SkuForm, sizesOf } from './sku-orders.ts';
+import { skuOrderWords } from './sku-words.ts';
 
 const page = 'sku_image';
 
@@ -51,7 +51,7 @@ export function SkuImagePage(props: SkuImagePageProps) {
       return orders.refuse(messageForSeller(error));
     }
     if (isNewer) return orders.sendNewer(() => newerSkuRequests(order, draftKey), draftKey);
-    return orders.sendOlder({ requests: olderSkuRequests(order), words: wordsOn(sizesOf(form).length) });
+    return orders.sendOlder({ requests: olderSkuRequests(order), words: skuOrderWords(sizesOf(form).length) });
   }
 
   return (
@@ -96,14 +96,6 @@ export function SkuImagePage(props: SkuImagePageProps) {
     </WorkPage>
   );
 }
-
-const wordsOn = (total: number): OrderWords => ({
-  starting: '正在准备 SKU 图片任务',
-  accepted: (count) => `已提交 ${count}/${total} 个 SKU 任务`,
-  allAnswered: '任务已提交，可继续创建下一组 SKU 图片',
-  made: (count) => `已完成 ${count}/${total} 个 SKU 任务`,
-  done: `已生成并保存 ${total} 张 SKU 图片`,
-});
 
 function keyOf(form: SkuForm, businessMode: string): string {
   const { product, references, referenceMode, templateId, aspectRatio, resolution } = form;

@@ -44,6 +44,7 @@ test.each<[changes: Partial<SkuOrder>, refusal: string]>([
   [{ sizes: [] }, '请至少选择一个 SKU 数量'],
   // The pictures would be paid for and not saved.
   [{ outputDir: '' }, '请先选择保存目录'],
+  [{ resolution: '2K' }, 'Ombrix3.0 SKU 仅支持 1K'],
   [{ ...newer, hasCustomSize: true, customSize: 13 }, 'SKU 自定义数量必须为 1–12 的整数'],
   [{ ...newer, hasCustomSize: true, customSize: 2.5 }, 'SKU 自定义数量必须为 1–12 的整数'],
   [{ ...newer, resolution: '4K' }, '所选分辨率尚未开放'],

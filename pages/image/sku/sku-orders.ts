@@ -13,7 +13,7 @@ import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { type TierCapability, tierOption } from '../../forms/fields/tier-and-ratio.ts';
-import { skuQuantityLabel, skuReferenceModeName, skuSizes, skuStyleName } from './sku-choices.ts';
+import { skuDefaultResolution, skuQuantityLabel, skuReferenceModeName, skuSizes, skuStyleName } from './sku-choices.ts';
 import {
   buildSkuImageRequest,
   newerSkuRequest,
@@ -21,6 +21,7 @@ import {
   type SkuImageAddresses,
   type SkuImageChoices,
 } from './sku-request.ts';
+import { skuPageWords } from './sku-words.ts';
 
 export interface SkuForm extends Required<Omit<SkuImageChoices, 'skuQuantity'>> {
   product: File | undefined;
@@ -47,6 +48,7 @@ export function refuseSkuOrder(order: SkuOrder, capability: TierCapability): voi
   refuseUnless(order.product !== undefined, '请先上传商品图');
   refuseUnless(sizesOf(order).length > 0, '请至少选择一个 SKU 数量');
   refuseUnless(order.outputDir !== '', '请先选择保存目录');
+  refuseUnless(order.model !== 'image_gpt' || order.resolution === skuDefaultResolution, 'Ombrix3.0 SKU 仅支持 1K');
   if (order.model === 'image_gpt_2_5') refuseNewerChoices(order, capability);
   else refuseOlderSkuChoices(order);
 }
@@ -93,11 +95,7 @@ export function olderSkuRequests(order: SkuOrder): OlderTask[] {
   const { businessMode, references, referenceMode } = order;
   const id = makeClientRequestId(`${businessMode}-sku-image`, order.session);
   const createdAt = new Date().toISOString();
-  let uploaded: Promise<SkuImageAddresses> | undefined;
-  const addresses = () => {
-    uploaded ??= uploadPictures(order, '商品图上传失败，请稍后重试');
-    return uploaded;
-  };
+  const upload = skuUploads(order, '商品图上传失败，请稍后重试');
   return sizesOf(order).map((skuQuantity, index) => {
     const clientRequestId = `${id}-${String(index + 1).padStart(2, '0')}`;
     const own = recordOf(order, clientRequestId, skuQuantity, createdAt);
@@ -108,14 +106,15 @@ export function olderSkuRequests(order: SkuOrder): OlderTask[] {
     };
     return {
       task: newOlderTask({ ...own, details, message: '正在上传素材' }),
-      body: async () => buildSkuImageRequest({ ...order, ...(await addresses()), skuQuantity, clientRequestId }),
+      body: async (say) => buildSkuImageRequest({ ...order, ...(await upload(say)), skuQuantity, clientRequestId }),
+      words: skuPageWords(skuQuantity),
     };
   });
 }
 
 export async function newerSkuRequests(order: SkuOrder, generationDraftKey: string): Promise<PendingImageRequest[]> {
   const { businessMode, session } = order;
-  const addresses = await uploadPictures(order, '素材上传不完整，尚未提交生成');
+  const addresses = await skuUploads(order, '素材上传不完整，尚未提交生成')();
   const generationBatchId = makeClientRequestId(`${businessMode}-sku-gpt25-batch`, session);
   const createdAt = new Date().toISOString();
   return sizesOf(order).map((skuQuantity) => {
@@ -126,10 +125,8 @@ export async function newerSkuRequests(order: SkuOrder, generationDraftKey: stri
   });
 }
 
-async function uploadPictures(
-  { apiClient, product, references }: SkuOrder,
-  refusal: string,
-): Promise<SkuImageAddresses> {
+/** Uploads the pictures of an order once, whoever asks for their addresses, and tells each how far they are. */
+function skuUploads({ apiClient, product, references }: SkuOrder, refusal: string) {
   const account = currentAccountScope();
   const upload = async (files: readonly File[], role: string) => {
     const addresses = await uploadFiles(apiClient, files, role);
@@ -137,6 +134,14 @@ async function uploadPictures(
     refuseUnless(addresses.length === files.length, refusal);
     return addresses;
   };
-  const [productImageUrl = ''] = await upload(product ? [product] : [], 'product');
-  return { productImageUrl, referenceImageUrls: await upload(references, 'reference') };
+  let products: Promise<string[]> | undefined;
+  let styles: Promise<string[]> | undefined;
+  return async (say?: (message: string) => void): Promise<SkuImageAddresses> => {
+    say?.('正在上传商品图');
+    products ??= upload(product ? [product] : [], 'product');
+    const [productImageUrl = ''] = await products;
+    if (references.length > 0) say?.('正在上传参考风格图');
+    styles ??= upload(references, 'reference');
+    return { productImageUrl, referenceImageUrls: await styles };
+  };
 }

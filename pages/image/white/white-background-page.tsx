@@ -13,12 +13,12 @@ import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, FieldGrid, SectionHead, Segmented, Select, Tag, WorkPage } from '../../ui/index.ts';
 import { ModelSelect } from '../model-select.tsx';
 import { OrderDock, OrderState } from '../order-parts.tsx';
-import type { OrderWords } from '../order-words.ts';
 import { priceOfPicture } from '../price-of-picture.ts';
 import { useImageOrders } from '../use-image-orders.ts';
 import { hasFixedTier, whiteUploadConcurrency } from './white-background.ts';
 import s from './white-background-page.module.css';
 import { newerWhiteRequests, olderWhiteRequests } from './white-requests.ts';
+import { whiteOrderWords } from './white-words.ts';
 
 const page = 'white';
 const wishesField = 'product_type';
@@ -63,7 +63,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
     if (!session?.access_token) return orders.refuse('请先登录账号后再提交任务');
     if (photos.length === 0) return orders.refuse('请先上传商品图');
     if (isNewer) return orders.sendNewer(() => newerWhiteRequests(order, draftKey), draftKey);
-    const words = wordsOn(photos.length);
+    const words = whiteOrderWords(photos.length);
     return orders.sendOlder({ requests: olderWhiteRequests(order), atOnce: whiteUploadConcurrency, words });
   }
 
@@ -140,13 +140,6 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
     </WorkPage>
   );
 }
-
-const wordsOn = (total: number): OrderWords => ({
-  starting: '正在批量提交白底图任务',
-  accepted: (count) => `已提交 ${count} 个白底图任务`,
-  made: (count) => `已完成 ${count}/${total} 张`,
-  done: '白底图已自动保存到输出目录',
-});
 
 function noteOn(model: string, tier: string): string {
   if (model === 'image_gpt_2_5') return '点击生成后逐张提交，最终消耗以服务端确认为准。';

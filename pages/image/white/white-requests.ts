@@ -15,6 +15,7 @@ import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { hasFixedTier, whiteBackgroundPrompt, whiteUploadConcurrency } from './white-background.ts';
+import { whiteWords } from './white-words.ts';
 
 const ending = '_白底图';
 /** The host cuts names at 80 characters, and the ending has to stay. */
@@ -69,6 +70,7 @@ export function olderWhiteRequests(order: WhiteOrder): OlderTask[] {
   return recordsOf(order, 'white').map(({ photo, own }) => ({
     task: newOlderTask({ ...own, progress: 15, status: '上传商品图', message: '正在上传商品图' }),
     body: async () => olderWhiteBody(order, own.id, await uploadPhoto(order, photo, '素材上传失败，请稍后重试')),
+    words: whiteWords,
   }));
 }
 

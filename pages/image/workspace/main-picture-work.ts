@@ -8,8 +8,8 @@ import { responseRecord } from '../../core/base/reply-readers.ts';
 import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { newOlderTask, type OlderTask, resumeOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
+import { namedByCode, type TaskWords } from '../../core/tasks/older-task-steps.ts';
 import { initialOutputDir, rememberedOutputDir } from '../../core/tasks/output-folders.ts';
-import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { findActiveTask, findAutoRestorableTask } from '../../core/tasks/store/page-tasks.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
@@ -33,6 +33,9 @@ interface MainPicturesSetup {
     chooseOutputDir: (folder: string, remember?: boolean) => void;
   };
 }
+
+const words: TaskWords = { saving: '已生成 4 个结果，正在并行保存', unsaved: '已生成 4 个预览' };
+const resumedWords: TaskWords = { saving: '正在恢复本地预览', unsaved: '已恢复 4 个预览' };
 
 /** What the page speaks of: its last run, or a task that was chosen since. Records and files of the others go on. */
 interface MainPicturesView {
@@ -94,10 +97,10 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
       patchGenerationTask(id, { status: '提交任务', progress: 40, message });
       return mainPictureRequest({ clientRequestId: id, businessMode, model, form, addresses, fileNames });
     };
-    const accepted = ({ taskId }: { taskId: string }) => ({
-      message: [publicTaskCode(taskId) || '服务端已接收任务', ...notes].join('；'),
+    const accepted: TaskWords['accepted'] = (submitted) => ({
+      message: [namedByCode(submitted).message, ...notes].join('；'),
     });
-    await run({ task, body, words: { accepted } });
+    await run({ task, body, words: { ...words, accepted } });
   }
 
   /** Only the product has to be there. What else can't be uploaded is left out, and noted. */
@@ -152,7 +155,9 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
       message: '正在重新提交任务',
     });
     const submit = method === 'detail' ? apiClient.submitDetailGeneration : apiClient.submitGeneration;
-    await run({ task: again, body, submit });
+    const accepted: TaskWords['accepted'] = (submitted) =>
+      submitted.taskId ? namedByCode(submitted) : { message: '服务端已接收任务，请稍后在任务记录中查看结果' };
+    await run({ task: again, body, submit, words: { ...words, accepted } });
   }
 
   return {
@@ -172,7 +177,9 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
       if (isUnfinished && !rememberedOutputDir(page, businessMode)) latest().chooseOutputDir(folderOf(known), false);
       const task = findActiveTask(page, businessMode);
       const isNewer = task?.generationRoute === 'v2';
-      if (task?.taskId && !isNewer && latest().session?.access_token) await resumeOlderTask(apiClient, { task });
+      if (task?.taskId && !isNewer && latest().session?.access_token) {
+        await resumeOlderTask(apiClient, { task, words: resumedWords });
+      }
     },
   };
 }

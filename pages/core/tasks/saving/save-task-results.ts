@@ -35,6 +35,8 @@ interface SavingOptions {
   copy?: CopyName | undefined;
   /** What the record says of the outcome, in the words of its page. */
   describe?: (outcome: SaveOutcome) => SavedFields;
+  /** For a reply that should have results and has none yet. */
+  withoutResults?: string | undefined;
   /** Writes that into the record. */
   note?: (fields: SavedFields) => void;
   /** Besides: whether anybody still waits for it. */
@@ -55,7 +57,7 @@ export async function saveTaskResults(
   options: SavingOptions = {},
 ): Promise<SaveOutcome | undefined> {
   const { id, page = '', businessMode, taskId = '', resultIndex } = task;
-  const { imagesAgain, copy, isWanted = () => true } = options;
+  const { imagesAgain, copy, withoutResults = '结果同步中', isWanted = () => true } = options;
   const { describe = (outcome: SaveOutcome) => savedState(outcome, task) } = options;
   const { save = saveResultsForPreview, keepPreviews = cacheResultImages } = options;
   const { note = (fields: SavedFields) => void patchGenerationTask(id, fields) } = options;
@@ -65,7 +67,7 @@ export async function saveTaskResults(
 
   const images = options.images ?? (await imagesOfReply(task, reply));
   if (!isCurrent()) return undefined;
-  if (images.length === 0) throw new TaskQueryRecoveryError(taskId, '结果同步中');
+  if (images.length === 0) throw new TaskQueryRecoveryError(taskId, withoutResults);
 
   const outputDir = task.outputDir || initialOutputDir(page, businessMode);
   const saveFiles = (files: ResultImages) => save(resultFiles({ ...task, outputDir }, files, copy));
