@@ -173,6 +173,20 @@ test('Ombrix3.5: the end of every submission is told, not only that of the first
   expect(work.view.getState()).toMatchObject({ current: { status: '生成失败', message }, message, hasFailed: true });
 });
 
+test('Ombrix3.5: where the store fills up while images leave, nobody says that none has', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.submit = (id) => {
+    page.storage.room = 0;
+    return taskReply(id, 'running');
+  };
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 3 }));
+  expect([page.sentIds.length, work.view.getState().message]).toEqual([1, '部分任务可能已提交，正在恢复连接']);
+  page.storage.room = 5_000_000;
+  await page.pass(60_000);
+  expect(page.tasks().map(fields('status'))).toEqual([['已完成'], ['准备提交'], ['准备提交']]);
+});
+
 test('Ombrix3.5: a request whose reply was lost is looked up after a restart and never sent again', async () => {
   const page = imagePage();
   const work = page.open();
