@@ -317,6 +317,20 @@ test.each(['image_nanoBanana2', 'image_gpt', 'image_gpt_2_5'])(
   },
 );
 
+test('a form that changes in the last moment leaves requests that wait for the seller', async () => {
+  const page = imagePage();
+  const work = page.open();
+  const sending = work.submitImageRequest(submission('image_gpt_2_5', { count: 2 }));
+  while (page.ledger()[0]?.status !== '准备提交') await Promise.resolve();
+  work.formChanged();
+  await sending;
+  expect(page.tasks().map(fields('status'))).toEqual([['等待继续生成'], ['等待继续生成']]);
+
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 2 }));
+  await page.pass(3_000);
+  expect([page.sentIds.length, page.tasks().map(fields('status'))]).toEqual([2, [['已完成'], ['已完成']]]);
+});
+
 test('a form that changes while its images are uploaded is not sent', async () => {
   const page = imagePage();
   const work = page.open();

@@ -84,9 +84,16 @@ export function createImageWorkflow(setup: WorkflowSetup) {
         const cancel = deferredCancel;
         deferredCancel = undefined;
         if (cancel) void operate(() => cancelUnsent(cancel.ids));
-        run.publish();
+        showLeftUnsent(run.publish());
       }
     }
+  }
+
+  /** Unless their page holds them for `confirmQuote`, these wait for the seller, and the list of tasks says so. */
+  function showLeftUnsent(requests: readonly PendingImageRequest[]): void {
+    if (review) return;
+    const left = requests.filter((request) => leftRequest(request) !== request && !independentImages.covers(request));
+    if (left.length > 0) run.tasks.upsertGenerationTasks(left.map(leftRequest));
   }
 
   function start(): void {
