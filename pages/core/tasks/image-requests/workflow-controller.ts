@@ -91,7 +91,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
 
   /** Unless their page holds them for `confirmQuote`, these wait for the seller, and the list of tasks says so. */
   function showLeftUnsent(requests: readonly PendingImageRequest[]): void {
-    if (review) return;
+    if (review || isOperating) return;
     const left = requests.filter((request) => leftRequest(request) !== request && !independentImages.covers(request));
     if (left.length > 0) run.tasks.upsertGenerationTasks(left.map(leftRequest));
   }
@@ -140,6 +140,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     if (independentKey) {
       await independentImages.begin(build, independentKey);
       run.show({ busy: isOperating });
+      showLeftUnsent(run.publish());
       return null;
     }
     return operate(async () => {
