@@ -16,7 +16,7 @@ const lookPauseMs = 500;
 const browserVersion = process.versions.chrome ?? '140.0.0.0';
 export const localWatermarkBrowserUserAgent = `Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 Chrome/${browserVersion} Safari/537.36`;
 
-export interface PageVideo {
+interface PageVideo {
   address: string;
   title: string;
 }

@@ -17,7 +17,7 @@ export type RunProgram = (program: 'ffprobe' | 'ffmpeg', args: readonly string[]
 
 const longestRunMs = 30 * 60_000;
 
-export const runProgram: RunProgram = async (program, args) => {
+const runProgram: RunProgram = async (program, args) => {
   const options = { timeout: longestRunMs, windowsHide: true, maxBuffer: 16 * 1024 ** 2 };
   const { stdout } = await promisify(execFile)(program, [...args], options).catch((cause) => {
     throw cause.code === 'ENOENT' ? new Error('未找到 ffmpeg，请先安装后再合并视频', { cause }) : cause;
@@ -105,4 +105,4 @@ async function probe(file: string, run: RunProgram): Promise<Probe> {
 const makeOf = ({ width, height, frameRate, ratio }: Probe) => [width, height, frameRate, ratio].join();
 
 /** A quote inside a name would end it: it closes the text, stands by itself, and opens it again. */
-export const listLine = (file: string): string => `file '${file.replaceAll("'", "'\\''")}'`;
+const listLine = (file: string): string => `file '${file.replaceAll("'", "'\\''")}'`;

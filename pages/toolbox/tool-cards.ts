@@ -4,7 +4,7 @@ import type { VideoToolJob } from './tool-jobs.ts';
 import type { ToolRequest } from './tool-journal.ts';
 
 /** The newest first. */
-export function inOrderOfSubmission(jobs: readonly VideoToolJob[]): VideoToolJob[] {
+function inOrderOfSubmission(jobs: readonly VideoToolJob[]): VideoToolJob[] {
   return jobs.toSorted(
     (one, other) =>
       serverTimeMs(other.createdAt) - serverTimeMs(one.createdAt) || other.requestId.localeCompare(one.requestId),

@@ -3,9 +3,8 @@ import type { VideoToolJob } from './tool-jobs.ts';
 import { videoToolTabs } from './tools.ts';
 
 export type ToolKey = (typeof videoToolTabs)[number]['tools'][number];
-export type TabKey = (typeof videoToolTabs)[number]['key'];
 
-export interface ToolChoice {
+interface ToolChoice {
   tool: ToolKey;
   resolution: string;
 }

@@ -192,5 +192,3 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     },
   };
 }
-
-export type VideoToolsWork = ReturnType<typeof createVideoToolsWork>;

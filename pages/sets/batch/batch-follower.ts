@@ -24,7 +24,7 @@ import { type BatchTaskType, batchLabel } from './batch-lines.ts';
 import { lineWords, patienceOf } from './line-steps.ts';
 
 /** Says that a batch has ended. */
-export interface BatchNotice {
+interface BatchNotice {
   key: string;
   businessMode: BusinessMode;
   message: string;

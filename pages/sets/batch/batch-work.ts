@@ -25,7 +25,7 @@ export interface BatchWorkParts extends OlderTaskParts {
   upload: typeof uploadFiles;
 }
 
-export interface BatchWorkSetup {
+interface BatchWorkSetup {
   apiClient: ApiClient;
   businessMode: BusinessMode;
   parts: BatchWorkParts;

@@ -20,7 +20,7 @@ export interface RequestFrame {
   templates: readonly TemplateRecord[];
 }
 
-export interface DetailAddresses {
+interface DetailAddresses {
   product: string;
   models: readonly string[];
   scenes: readonly string[];

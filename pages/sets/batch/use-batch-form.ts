@@ -51,5 +51,3 @@ export function useBatchForm(businessMode: BusinessMode, fixedTaskType: 'video' 
     },
   };
 }
-
-export type BatchForm = ReturnType<typeof useBatchForm>;

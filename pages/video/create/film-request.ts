@@ -16,7 +16,7 @@ import type { VideoModel } from '../models/video-model.ts';
 import { type FilmMaterial, materialsFor, settingsFor, type VideoDraft } from './video-draft.ts';
 
 /** What a film is ordered with, once all of it is with the service. */
-export interface FilmOrder {
+interface FilmOrder {
   model: VideoModel;
   draft: VideoDraft;
   materials: readonly (UploadedMaterial & FilmMaterial)[];

@@ -4,7 +4,7 @@ import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 
 /** What becomes of a press for an order that was placed before. */
-export type Repetition =
+type Repetition =
   /** The service has refused it: it goes out again under its own id. */
   | { kind: 'again'; clientRequestId: string }
   /** It is under way, or may be: a second one would be paid for too. */

@@ -17,7 +17,7 @@ import { MotionVideoField } from './motion-video-field.tsx';
 import { useMotionButton } from './use-motion-button.ts';
 import { useMotionCapability } from './use-motion-capability.ts';
 
-export type MotionTransferProps = Omit<WorkspacePageProps, 'onNavigate'> & { onTaskSettled: () => void };
+type MotionTransferProps = Omit<WorkspacePageProps, 'onNavigate'> & { onTaskSettled: () => void };
 
 const page = 'motion_transfer';
 
