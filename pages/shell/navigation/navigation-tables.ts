@@ -73,7 +73,7 @@ const accountEntries = { account: '子账号管理', recharge: '充值', tickets
 /** Entries that are called otherwise than their pages. */
 export const entryNames: Readonly<Record<BusinessMode, Partial<Record<PageId, string>>>> = {
   domestic: { ...accountEntries, dashboard: '工作台首页', dou_shop_collector: '爆款采集', history: '历史记录' },
-  crossBorder: { ...accountEntries, asset_library: '本机共用素材', watermark_remove: '视频链接下载' },
+  crossBorder: { ...accountEntries, asset_library: '本机共用素材' },
 };
 
 const pagesOf = (mode: BusinessMode) => new Set(navigationGroups[mode].flatMap(({ pages }) => pages));

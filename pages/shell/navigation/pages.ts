@@ -153,6 +153,7 @@ const pages: Record<PageId, PageEntry> = {
   },
   watermark_remove: {
     title: '视频去水印',
+    crossTitle: '视频链接下载',
     icon: Eraser,
     crossIcon: Link,
     load: async () => (await import('../../toolbox/local-watermark-removal-page.tsx')).LocalWatermarkRemovalPage,
