@@ -83,7 +83,7 @@ export function createNewerRun(work: PageWorkBase) {
     const open = left.find(mayHaveLeft) ?? left.find(isPriceChanged);
     if (open) {
       work.select(open);
-      if (isPriceChanged(open)) work.show(priceChangedText, true);
+      if (isPriceChanged(open)) work.show(`${priceChangedText}；请取消未提交请求后重新生成`, true);
       else work.show('这份图片任务正在处理，结果会自动更新');
       return;
     }

@@ -269,7 +269,8 @@ test('Ombrix3.5: a new price charges nothing, and the request can be given up', 
   const refused = ['报价变化', '服务端价格已更新，本项未提交'];
   expect(page.tasks().map(fields('status', 'message'))).toEqual([refused, refused]);
   await work.submitImageRequest(submission('image_gpt_2_5', { count: 2 }));
-  expect([page.sentIds.length, work.view.getState().message]).toEqual([2, '服务端价格已更新，本项未提交']);
+  expect(page.sentIds).toHaveLength(2);
+  expect(work.view.getState().message).toBe('服务端价格已更新，本项未提交；请取消未提交请求后重新生成');
 
   await work.cancelUnsubmittedRequests();
   expect(page.tasks().map(fields('status'))).toEqual([['已取消生成'], ['已取消生成']]);
