@@ -130,7 +130,13 @@ test('images that were saved without the page, as after a restart, get a card ea
   };
   await page.open().submitImageRequest(submission('image_nanoBanana2', { count: 2 }));
   const resultImages = ['D:\\out\\1.png', 'D:\\out\\2.png'];
-  page.patch(page.tasks()[0]?.id ?? '', { taskId: 't', status: '已完成', chargedPoints: '1', resultImages });
+  const id = page.tasks()[0]?.id ?? '';
+  const saved = { taskId: 't', status: '已完成', chargedPoints: '1', resultImages };
+  // The history reads back what it has written of a set of the newer route.
+  page.patch(id, { ...saved, generationRoute: 'v2' });
+  expect(page.tasks().map(fields('id'))).toEqual([[id]]);
+
+  page.patch(id, { generationRoute: undefined });
   expect(page.tasks().map(fields('status', 'resultIndex', 'resultImages', 'chargedPoints'))).toEqual([
     ['已完成', 0, ['D:\\out\\1.png'], '0.5'],
     ['已完成', 1, ['D:\\out\\2.png'], '0.5'],

@@ -95,9 +95,11 @@ export function createResultCards(work: PageWorkBase) {
   function splitFoundTasks(): void {
     if (!work.isWanted()) return;
     for (const task of pageTasks(pageId, work.businessMode, tasks.loadGenerationTasks())) {
-      const { id, status, resultIndex, resultImages: images = [], selectedClientModel } = task;
-      const isWhole = status === '已完成' && resultIndex === undefined && images.length > 1;
-      if (!isWhole || selectedClientModel === oneCardModel || savingIds().includes(id)) continue;
+      const { id, status, resultIndex, resultImages: images = [] } = task;
+      const isFound = status === '已完成' && resultIndex === undefined && images.length > 1;
+      // The history reads back what it has written of a set of the newer route.
+      const staysWhole = task.generationRoute === 'v2' || task.selectedClientModel === oneCardModel;
+      if (!isFound || staysWhole || savingIds().includes(id)) continue;
       splitIntoImageTasks(task, { previewImages: images, savedPaths: [...images], complete: true, failureMessage: '' });
     }
   }
