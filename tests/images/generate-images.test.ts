@@ -51,8 +51,8 @@ test('Ombrix3.5 images come back after the program was killed half way, and are 
   // The reply to one of the requests never arrives.
   service.faults.order({ path: 'generation-v2/submit', kind: 'hold-reply' });
   await images.generate();
+  await expect.poll(() => charges().length, patiently).toBe(3);
   await expect.poll(() => images.cards('生成中').count(), patiently).toBe(2);
-  expect(charges()).toHaveLength(3);
   await program.crash();
   service.faults.clear();
 
