@@ -105,8 +105,10 @@ test('a rectangle selects the cards that it touches, and all of them become a gr
 
 test('a double click on a name changes it, also where the tools of the card appear over it', async () => {
   const { page } = canvas;
+  const { x, y } = await canvas.placeOf('卖点文案');
+  await drag({ x: x + 8, y: y - 16 }, { x: 0, y: 126 - y });
   await canvas.unselect();
-  const box = await canvas.card('主图 琥珀').getByText('主图 琥珀').boundingBox();
+  const box = await canvas.card('卖点文案').getByText('卖点文案').boundingBox();
   if (!box) throw new Error('The name does not show');
   await page.mouse.dblclick(box.x + 10, box.y + box.height / 2, { delay: 20 });
   await page.getByLabel('节点标题').press('Escape');

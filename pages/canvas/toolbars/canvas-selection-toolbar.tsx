@@ -33,7 +33,7 @@ export function CanvasSelectionToolbar() {
       {isFilmNode(node) && (
         <>
           <hr />
-          <VideoButtons key={node.id} node={node} />
+          <VideoButtons node={node} />
         </>
       )}
       <hr />

@@ -47,10 +47,11 @@ export function CanvasScreen({ canvas, onFillWindow, director, ...bar }: CanvasS
         <CanvasEmptyPrompt />
         <CanvasSelectionToolbar />
         <CanvasMultiSelectionToolbar />
-        <Inspector />
         <TopBar {...bar} />
         <Rail />
         <Dock isDark={isDark} onToggleDark={toggleDark} />
+        {/* The small map may lie where the selected card offers its buttons. */}
+        <Inspector />
         <OpenPanel />
         <InsertMenu />
         <CanvasModelPicker />

@@ -16,9 +16,10 @@ test('a toolbar of a high card goes between the bars at the top, and under them 
   const toolbar = { width: 300, height: 34 };
   const placeAt = (x: number) =>
     aboveTitle({ x, y: 80, width: 240, height: 240 }, toolbar, { ...stage, width: 1440 }, 1);
-  expect([112, 500, 1000].map(placeAt)).toEqual([
+  expect([112, 500, 800, 1000].map(placeAt)).toEqual([
     { x: 82, y: 60 },
     { x: 470, y: 12 },
+    { x: 690, y: 12 },
     { x: 970, y: 60 },
   ]);
 });

@@ -27,9 +27,12 @@ export const underCard: Placing = (cards, own, stage) =>
 function within(cards: Box, own: Size, stage: Size, y: number, foot: number): Point {
   const x = cards.x + (cards.width - own.width) / 2;
   if (!overlaps(cards, { x: 0, y: 0, ...stage })) return { x, y };
-  const isBetweenBars = x >= leftBar && x + own.width <= stage.width - rightBar;
+  const between = Math.max(leftBar, Math.min(x, stage.width - rightBar - own.width));
+  const hasRoom = edge + own.height < topBars && between + own.width <= stage.width - rightBar;
+  // Under the bars it would cover the title of its card.
+  if (y < topBars && hasRoom && Math.abs(between - x) <= own.width / 2) return { x: between, y: Math.max(edge, y) };
   return {
     x: Math.max(rail, Math.min(x, stage.width - own.width - edge)),
-    y: Math.max(isBetweenBars ? edge : topBars, Math.min(y, stage.height - own.height - foot)),
+    y: Math.max(topBars, Math.min(y, stage.height - own.height - foot)),
   };
 }
