@@ -32,14 +32,14 @@ async function orderFromScript(video: VideoPage) {
   await shell.picture('video-desk');
   await video.press('应用到视频生成');
   await expect.poll(() => page.getByLabel('提示词').inputValue()).toContain('墨绿色保温杯从上方落下');
+  // Fifteen seconds are more than the model can.
+  await page.getByText(/不支持脚本中的：15 秒时长/).waitFor();
   await video.press('立即生成视频');
 }
 
 test('a script from the desk becomes a film in the seller’s folder', async () => {
   const { program, video } = await openProgram();
   await orderFromScript(video);
-  // Fifteen seconds are more than the model can.
-  await video.page.getByText(/不支持脚本中的：15 秒时长/).waitFor();
   await video.cards('生成完成').waitFor();
   await video.shell.picture('video');
   expect(video.films()).toEqual([expect.stringMatching(/^domestic_video_.+\.mp4$/)]);
