@@ -38,6 +38,8 @@ type CardProps = {
 export function Card(props: CardProps) {
   const { picture, progress, title, badge, children, error, outcome, actions, waiting } = props;
   const { onClose, closeLabel = '关闭' } = props;
+  // Cards of one task often differ in a short end only, such as " · 图片 2", so that is never cut.
+  const [, start = title, end] = /^(.+)( · .{1,6})$/.exec(title) ?? [];
   return (
     <li className={s.card}>
       <div className={s.stage}>
@@ -52,8 +54,9 @@ export function Card(props: CardProps) {
       {progress && <div className={s.progress}>{progress}</div>}
       <div className={s.text}>
         <div className={s.head}>
-          <b className="cut" title={title}>
-            {title}
+          <b title={title}>
+            <span className="cut">{start}</span>
+            {end}
           </b>
           {badge}
         </div>

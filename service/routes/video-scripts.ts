@@ -18,7 +18,7 @@ export function videoScriptRoutes(app: Routes, context: ServiceContext): void {
       route: 'video-script',
       clientRequestId: text(body.client_request_id),
       model: 'video_script',
-      workspace: 'video_script',
+      workspace: '视频脚本',
       businessMode: text(body.business_mode) || 'domestic',
       body,
       outputs: [],

@@ -81,7 +81,7 @@ export function videoToolRoutes(app: Routes, context: ServiceContext, samples: s
       route: 'video-tool',
       clientRequestId: text(body.client_request_id),
       model: text(body.tool),
-      workspace: 'video_tools',
+      workspace: '视频处理',
       businessMode: 'domestic',
       body: { ...body, metadata: metadataOf(preparation.upload) },
       outputs: isVoice ? [] : [{ width: 1280, height: 720, rows: 1, cols: 1 }],

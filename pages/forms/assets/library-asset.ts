@@ -1,6 +1,7 @@
 import type { LocalAssetItem, LocalAssetKind } from '../../../bridge/assets.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 
 type OnlyOfLibraryFiles = 'filePath' | 'thumbnailPath' | 'hash' | 'lastUsedAt';
@@ -46,7 +47,8 @@ function assetsFromTaskResults(task: StoredGenerationTask): LibraryAsset[] {
       type: 'generated_result',
       name,
       originalFileName: name,
-      kind: assetKindFromUrl(url),
+      // The address of a saved film doesn't say that it is one.
+      kind: makesFilms(task) ? 'video' : assetKindFromUrl(url),
       source: 'generated',
       url,
       previewUrl: url,

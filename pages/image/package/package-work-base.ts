@@ -85,7 +85,7 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
   let lastProgressAt = 0;
 
   function appendPackageLog(text: string, hasFailed = false): void {
-    const line = `${new Date(parts.clock.now()).toLocaleTimeString()}  ${text}`;
+    const line = `${new Date(parts.clock.now()).toLocaleTimeString('zh-CN')}  ${text}`;
     view.setState((before) => ({ log: [line, ...before.log].slice(0, longestLog), message: text, hasFailed }));
   }
 

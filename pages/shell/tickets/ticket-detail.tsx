@@ -1,6 +1,7 @@
 import { MessagesSquare } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import { Empty, SectionHead, Skeleton } from '../../ui/index.ts';
+import { classes, Empty, Fold, SectionHead, Skeleton } from '../../ui/index.ts';
+import { diagnosticLogTitle } from './diagnostics/diagnostic-log.ts';
 import type { TicketDesk } from './ticket-desk.ts';
 import type { TicketView } from './ticket-view.ts';
 import s from './tickets.module.css';
@@ -20,12 +21,26 @@ export function TicketDetail({ ticket, messages }: TicketDetailProps) {
           <p className="muted">
             状态：{ticket.status} · 类型：{ticket.type}
           </p>
-          <p className={s.text}>{ticket.content}</p>
+          <Content text={ticket.content} />
           {!messages && <Skeleton className={s.messageToCome} />}
           {messages && messages.length > 0 && <Messages messages={messages} />}
         </>
       ) : (
         <Empty icon={MessagesSquare} title="从工单列表选择一条记录后查看管理员回复和状态流转。" />
+      )}
+    </>
+  );
+}
+
+function Content({ text }: { text: string }) {
+  const [question = '', log] = text.split(`${diagnosticLogTitle}\n`);
+  return (
+    <>
+      <p className={s.text}>{question.trimEnd()}</p>
+      {log && (
+        <Fold title={diagnosticLogTitle}>
+          <p className={classes(s.text, 'code')}>{log}</p>
+        </Fold>
       )}
     </>
   );

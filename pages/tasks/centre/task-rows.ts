@@ -7,6 +7,7 @@ import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { videoModelOf } from '../../core/base/video-options.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
+import { isMotionTransferModelId } from '../../core/contracts/video/motion-transfer/model-list.ts';
 import { pageFacts } from '../../core/tasks/page-facts.ts';
 import { pointValueOrFallback } from '../../core/tasks/points.ts';
 import { publicVideoFailureMessage } from '../../core/tasks/public-texts.ts';
@@ -100,7 +101,10 @@ export function taskCenterRowFromServer(item: Fields, position: number): TaskCen
   };
 }
 
-const modelName = (model: string) => videoModelOf(model)?.label ?? imageModelDisplayName(model);
+function modelName(model: string): string {
+  if (isMotionTransferModelId(model)) return '动作迁移';
+  return videoModelOf(model)?.label ?? imageModelDisplayName(model);
+}
 
 function newestFirst(rows: TaskCenterRow[]): TaskCenterRow[] {
   const created = (row: TaskCenterRow) => row.createdAt ?? '';

@@ -7,6 +7,9 @@ import { publicTaskCode } from '../../../core/tasks/public-texts.ts';
 import { loadGenerationTasks } from '../../../core/tasks/store/task-store.ts';
 import { sanitizeTicketDiagnosticText } from './mask-diagnostic-text.ts';
 
+/** The first line of the log. What the seller wrote comes before it. */
+export const diagnosticLogTitle = '本地诊断日志（已脱敏）';
+
 const ticketTypesWithLog = new Set(['software_bug', 'generation_failed', 'billing_abnormal', 'login_device_limited']);
 
 export function ticketNeedsDiagnosticLog(type: string): boolean {
@@ -18,7 +21,7 @@ export async function buildTicketDiagnosticLog(session: LoginSession | null, rel
   const relatedTask = relatedTaskId.trim().slice(-12);
   const tasks = loadGenerationTasks().slice(0, 5).map(taskForSupport);
   return [
-    '本地诊断日志（已脱敏）',
+    diagnosticLogTitle,
     `客户端版本：${clientVersion}`,
     `设备ID：${getDeviceId()}`,
     `账号角色：${session?.role || 'unknown'}`,
