@@ -20,6 +20,8 @@ export interface VideoToolsState {
   canRead: boolean;
   submitting: boolean;
   loadingHistory: boolean;
+  /** The service's list has come. */
+  isListed: boolean;
   nextCursor: number | undefined;
   notice: string;
   cards: readonly VideoToolJob[];
@@ -35,6 +37,7 @@ export const initialVideoToolsState: VideoToolsState = {
   canRead: false,
   submitting: false,
   loadingHistory: false,
+  isListed: false,
   nextCursor: undefined,
   notice: '',
   cards: [],

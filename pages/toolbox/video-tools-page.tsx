@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { currentAccountScope, isAccountScopeCurrent } from '../core/base/account-scope.ts';
 import { scalarText } from '../core/base/reply-readers.ts';
 import type { VideoToolsOpenRequest, WorkspacePageProps } from '../forms/workspace-page.ts';
-import { Button, Empty, Message, Points, SectionHead, Segmented, Tabs, Wall, WorkPage } from '../ui/index.ts';
+import { Button, Empty, Message, Points, SectionHead, Segmented, Skeleton, Tabs, Wall, WorkPage } from '../ui/index.ts';
 import { resolutionLabel, videoToolQuote } from './job-states.ts';
 import { SourceVideo } from './source-video.tsx';
 import { choiceFor, isOffered, resolutionsFor, type ToolKey, tabOf, toolLabels } from './tool-choice.ts';
@@ -22,7 +22,8 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
   const { session, active, openRequest } = props;
   const { work, view } = useVideoTools(props);
   const [{ tool, resolution }, setChoice] = useState(() => choiceFor('enhance_fast'));
-  const { capabilities, preparation, cards, submitting, loadingHistory, nextCursor, notice } = view;
+  const { capabilities, preparation, cards, submitting, loadingHistory, isListed, nextCursor, notice } = view;
+  const isFirstLoading = loadingHistory && !isListed;
   const isExpired = preparation !== null && work.isExpired(preparation);
   const quote = preparation && !isExpired ? videoToolQuote(preparation, tool, resolution) : undefined;
   const tab = tabOf(tool);
@@ -111,7 +112,7 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
       <div className={s.head}>
         <SectionHead title="处理任务" note={cards.length > 0 && cards.length} />
       </div>
-      {cards.length === 0 ? (
+      {cards.length === 0 && !isFirstLoading ? (
         <Empty icon={Scissors} title="暂无处理任务">
           上传视频并开始处理后，结果会显示在这里。
         </Empty>
@@ -120,6 +121,11 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
           {cards.map((job) => (
             <ToolJobCard key={job.requestId || job.id} job={job} />
           ))}
+          {isFirstLoading && (
+            <li>
+              <Skeleton className={s.pictureToCome} />
+            </li>
+          )}
         </Wall>
       )}
       {nextCursor !== undefined && (

@@ -33,8 +33,6 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   /** What was chosen last. A choice that comes meanwhile ends the work on it. */
   let choice = new AbortController();
   let assetId = '';
-  /** Further pages go on where the last one ended, and never begin anew. */
-  let isListed = false;
 
   const isWanted = () => isAccountScopeCurrent(account);
   const show = (changes: Partial<VideoToolsState>) => {
@@ -138,8 +136,9 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     try {
       const { items, next_cursor: nextCursor } = parseVideoToolHistory(await apiClient.listVideoToolJobs(before));
       noteJobs(items);
-      if (before !== undefined || !isListed) show({ nextCursor });
-      isListed = true;
+      // Further pages go on where the last one ended, and never begin anew.
+      if (before !== undefined || !state().isListed) show({ nextCursor });
+      show({ isListed: true });
     } catch (error) {
       fail(error, '处理任务读取失败，请稍后刷新');
     } finally {

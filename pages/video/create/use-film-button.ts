@@ -69,6 +69,7 @@ export function useFilmButton({ apiClient, session, businessMode, onTaskSettled 
         title: '视频生成',
         status: '提交任务',
         outputCount: '1',
+        operator: session?.actor_user_name || '当前账号',
         selectedClientModel: model.id,
         estimatedPoints,
         details: { model: model.label, seconds: String(duration) },

@@ -85,6 +85,7 @@ export function useMotionButton({ apiClient, session, businessMode, onTaskSettle
         title: '动作迁移',
         status: '提交任务',
         outputCount: '1',
+        operator: session?.actor_user_name || '当前账号',
         selectedClientModel: view.model,
         estimatedPoints,
         details: { model: '动作迁移', seconds: String(Math.round(draft.seconds)), signature },
