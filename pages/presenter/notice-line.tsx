@@ -6,7 +6,7 @@ export function NoticeLine({ notice }: Pick<PresenterView, 'notice'>) {
   if (!notice) return null;
   const { text, tone } = notice;
   return (
-    <Message busy={tone === 'busy'} tone={tone === 'busy' ? 'info' : tone}>
+    <Message bare busy={tone === 'busy'} tone={tone === 'busy' ? undefined : tone}>
       {text}
     </Message>
   );
