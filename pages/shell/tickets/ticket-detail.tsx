@@ -26,7 +26,9 @@ export function TicketDetail({ ticket, messages }: TicketDetailProps) {
           {messages && messages.length > 0 && <Messages messages={messages} />}
         </>
       ) : (
-        <Empty icon={MessagesSquare} title="从工单列表选择一条记录后查看管理员回复和状态流转。" />
+        <Empty icon={MessagesSquare} title="未选择工单">
+          从工单列表选择一条记录后查看管理员回复和状态流转。
+        </Empty>
       )}
     </>
   );
