@@ -3,7 +3,7 @@ import { productsOf, roleLabel, type SetMaterial } from './materials.ts';
 import { type SetChoices, type SetMode, setModeLabel } from './set-choices.ts';
 
 /** What the service's writer has to write one prompt for. */
-interface AnalysisTargetItem {
+export interface AnalysisTargetItem {
   index: number;
   image_type: string;
   ratio: string;

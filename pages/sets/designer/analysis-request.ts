@@ -1,5 +1,5 @@
 import { ecommerceSetPromptQuality } from '../../core/contracts/ecommerce-set/prompt-quality.ts';
-import { analysisInstructionText, analysisTargetItems } from './analysis-instruction.ts';
+import { type AnalysisTargetItem, analysisInstructionText, analysisTargetItems } from './analysis-instruction.ts';
 import type { DesignerState } from './designer-state.ts';
 import { analysisAssetRecord, materialRoleCounts, notesRecord } from './materials.ts';
 
@@ -17,7 +17,6 @@ export function analysisRequest(state: DesignerState, clientRequestId: string) {
   const { mode, count, materials } = state;
   const notes = notesRecord(state.notes, materials);
   const targets = analysisTargetItems(state, materials);
-  const quality = ecommerceSetPromptQuality();
   return {
     client_request_id: clientRequestId,
     mode,
@@ -27,17 +26,22 @@ export function analysisRequest(state: DesignerState, clientRequestId: string) {
     notes,
     analysis_requirement: analysisInstructionText(state, notes.plain_text, materials, targets),
     target_items: targets,
-    prompt_quality_requirements: quality,
-    analysis_profile: {
-      profile_version: '2026-06-20',
-      prompt_strategy_id: 'ecommerce_set_product_reference_reverse_v1',
-      mode,
-      image_count: count,
-      role_counts: materialRoleCounts(materials),
-      asset_roles: materials.map(({ token, role }) => ({ token, role })),
-      target_items: targets,
-      reference_behaviors: referenceBehaviors,
-      prompt_quality_requirements: quality,
-    },
+    prompt_quality_requirements: ecommerceSetPromptQuality(),
+    analysis_profile: analysisProfile(state, targets),
+  };
+}
+
+/** What the service's writer goes by. */
+function analysisProfile({ mode, count, materials }: DesignerState, targets: AnalysisTargetItem[]) {
+  return {
+    profile_version: '2026-06-20',
+    prompt_strategy_id: 'ecommerce_set_product_reference_reverse_v1',
+    mode,
+    image_count: count,
+    role_counts: materialRoleCounts(materials),
+    asset_roles: materials.map(({ token, role }) => ({ token, role })),
+    target_items: targets,
+    reference_behaviors: referenceBehaviors,
+    prompt_quality_requirements: ecommerceSetPromptQuality(),
   };
 }

@@ -26,10 +26,10 @@ export function createPageChoices(base: DesignerBase) {
     return isForAll ? { ratio, rows: state().rows.map((row) => ({ ...row, ratio })) } : { ratio };
   }
 
-  /** Photos and notes decide what an analysis says. */
-  function changeInput(changes: { materials: SetMaterial[] } | { notes: string }): void {
+  /** Photos or notes have changed, and they decide what an analysis says. */
+  function markAnalysisStale(): void {
     const { analysisId, meanwhile } = state();
-    set({ ...changes, meanwhile: { ...meanwhile, hasOtherInput: true } });
+    set({ meanwhile: { ...meanwhile, hasOtherInput: true } });
     if (!analysisId) return;
     set({ isStale: true });
     base.remark('分析结果已过期，请重新分析');
@@ -80,9 +80,15 @@ export function createPageChoices(base: DesignerBase) {
       base.remark('已切换为手动提示词，当前逐图内容可继续编辑');
     },
 
-    changeNotes: (notes: string) => changeInput({ notes }),
-    updateMaterials: (change: (materials: readonly SetMaterial[]) => readonly SetMaterial[]) =>
-      changeInput({ materials: relabelMaterials(change(state().materials)) }),
+    changeNotes(notes: string): void {
+      set({ notes });
+      markAnalysisStale();
+    },
+
+    updateMaterials(change: (materials: readonly SetMaterial[]) => readonly SetMaterial[]): void {
+      set({ materials: relabelMaterials(change(state().materials)) });
+      markAnalysisStale();
+    },
 
     /** What the service offers for sets just now. Without an answer the defaults hold. */
     async loadCapabilities(): Promise<void> {

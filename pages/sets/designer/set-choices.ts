@@ -20,7 +20,7 @@ export interface SetChoices {
 export const newerModel = 'image_gpt_2_5';
 
 /** In the order in which the page offers them. */
-export const setModels = [
+export const setModelOptions = [
   'image_gpt',
   newerModel,
   'image_nanoBanana2',
@@ -30,7 +30,7 @@ export const setModels = [
 
 export const setModelLabel = (model: string): string => imageModelDisplayName(model);
 
-export const isSetModel = (model: unknown): model is string => setModels.some((known) => known === model);
+export const isSetModel = (model: unknown): model is string => setModelOptions.some((known) => known === model);
 
 export const setModeLabel = (mode: string): string => (mode === 'main_image_set' ? '主图套图' : '详情页套图');
 

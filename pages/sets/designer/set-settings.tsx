@@ -4,7 +4,7 @@ import { capabilityTierOptions } from '../../forms/fields/tier-and-ratio.ts';
 import { type Choice, FieldGrid, Select, Tabs } from '../../ui/index.ts';
 import { isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
-import { newerModel, ratiosOfModel, setModelLabel, setModels, setResolutionsOf } from './set-choices.ts';
+import { newerModel, ratiosOfModel, setModelLabel, setModelOptions, setResolutionsOf } from './set-choices.ts';
 import { SetHistory } from './set-history.tsx';
 import { SetResults } from './set-results.tsx';
 import { useDesigner } from './use-designer-work.ts';
@@ -32,7 +32,7 @@ function ModelSelect({ work }: { work: DesignerWork }) {
   const model = useDesigner(work, (state) => state.model);
   const capability = useDesigner(work, (state) => state.perImageWorkflow.capability);
   const busy = useDesigner(work, isBusy);
-  const options = setModels.map((value) => {
+  const options = setModelOptions.map((value) => {
     const isClosed = value === newerModel && !capability.available;
     const label = setModelLabel(value);
     return { value, label: isClosed ? `${label}（${capability.message}）` : label, disabled: isClosed };
