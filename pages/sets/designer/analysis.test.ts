@@ -42,6 +42,8 @@ test('an analysis writes the rows; those typed into meanwhile keep their text', 
   await page.pass(10);
   expect(says(work)).toEqual(['analyzing', '分析中，任务仍在后台处理中']);
   work.updateSetItem(2, '我自己写的');
+  work.updateSetItem(3, '又删掉了');
+  work.updateSetItem(3, '');
   isDone = true;
   await page.pass(3);
   expect(says(work)).toEqual(['analysis_success', '分析成功']);

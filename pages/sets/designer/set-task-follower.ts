@@ -101,9 +101,9 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
 
   function applyAnalysisResult(record: EcommerceSetPendingTask, reply: unknown): void {
     const { analysisId, rows } = analysedSet(reply, record);
-    const { mode, rows: written, meanwhile } = base.state();
+    const { rows: written, meanwhile } = base.state();
     const { typedRows, hasOtherInput: isStale } = meanwhile;
-    const typed = written.filter(({ index }) => mode === record.mode && typedRows.includes(index));
+    const typed = written.filter(({ index, prompt }) => typedRows.includes(index) && prompt.trim());
     base.set({
       mode: record.mode,
       count: record.imageCount,
