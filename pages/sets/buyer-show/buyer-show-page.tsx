@@ -53,7 +53,7 @@ export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
 
 /** What is going on, where the photos go, and the button that costs points. */
 function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }) {
-  const { workflow, outputDir, message, hasFailed, isSent, isUnfinished, canGenerate } = show;
+  const { workflow, outputDir, message, hasFailed, sentText, isUnfinished, canGenerate } = show;
   const { capability, busy, pending } = workflow;
   return (
     <>
@@ -79,9 +79,7 @@ function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }
         {isUnfinished ? '继续生成' : '生成 4 张买家秀'}
       </Button>
       {capability.available ? (
-        <p className="hint">
-          {isSent ? '这份任务正在处理，结果会自动更新' : capability.priceLabel || '消耗以服务端报价为准'}
-        </p>
+        <p className="hint">{sentText || capability.priceLabel || '消耗以服务端报价为准'}</p>
       ) : (
         <Message
           bare

@@ -1,10 +1,10 @@
 import { hasPromptBeyondRatio } from '../../core/contracts/ecommerce-set/ratio-mentions.ts';
-import { draftHasSentTask } from '../../core/tasks/draft-keys.ts';
 import {
   mayHaveLeft,
   type PendingImageRequest,
   unsentOfDraft,
 } from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { type DesignerState, isBusy, slotKey } from './designer-state.ts';
 import { imageReferences } from './image-references.ts';
@@ -46,14 +46,13 @@ export function analysisBlocker(state: DesignerState): Reason {
 export const canContinue = ({ model, perImageWorkflow }: DesignerState, draftKey: string): boolean =>
   model === newerModel && unsentOfDraft(perImageWorkflow.pending, draftKey).length > 0;
 
-/** Images of the very same set are with the service, or may be. */
-function isDraftOpen(state: DesignerState, draftKey: string): boolean {
-  const { pending } = state.perImageWorkflow;
-  return (
-    draftHasSentTask(pending, draftKey) ||
-    state.openDrafts.includes(draftKey) ||
-    pending.some((request) => mayHaveLeft(request) && pendingRequestMatchesDraft(request, state))
-  );
+/** Images of the very same set are with the service, or may be. Those that could not be saved wait for the seller. */
+function openDraftReason(state: DesignerState, draftKey: string): Reason {
+  const isSame = (request: PendingImageRequest) =>
+    request.details?.generationDraftKey === draftKey || pendingRequestMatchesDraft(request, state);
+  const open = state.perImageWorkflow.pending.filter((request) => mayHaveLeft(request) && isSame(request));
+  if (open.length > 0 && open.every(isUnsaved)) return '图片已生成，重新保存到本地后可再次生成';
+  return open.length > 0 || state.openDrafts.includes(draftKey) ? openRequestText : '';
 }
 
 /** A request that doesn't know its draft, and asks for just what one of the rows would. */
@@ -76,7 +75,8 @@ function pendingRequestMatchesDraft(
 
 export function generationBlocker(state: DesignerState, draftKey: string): Reason {
   const { model, count, rows, resolution, capabilities } = state;
-  if (isDraftOpen(state, draftKey)) return openRequestText;
+  const openReason = openDraftReason(state, draftKey);
+  if (openReason) return openReason;
   if (isBusy(state)) return '任务提交中';
   if (openRequest(state, 'generation')) return openRequestText;
   if (canContinue(state, draftKey)) return '';

@@ -177,12 +177,14 @@ test('images that could not be saved are saved again, and only those', async () 
   await page.pass(2);
   expect(page.set().set).toMatchObject({ status: '保存失败' });
   expect(work.view.getState().status).toBe('save_failed');
+  expect(blockerOf(work)).toBe('图片已生成，重新保存到本地后可再次生成');
   page.answers.save = () => '';
   const before = page.saved.length;
   await Promise.all([work.resaveShownSet(), page.pass(10)]);
   expect(page.saved.slice(before).map(({ imageNumbers }) => imageNumbers)).toEqual([[2]]);
   expect(page.set().set).toMatchObject({ status: '已完成' });
   expect(work.view.getState().perImageWorkflow.pending).toEqual([]);
+  expect(blockerOf(work)).toBe('');
 });
 
 test('chosen images are saved under their numbers, from the service where the file has gone', async () => {
