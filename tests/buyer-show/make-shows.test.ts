@@ -57,6 +57,8 @@ test('ten products, one upload broken, stopped and continued: each is paid once 
   const { program, pages } = await openPage('买家秀批量');
   await pages.says('点击左侧').waitFor();
   await pages.shell.picture('buyer-batch-empty');
+  // Ten large pictures keep a busy machine at work for minutes.
+  await pages.page.getByLabel('母图清晰度').selectOption('1K');
   await pages.bring('上传商品图', ...products.map(photo));
   await pages.bring('参考图 1', photo('mug-sand.jpg'));
   await pages.bring('参考图 2', import.meta.filename);
