@@ -1,6 +1,7 @@
 import type { TextStore } from '../core/base/page-storage.ts';
 import { Refusal } from '../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
+import type { ImageModelId } from '../core/contracts/image-models/catalogue.ts';
 
 export interface AgentImageSettings {
   model: string;
@@ -31,6 +32,7 @@ export interface AgentMessage {
 
 export interface AgentImageAction extends AgentImageSettings {
   kind: 'generate_image';
+  model: ImageModelId;
   prompt: string;
   asset_ids: readonly string[];
   count: number;

@@ -3,8 +3,8 @@ import type { LoginSession } from '../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { type ImageModelId, imageModelDisplayName } from '../core/contracts/image-models/catalogue.ts';
 import type { MultiImageReference } from '../core/contracts/multi-image/request-bodies.ts';
+import { requestByModel } from '../core/contracts/multi-image/request-by-model.ts';
 import { newerModel, type OutfitParameters } from './outfit-models.ts';
-import { requestByModel } from './request-by-model.ts';
 
 /** The request of one picture, before it is sent. */
 interface PictureTask {
@@ -60,6 +60,7 @@ export function pictureTaskRecord(task: PictureTask): StoredGenerationTask {
       businessMode,
       sizeTier: resolution,
       aspectRatio: ratio,
+      outputCount: 1,
       prompt,
       urls,
       clientRequestId: id,

@@ -1,16 +1,8 @@
-import { serverBusinessMode } from '../../core/base/business-mode.ts';
-import type { Fields } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { normalizeImageModel } from '../../core/contracts/image-models/catalogue.ts';
 import { validateImageModelSelection } from '../../core/contracts/image-models/selection.ts';
-import {
-  type MultiImageRequestInput,
-  multiImageGpt25QuoteRequest,
-  multiImageOmbrix25Request,
-  multiImageRequestForFamily,
-  ombrix21MultiImageRequest,
-} from '../../core/contracts/multi-image/request-bodies.ts';
+import { requestByModel } from '../../core/contracts/multi-image/request-by-model.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isStrictHttpsAddress } from '../../core/contracts/web-address.ts';
 import { joinWindowsPath } from '../../core/tasks/output-folders.ts';
@@ -57,7 +49,6 @@ interface NewRun {
 export function agentRunRecords(run: NewRun, context: AgentRunContext): StoredGenerationTask[] {
   const { action, urls, id: runId, createdAt } = run;
   const { model, count, ratio, resolution } = action;
-  const isNewer = model === 'image_gpt_2_5';
   return Array.from({ length: count }, (_, index): StoredGenerationTask => {
     const requestId = `${runId}-${hasOneOutput(model) ? index + 1 : 1}`;
     return {
@@ -75,12 +66,17 @@ export function agentRunRecords(run: NewRun, context: AgentRunContext): StoredGe
       outputDir: run.outputDir,
       resultIndex: hasOneOutput(model) ? 0 : index,
       generationBatchId: runId,
-      ...(isNewer && { generationRoute: 'v2' }),
+      ...(model === 'image_gpt_2_5' && { generationRoute: 'v2' }),
       generationSubmissionState: 'unconfirmed',
-      regenerateRequest: {
-        submitMethod: isNewer ? 'generation-v2' : 'generation',
-        payload: agentImageRequest(action, urls, requestId, context),
-      },
+      regenerateRequest: requestByModel(model, {
+        businessMode: context.businessMode,
+        sizeTier: resolution,
+        aspectRatio: ratio,
+        outputCount: hasOneOutput(model) ? 1 : count,
+        prompt: action.prompt.trim(),
+        urls,
+        clientRequestId: requestId,
+      }),
       details: {
         agentConversationId: run.conversationId,
         agentRunId: runId,
@@ -92,39 +88,4 @@ export function agentRunRecords(run: NewRun, context: AgentRunContext): StoredGe
       updatedAt: createdAt,
     };
   });
-}
-
-function agentImageRequest(
-  { model, count, prompt, ratio, resolution }: AgentImageAction,
-  urls: readonly string[],
-  clientRequestId: string,
-  { businessMode }: AgentRunContext,
-): Fields {
-  const input: MultiImageRequestInput = {
-    businessMode,
-    sizeTier: resolution,
-    aspectRatio: ratio,
-    outputCount: hasOneOutput(model) ? 1 : count,
-    userRequirements: prompt.trim(),
-    prompt: prompt.trim(),
-    urls,
-    clientRequestId,
-  };
-  if (model === 'image_gpt_2_5') return { ...multiImageGpt25QuoteRequest(input) };
-  if (model === 'image_nanoBanana2_1') return ombrix21MultiImageRequest(input);
-  if (model === 'image_ombrix2_5') return multiImageOmbrix25Request(input);
-  if (model !== 'image_ombrix3_1') {
-    return multiImageRequestForFamily({ ...input, modelFamily: model === 'image_gpt' ? 'gpt' : 'nano' });
-  }
-  return {
-    model,
-    business_mode: serverBusinessMode(businessMode),
-    workspace: 'multi_image',
-    output_count: count,
-    client_request_id: clientRequestId,
-    prompt: prompt.trim(),
-    urls,
-    size: resolution,
-    aspectRatio: ratio,
-  };
 }

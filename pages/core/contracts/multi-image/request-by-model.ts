@@ -1,6 +1,6 @@
-import type { Fields } from '../core/base/read-first.ts';
-import type { RegenerateRequest } from '../core/base/stored-generation-task.ts';
-import type { ImageModelId } from '../core/contracts/image-models/catalogue.ts';
+import type { Fields } from '../../base/read-first.ts';
+import type { RegenerateRequest } from '../../base/stored-generation-task.ts';
+import type { ImageModelId } from '../image-models/catalogue.ts';
 import {
   type MultiImageRequestInput,
   multiImageGpt25QuoteRequest,
@@ -9,8 +9,7 @@ import {
   multiImageOmbrix25Request,
   ombrix21MultiImageRequest,
   ombrix31MultiImageRequest,
-} from '../core/contracts/multi-image/request-bodies.ts';
-import { newerModel } from './outfit-models.ts';
+} from './request-bodies.ts';
 
 const bodyByModel: Readonly<Record<ImageModelId, (input: MultiImageRequestInput) => Fields>> = {
   image_nanoBanana2: multiImageNanoRequest,
@@ -21,11 +20,11 @@ const bodyByModel: Readonly<Record<ImageModelId, (input: MultiImageRequestInput)
   image_gpt_2_5: multiImageGpt25QuoteRequest,
 };
 
-/** One picture, as each model is asked for it. */
+/** Pictures as each model is asked for them. Only the 3.5 model takes the newer route. */
 export function requestByModel(
   model: ImageModelId,
-  input: Omit<MultiImageRequestInput, 'outputCount' | 'userRequirements'> & { prompt: string },
+  input: Omit<MultiImageRequestInput, 'userRequirements'> & { prompt: string },
 ): RegenerateRequest {
-  const payload = bodyByModel[model]({ ...input, userRequirements: input.prompt, outputCount: 1 });
-  return { submitMethod: model === newerModel ? 'generation-v2' : 'generation', payload };
+  const payload = bodyByModel[model]({ ...input, userRequirements: input.prompt });
+  return { submitMethod: model === 'image_gpt_2_5' ? 'generation-v2' : 'generation', payload };
 }
