@@ -16,7 +16,7 @@ const browserFlags = [
 const browser = findBrowser(existsSync);
 
 /** These end what hangs. They measure nothing: on a busy machine everything takes many times as long. */
-const limits = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 60_000 } } };
+const limits = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: 200_000 } } };
 
 export default defineConfig({
   test: {

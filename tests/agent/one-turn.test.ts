@@ -26,7 +26,7 @@ afterEach(async () => {
 /** Conversations of the service. */
 const conversations = () => service.state.records.agent?.conversations ?? [];
 
-const until = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 20 });
+const until = (check: () => void) => vi.waitFor(check, { timeout: 200_000, interval: 20 });
 const isReady = ({ view }: AgentRuntime) =>
   until(() => expect(view.getState()).toMatchObject({ ready: true, activeId: expect.stringMatching(/./) }));
 const current = ({ view }: AgentRuntime) =>

@@ -2,8 +2,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startService } from '../../service/service.ts';
 import { areTasksSaved, letTasksAge } from '../images/stored-tasks.ts';
-import { crashPoints, until } from '../program/crash-points.ts';
+import { crashPoints } from '../program/crash-points.ts';
 import { launchProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 import { BuyerShowPages, photo } from './buyer-show-pages.ts';
 
 const works = {

@@ -1,11 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { vi } from 'vitest';
 import { createCanvasWorkspace } from '../../pages/canvas/workspace/create-workspace.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { beginAccountScope } from '../../pages/core/base/account-scope.ts';
 import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixture.ts';
 import type { Service } from '../../service/service.ts';
+import { until } from '../program/until.ts';
 import { signedInClient } from '../service-client/signed-in-client.ts';
 
 /** How often a card is looked at. */
@@ -52,7 +52,7 @@ export async function canvasComputer(service: Service) {
     });
     opened.open();
     const { document } = opened.workspace;
-    await vi.waitUntil(() => document.getState().record && document.getState().models, { timeout: 60_000 });
+    await until(() => document.getState().record && document.getState().models);
     return opened.workspace;
   }
 

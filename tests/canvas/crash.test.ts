@@ -1,7 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram, type RunningProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 import { CanvasPage } from './canvas-page.ts';
 
 interface Shop {
@@ -10,7 +11,6 @@ interface Shop {
   canvas: CanvasPage;
 }
 
-const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
 const charges = ({ service }: Shop) => service.state.records.charges.length;
 const run = ({ canvas }: Shop) => canvas.tool('运行').click();
 
@@ -35,8 +35,7 @@ const crashPoints: Record<string, (shop: Shop) => Promise<unknown>> = {
     shop.service.state.taskMs = 3_600_000;
     await run(shop);
     await shop.canvas.card('主图').getByText('正在生成图片…').waitFor();
-    // The browser writes its page store a moment later.
-    await pause(2_000);
+    await shop.program.untilOnDisk();
     shop.service.clock.advance(3_600_000);
     shop.service.state.taskMs = 500;
   },

@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
+import { until } from '../program/until.ts';
 import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
 
 let service: Service;
@@ -22,7 +23,6 @@ beforeEach(async () => {
   card = (await canvas.addNode('image', { x: 0, y: 0 }))?.id ?? '';
 });
 
-const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
 const journal = () => [...computer.storage.texts].find(([key]) => key.includes('canvas.pending'))?.[1] ?? '[]';
 const isFree = (open: CanvasWorkspace) =>
   open.runRefusal({ ...cardOf(open, card), editor_state: { message: 'x' } }) === '';

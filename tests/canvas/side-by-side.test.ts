@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
+import { until } from '../program/until.ts';
 import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
 
 let service: Service;
@@ -19,7 +20,6 @@ beforeEach(async () => {
   canvas = await computer.open();
 });
 
-const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
 const kept = () => service.state.records.canvases?.find(({ id }) => id === computer.canvasId);
 const add = async (type: 'markdown' | 'image', x = 0) => (await canvas.addNode(type, { x, y: 0 }))?.id ?? '';
 

@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
+import { until } from '../program/until.ts';
 import { type CanvasComputer, canvasComputer, noticeOf } from './canvas-computer.ts';
 
 let service: Service;
@@ -23,7 +24,6 @@ beforeEach(async () => {
   await canvas.writeNodePayload(film, { download_url: 'https://cdn.example/film.mp4' });
 });
 
-const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
 const made = (open = canvas) => open.document.getState().nodes.filter(({ id }) => id !== film);
 const journal = () => [...computer.storage.texts].find(([key]) => key.includes('canvas.pending'))?.[1] ?? '[]';
 /** A run is over: its journal is empty, and the canvas has been read once more. */

@@ -7,7 +7,7 @@ import { launchProgram } from '../program/launch.ts';
 import { LibraryPage } from './library-page.ts';
 import { freePort, openSellerBrowser, type SellerBrowser } from './seller-browser.ts';
 
-const patiently = { timeout: 30_000 };
+const patiently = { timeout: 200_000 };
 
 let folder: string;
 let browser: SellerBrowser;

@@ -15,7 +15,7 @@ beforeEach(async () => {
 });
 afterEach(() => service.stop());
 
-const patiently = { timeout: 60_000 };
+const patiently = { timeout: 200_000 };
 const charges = () => service.state.records.charges;
 
 async function open(home?: string) {

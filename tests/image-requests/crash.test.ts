@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { PosterShop, until } from './poster-shop.ts';
+import { until } from '../program/until.ts';
+import { PosterShop } from './poster-shop.ts';
 
 const untilCharged = (shop: PosterShop) => until(() => shop.charges.length === 1);
 const untilStored = (shop: PosterShop, text: string) => until(() => shop.hasStored(text));
@@ -108,7 +109,7 @@ test.concurrent('a damaged ledger bars new requests, and once it is mended the p
       localStorage.setItem(key, (localStorage.getItem(key) ?? '').replace(text.old, text.new));
     }, texts);
   await replaceInLedger({ old: '"unknown"', new: '"unknown' });
-  await pause(2_000);
+  await shop.untilOnDisk();
   await shop.crash();
 
   await shop.start();

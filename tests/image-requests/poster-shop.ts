@@ -4,9 +4,10 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { build } from 'vite';
-import { afterAll, beforeAll, vi } from 'vitest';
+import { afterAll, beforeAll } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram, type RunningProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 
 let folder = '';
 beforeAll(async () => {
@@ -20,9 +21,6 @@ beforeAll(async () => {
   });
 });
 afterAll(() => rmSync(folder, { recursive: true }));
-
-/** Resolves once it holds; looks often, because the program is to die right then. */
-export const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
 
 interface OpenOptions {
   account?: string;
@@ -84,6 +82,8 @@ export class PosterShop {
       return [];
     }
   }
+
+  untilOnDisk = () => this.#program?.untilOnDisk();
 
   /** Host and browser die at once; the service and the network are in order again afterwards. */
   async crash(): Promise<void> {

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
-import { crashPoints, until } from '../program/crash-points.ts';
+import { crashPoints } from '../program/crash-points.ts';
 import { launchProgram, type RunningProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 import { ImagePage } from './image-page.ts';
 import { areTasksSaved, letTasksAge } from './stored-tasks.ts';
 

@@ -18,7 +18,7 @@ async function open(home?: string) {
   return { program, images };
 }
 
-const patiently = { timeout: 60_000 };
+const patiently = { timeout: 200_000 };
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
 
 // A request for all images, one for each of them, and one for each of them through the ledger.

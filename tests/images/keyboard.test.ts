@@ -22,7 +22,7 @@ test('a seller gets from the navigation to a saved picture by keyboard alone', a
     await keyboard.press('Tab');
   }
   await keyboard.press('Enter');
-  await expect.poll(() => images.files().length, { timeout: 60_000 }).toBe(4);
+  await expect.poll(() => images.files().length).toBe(4);
   await program.closeWindow();
   await service.stop();
 });

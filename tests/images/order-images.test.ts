@@ -20,7 +20,7 @@ async function open(name: OrderPageName) {
   return { program, page };
 }
 
-const patiently = { timeout: 60_000 };
+const patiently = { timeout: 200_000 };
 /** That one press makes. */
 const imagesOf: Record<OrderPageName, number> = { hot_clone: 3, sku_image: 2, white: 7 };
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);

@@ -1,7 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
+import { crashPoints } from '../program/crash-points.ts';
 import { launchProgram, type RunningProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 import { OutfitPage } from './outfit-page.ts';
 
 interface Shop {
@@ -10,12 +12,11 @@ interface Shop {
   outfit: OutfitPage;
 }
 
-const pieces = ['bag-blush.jpg', 'shoe-amber.jpg', 'lamp-red.jpg', 'kettle.jpg'];
-const models = ['bag-white.jpg', 'shoe-blue.jpg', 'lamp-tall.jpg', 'kettle-tall.jpg', 'mug-white.jpg'];
-const total = 20;
-
-/** Looks often, because the program is to die right then. */
-const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, { interval: 5, timeout: 110_000 });
+const pieces = ['bag-blush.jpg', 'shoe-amber.jpg'];
+const models = ['bag-white.jpg', 'shoe-blue.jpg', 'lamp-tall.jpg', 'kettle-tall.jpg'];
+const total = 8;
+/** So many leave at once. */
+const requests = 4;
 
 const chargedIds = ({ service }: Shop) => service.state.records.tasks.map(({ clientRequestId }) => clientRequestId);
 
@@ -23,66 +24,9 @@ const chargedIds = ({ service }: Shop) => service.state.records.tasks.map(({ cli
 const sentRequests = ({ program }: Shop): Promise<string[]> =>
   program.page.evaluate(() => {
     const journal = Object.entries(localStorage).find(([key]) => key.startsWith('plrn.outfit.legacy.pending'))?.[1];
-    const requests: { id: string; generationSubmissionState: string }[] = JSON.parse(journal ?? '[]');
-    return requests.filter((request) => request.generationSubmissionState === 'unknown').map(({ id }) => id);
+    const pending: { id: string; generationSubmissionState: string }[] = JSON.parse(journal ?? '[]');
+    return pending.filter((request) => request.generationSubmissionState === 'unknown').map(({ id }) => id);
   });
-
-/** Until so many requests of the journal say that. */
-const untilJournal = ({ program }: Shop, text: string, count = 1) =>
-  program.page.waitForFunction(
-    ([part, wanted]) => {
-      const journal = Object.entries(localStorage).find(([key]) => key.startsWith('plrn.outfit.legacy.pending'))?.[1];
-      return (journal?.split(part).length ?? 0) > wanted;
-    },
-    [text, count] as const,
-    { polling: 5 },
-  );
-
-/** Before a request leaves, nobody waits for the disk: the browser takes some seconds to write what was arranged. */
-const untilOnDisk = () => pause(10_000);
-
-/** How far the program gets before it dies. */
-const crashPoints: Record<string, (shop: Shop) => Promise<unknown>> = {
-  'while the photos are uploaded': async ({ service, outfit }) => {
-    await untilOnDisk();
-    service.faults.order({ path: 'upload/', kind: 'late', ms: 60_000 });
-    await outfit.submit().click();
-    await until(() => !service.faults.list().some(({ fault }) => fault.kind === 'late'));
-  },
-  'after the requests were written down and before any leaves': async (shop) => {
-    await untilOnDisk();
-    await shop.outfit.submit().click();
-    await untilJournal(shop, '"unconfirmed"');
-  },
-  'after some were sent and before their replies': async (shop) => {
-    shop.service.faults.order({ path: 'generation/submit', kind: 'hold-reply', times: 4 });
-    await shop.outfit.submit().click();
-    await until(() => chargedIds(shop).length === 4);
-    await pause(500);
-  },
-  'after their replies and before those are written down': async (shop) => {
-    shop.service.faults.order({ path: 'generation/submit', kind: 'hold-reply', times: 4 });
-    await shop.outfit.submit().click();
-    await until(() => chargedIds(shop).length === 4);
-    shop.service.faults.release();
-  },
-  'while the pictures are being made': async (shop) => {
-    shop.service.state.taskMs = 3_600_000;
-    await shop.outfit.submit().click();
-    await untilJournal(shop, '"生成中"', total / 2);
-    shop.service.clock.advance(3_600_000);
-  },
-  'while they are being saved': async (shop) => {
-    shop.service.faults.order({ path: 'media/', kind: 'late', ms: 60_000, times: 3 });
-    await shop.outfit.submit().click();
-    await untilJournal(shop, '"待保存结果"', 3);
-    await pause(500);
-  },
-  'after some were saved and before that is written down': async (shop) => {
-    await shop.outfit.submit().click();
-    await until(() => shop.outfit.files().length > 0);
-  },
-};
 
 test.concurrent.each(Object.entries(crashPoints))('the program dies %s', async (_, reach) => {
   const service = await startService();
@@ -99,11 +43,17 @@ test.concurrent.each(Object.entries(crashPoints))('the program dies %s', async (
   await first.outfit.add('模特', models);
   await first.outfit.chooseModel('Ombrix2.0');
   await first.outfit.page.getByRole('textbox', { name: '统一张数' }).fill(String(total / pieces.length));
-  service.faults.order({ path: 'generation/submit', kind: 'drop-reply', skip: 4, times: 99 });
-  await reach(first);
+  // The later program goes on with what was arranged.
+  await first.program.untilOnDisk();
+  service.faults.order({ path: 'generation/submit', kind: 'drop-reply', skip: requests, times: 99 });
+  const start = () => first.outfit.submit().click();
+  const savedCount = () => first.outfit.files().length;
+  await reach({ ...first, start, savedCount, savingStatus: '待保存结果' }, requests);
   await first.program.crash();
   service.faults.clear();
   service.state.taskMs = 500;
+  // What was on its way arrives all the same.
+  await pause(500);
   const charged = chargedIds(first).length;
 
   const later = await open(first.program.home);

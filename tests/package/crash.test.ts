@@ -2,8 +2,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startService } from '../../service/service.ts';
 import { areTasksSaved, letTasksAge } from '../images/stored-tasks.ts';
-import { crashPoints, until } from '../program/crash-points.ts';
+import { crashPoints } from '../program/crash-points.ts';
 import { launchProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 import { PackagePage } from './package-page.ts';
 
 const products = { 墨绿保温杯: 'thermos-white.jpg', 复古红帆布鞋: 'shoe-white.jpg' };

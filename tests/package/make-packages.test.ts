@@ -21,7 +21,7 @@ async function open(home?: string) {
   return { program, packages };
 }
 
-const patiently = { timeout: 60_000 };
+const patiently = { timeout: 200_000 };
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
 const products = { 墨绿保温杯: 'thermos-white.jpg', 复古红帆布鞋: 'shoe-white.jpg' };
 const folder = 'package.json, report.txt, 主图 4, 白底图 1, 详情页 9';

@@ -18,7 +18,7 @@ async function open(home?: string) {
   return { program, poses };
 }
 
-const patiently = { timeout: 60_000 };
+const patiently = { timeout: 200_000 };
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
 const hour = 3_600_000;
 

@@ -31,7 +31,7 @@ async function open(home?: string) {
   return { program, poses };
 }
 
-const patiently = { timeout: 90_000 };
+const patiently = { timeout: 200_000 };
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
 
 test('every photo of a folder gets both poses, also when the program is killed half way', async () => {

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { vi } from 'vitest';
 import type { Service } from '../../service/service.ts';
 import type { RunningProgram } from './launch.ts';
+import { until } from './until.ts';
 
 /** A page that is about to pay for pictures. */
 interface PaidWork {
@@ -14,9 +14,6 @@ interface PaidWork {
   /** What the list of tasks says while pictures are being saved. */
   savingStatus?: string;
 }
-
-/** Looks often, because the program is to die right then. */
-export const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
 
 const charges = ({ service }: PaidWork) => service.state.records.charges;
 
@@ -38,7 +35,7 @@ export const crashPoints: Record<string, (work: PaidWork, requests: number) => P
   'while the photo is uploaded': async ({ service, start }) => {
     service.faults.order({ path: 'upload/', kind: 'late', ms: 60_000 });
     await start();
-    await until(() => service.faults.list().length === 0);
+    await until(() => service.faults.list().every(({ fault }) => fault.kind !== 'late'));
   },
   'after the request was written down and before it leaves': async (work, requests) => {
     // An answer would end the state that is waited for.

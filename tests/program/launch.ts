@@ -1,6 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -32,15 +33,16 @@ export interface RunningProgram {
   launchAgain(...args: string[]): Promise<void>;
   /** Closes the window as its user would; resolves to the exit code. */
   closeWindow(): Promise<number>;
+  /** Resolves once all that the page has stored lies on the disk, where a crash leaves it. */
+  untilOnDisk(): Promise<void>;
   /** Host and browser end at once, without a chance to save anything. */
   crash(): Promise<void>;
 }
 
 const root = path.join(import.meta.dirname, '../..');
 const noNetwork = ['--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1'];
-const startLimit = 60_000;
-/** Ends what hangs, just before the test's own limit would, and says what was waited for. */
-const stepLimit = 100_000;
+/** Ends what hangs, before the test's own limit would, and says what was waited for. */
+const stepLimit = 200_000;
 
 const running = new Set<ChildProcess>();
 const homes: string[] = [];
@@ -58,7 +60,8 @@ afterAll(async () => {
 export async function launchProgram(options: LaunchOptions = {}): Promise<RunningProgram> {
   const { service, args = [], entry = path.join(root, 'dist/host/chromium.js'), runner = process.execPath } = options;
   const home = options.home ?? newHome();
-  const portFile = path.join(home, 'app-data/Pelorin-dev/session/DevToolsActivePort');
+  const sessionFolder = path.join(home, 'app-data/Pelorin-dev/session');
+  const portFile = path.join(sessionFolder, 'DevToolsActivePort');
   rmSync(portFile, { force: true });
 
   const routing = service && pathToFileURL(path.join(root, 'dist/service/route-connections.js')).href;
@@ -101,6 +104,7 @@ export async function launchProgram(options: LaunchOptions = {}): Promise<Runnin
       const [code] = await ended;
       return code;
     },
+    untilOnDisk: () => untilOnDisk(page, path.join(sessionFolder, 'Default/Local Storage/leveldb')),
     crash: () => kill(program),
   };
 }
@@ -113,7 +117,7 @@ function newHome(): string {
 
 /** Joins the running browser beside the program's own connection. */
 async function openPage(program: ChildProcess, portFile: string): Promise<Page> {
-  const limit = Date.now() + startLimit;
+  const limit = Date.now() + stepLimit;
   while (Date.now() < limit && program.exitCode === null) {
     const [port, address] = readIfThere(portFile).split('\n');
     if (port && address) {
@@ -130,9 +134,21 @@ async function openPage(program: ChildProcess, portFile: string): Promise<Page> 
   throw new Error(`The program showed no window (exit code ${program.exitCode}).`);
 }
 
-function readIfThere(file: string): string {
+/** The browser writes in order: once a mark lies in its journals, so does everything before it. */
+async function untilOnDisk(page: Page, journals: string): Promise<void> {
+  const mark = randomUUID();
+  const isWritten = () =>
+    readdirSync(journals).some((name) => readIfThere(path.join(journals, name), 'latin1').includes(mark));
+  while (!isWritten()) {
+    // Another one each time: the end of a block may cut a mark in two.
+    await page.evaluate((text) => localStorage.setItem('mark', text), `${mark} ${Date.now()}`);
+    await pause(500);
+  }
+}
+
+function readIfThere(file: string, encoding: BufferEncoding = 'utf8'): string {
   try {
-    return readFileSync(file, 'utf8');
+    return readFileSync(file, encoding);
   } catch {
     return '';
   }

@@ -42,7 +42,7 @@ test('a seller signs in, sees the balance, uploads a photo and gets a picture of
   service.faults.order({ path: '/client/generation/tasks/', kind: 'error-after', status: 502 });
   await images.fill({ model: 'Ombrix2.0', count: 1, prompt, photo: 'shoe-white.jpg' });
   await images.generate();
-  await expect.poll(images.pictures, { timeout: 60_000 }).toBe(1);
+  await expect.poll(images.pictures).toBe(1);
 
   const { uploads, tasks } = service.state.records;
   const photo = readFileSync(path.join(import.meta.dirname, '../../service/samples/shoe-white.jpg'));

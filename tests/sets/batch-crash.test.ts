@@ -1,9 +1,10 @@
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { areTasksSaved, letTasksAge } from '../images/stored-tasks.ts';
 import { launchProgram, type RunningProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 import { BatchPage, saveTemplates } from './batch-page.ts';
 
 interface Shop {
@@ -14,8 +15,6 @@ interface Shop {
   start: () => Promise<void>;
 }
 
-/** Looks often, because the program is to die right then. */
-const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
 const charges = ({ service }: Pick<Shop, 'service'>) => service.state.records.charges;
 const untilStored = ({ program }: Shop, text: string) =>
   program.page.waitForFunction(

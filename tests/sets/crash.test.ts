@@ -1,8 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { areTasksSaved, letTasksAge } from '../images/stored-tasks.ts';
 import { launchProgram, type RunningProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 import { SetDesigner } from './set-designer.ts';
 
 interface Shop {
@@ -13,8 +14,6 @@ interface Shop {
   order: () => Promise<void>;
 }
 
-/** Looks often, because the program is to die right then. */
-const until = (holds: () => boolean | Promise<boolean>) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 });
 const charges = ({ service }: Shop) => service.state.records.charges;
 const untilStored = ({ program }: Shop, text: string) =>
   program.page.waitForFunction(
@@ -113,7 +112,7 @@ test.concurrent.each(
   await later.sets.addPhotos('mug-sand.jpg');
   await later.sets.choose('套图数量', '2 张');
   await later.sets.write(2, '另一套');
-  await vi.waitUntil(() => later.sets.button('生成套图').isEnabled(), { timeout: 60_000 });
+  await until(() => later.sets.button('生成套图').isEnabled());
   await later.program.crash();
   await service.stop();
 });

@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram } from '../program/launch.ts';
@@ -20,7 +19,7 @@ async function open(home?: string) {
 }
 
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
-const patiently = { timeout: 60_000 };
+const patiently = { timeout: 200_000 };
 
 test('a seller has prompts written, makes a set of twelve and one of four, and one picture anew', async () => {
   const { program, sets } = await open();
@@ -67,8 +66,7 @@ test('an analysis is ordered once, whenever the program dies', async () => {
   await sets.addPhotos('thermos-white.jpg');
   await sets.button('分析商品图').click();
   await sets.says('分析中，任务仍在后台处理中').waitFor();
-  // The browser writes the name of the task to its disk a moment later.
-  await pause(1_000);
+  await program.untilOnDisk();
   await program.crash();
   service.clock.advance(3_600_000);
 
