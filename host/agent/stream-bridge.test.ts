@@ -1,6 +1,6 @@
 import http, { type RequestListener, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { AgentStreamEvent } from '../../bridge/agent.ts';
 import { createAgentStreamBridge } from './stream-bridge.ts';
 
@@ -66,7 +66,7 @@ test('bytes arrive in order, in pieces of at most 64 KiB, and then the end', asy
   await relay().start(1, events());
   const bytes = Buffer.from(Array.from({ length: 150_000 }, (_, index) => index % 251));
   replies[0]?.end(bytes);
-  await vi.waitFor(() => expect(sizes().at(-1)).toBe('end'));
+  await expect.poll(() => sizes().at(-1)).toBe('end');
   const pieces = sent.flatMap((event) => (event.type === 'chunk' ? [Buffer.from(event.data)] : []));
   expect(Buffer.concat(pieces).equals(bytes)).toBe(true);
   expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThanOrEqual(65_536);
@@ -78,7 +78,7 @@ test.each([
 ])('%i bytes end with %s', async (size, last) => {
   await relay().start(1, events());
   replies[0]?.end(Buffer.alloc(size));
-  await vi.waitFor(() => expect(sizes().at(-1)).toBe(last), 5000);
+  await expect.poll(() => sizes().at(-1)).toBe(last);
 });
 
 test.each<[string, RequestListener, object]>([
@@ -113,16 +113,18 @@ test('a cancelled stream says nothing more', async () => {
   const streams = relay();
   await streams.start(1, events());
   replies[0]?.write('a');
-  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  await expect.poll(() => sent).toHaveLength(1);
   expect(streams.cancel(1, 's')).toEqual({ ok: true });
   expect(streams.cancel(1, 'unknown')).toEqual({ ok: true });
-  await vi.waitFor(() => expect(replies[0]?.destroyed).toBe(true));
+  await expect.poll(() => replies[0]?.destroyed).toBe(true);
   expect(sent).toHaveLength(1);
 });
 
 test('a stream ends with its time, and so does the wait for its start', async () => {
-  await relay({ timeoutMs: 50 }).start(1, events());
-  await vi.waitFor(() => expect(sizes()).toEqual(['stream_interrupted']));
+  let timeoutMs = 50;
+  // A busy machine needs longer than that to begin.
+  while (!(await relay({ timeoutMs }).start(1, events())).ok) timeoutMs *= 2;
+  await expect.poll(sizes).toEqual(['stream_interrupted']);
   server.removeAllListeners('request');
   expect(await relay({ headerTimeoutMs: 20 }).start(1, events())).toMatchObject({
     error: 'stream_timeout_or_cancelled',

@@ -111,7 +111,7 @@ test('a delivery during an export repeats no product', async () => {
 test('at most 2000 products are sorted, and the pager ends with them', async () => {
   const { library } = await opened(2500);
   library.sortBy('rank');
-  await vi.waitFor(() => expect(library.view.getState().rows[0]?.rank).toBe('1999'));
+  await expect.poll(() => library.view.getState().rows[0]?.rank).toBe('1999');
   expect(library.view.getState()).toMatchObject({
     total: 2500,
     status: '本地爆款库已读取，已按当前筛选前 2000 条排序',

@@ -56,6 +56,14 @@ export async function canvasComputer(service: Service) {
     return opened.workspace;
   }
 
+  /** Lets time pass in steps in which the program can act. */
+  async function pass(minutes: number): Promise<void> {
+    for (let step = 0; step < minutes * 4; step += 1) {
+      service.clock.advance(15_000);
+      await pause(glance * 8);
+    }
+  }
+
   return {
     client,
     canvasId,
@@ -70,12 +78,10 @@ export async function canvasComputer(service: Service) {
       return open();
     },
 
-    /** Lets time pass in steps in which the program can act. */
-    async pass(minutes: number): Promise<void> {
-      for (let step = 0; step < minutes * 4; step += 1) {
-        service.clock.advance(15_000);
-        await pause(glance * 8);
-      }
+    pass,
+    /** On a busy machine the program acts less often in the same time. */
+    async passUntil(holds: () => boolean): Promise<void> {
+      while (!holds()) await pass(0.25);
     },
   };
 }

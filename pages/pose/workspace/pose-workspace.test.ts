@@ -48,7 +48,7 @@ describe('a run', () => {
     const replies: (() => void)[] = [];
     page.answers.reply = () => new Promise((go) => replies.push(go));
     const run = work.submitPoseChange();
-    await vi.waitFor(() => expect(replies).toHaveLength(2));
+    await expect.poll(() => replies).toHaveLength(2);
     work.changeTextPrompt('双手');
     for (const reply of replies) reply();
     await run;

@@ -41,7 +41,7 @@ test('a comment is asked for once, however often the service speaks of the photo
   comments.photosAccepted('another');
   comments.photosAccepted('show');
   comments.photosAccepted('show');
-  await vi.waitUntil(() => comments.cards.getState()[0]?.status === 'succeeded');
+  await expect.poll(() => comments.cards.getState()[0]?.status).toBe('succeeded');
   expect(generateContentPackage).toHaveBeenCalledOnce();
   expect(generateContentPackage).toHaveBeenCalledWith(
     expect.objectContaining({ product_name: '红色手提包', content_type: 'buyer_show_comment' }),
@@ -58,7 +58,7 @@ test('copies what the seller has made of it, and says when there is nothing to c
   comments.want('show', texts);
   comments.photosAccepted('show');
   const card = () => comments.cards.getState()[0] as Parameters<typeof comments.copyBuyerShowComment>[0];
-  await vi.waitUntil(() => card().status === 'succeeded');
+  await expect.poll(() => card().status).toBe('succeeded');
   comments.edit(card().id, ' 真的很好看 ');
   await comments.copyBuyerShowComment(card());
   expect([writeText.mock.calls, card().actionMessage]).toEqual([[['真的很好看']], '评语已复制']);

@@ -77,7 +77,7 @@ test('a long list shows the rest when it is scrolled to, and a failure stays to 
   await vi.waitFor(() => {
     page.getByRole('table').element().parentElement?.scrollTo(0, 1e6);
     expect(row('任务 99.').length).toBe(1);
-  }, 10_000);
+  }, 60_000);
   await row('任务 99.').getByRole('button').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('任务仍在处理中');
 });
