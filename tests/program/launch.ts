@@ -105,7 +105,10 @@ export async function launchProgram(options: LaunchOptions = {}): Promise<Runnin
       return code;
     },
     untilOnDisk: () => untilOnDisk(page, path.join(sessionFolder, 'Default/Local Storage/leveldb')),
-    crash: () => kill(program),
+    async crash() {
+      await kill(program);
+      await pause(100); // what it had sent by then still reaches the service
+    },
   };
 }
 

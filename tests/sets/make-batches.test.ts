@@ -69,9 +69,11 @@ test('photos that are replaced while they are uploaded become no sheets, and the
   await batch.open();
   await batch.choose('图片模型', 'Ombrix3.5');
   await batch.addPhotos('bag-white.jpg');
-  service.faults.order({ path: 'upload/', kind: 'late', ms: 3_000 });
+  service.faults.order({ path: 'upload/', kind: 'hold-reply' });
   await batch.press('开始生成');
+  await expect.poll(() => service.faults.list()).toEqual([]);
   await batch.addPhotos(...photos);
+  service.faults.release();
   await program.page.getByText('生成参数已变化，尚未提交').waitFor();
   expect([await batch.lines('等待创建').count(), charges()]).toEqual([3, 0]);
   await program.closeWindow();
@@ -119,15 +121,16 @@ test('both pages are open while a batch uploads: one notice tells of its end, an
   await batch.show('跨境视频批量');
   await batch.addPhotos('thermos-white.jpg', 'shoe-white.jpg');
   await batch.write(...scripts);
-  service.faults.order({ path: 'upload/', kind: 'late', ms: 20_000, times: 1 });
+  service.faults.order({ path: 'upload/', kind: 'hold-reply' });
   await batch.press('开始批量生成');
 
   await shell.navigation().getByRole('button', { name: '跨境视频批量' }).click();
-  // Long enough for a look at lost lines.
-  for (let seconds = 0; seconds < 17; seconds += 1) {
-    await page.waitForTimeout(1_000);
-    expect([await batch.lines(/失败/).count(), await batch.notice().count()]).toEqual([0, 0]);
-  }
+  await batch.lines('已保存 1 个结果').first().waitFor();
+  // A look at lost lines, which also comes by itself.
+  await page.getByRole('main').getByRole('button', { name: '刷新' }).click();
+  await batch.lines('上传中').first().waitFor();
+  expect([await batch.lines(/失败/).count(), await batch.notice().count()]).toEqual([0, 0]);
+  service.faults.release();
   await batch.notice().getByText('批量任务已全部完成，共 3 条').waitFor();
   await batch.press('知道了');
   await batch.open('跨境批量');
