@@ -5,7 +5,7 @@ import { taskCardState } from '../../tasks/cards/card-state.ts';
 import type { BadgeState } from '../../ui/index.ts';
 import { batchLabel, materialsOfProduct, materialWord, productKey, productName, twoDigits } from './batch-lines.ts';
 import type { BatchOrder, TableLine } from './batch-work.ts';
-import { scriptName, shownScripts } from './video-lines.ts';
+import { scriptName, shownScripts, videoLines } from './video-lines.ts';
 
 interface LineState {
   badge: BadgeState;
@@ -57,12 +57,18 @@ function stateOfLine(task: StoredGenerationTask | undefined): LineState {
 
 function plannedRows({ taskType, settings, materials, templates }: BatchOrder): BatchTaskRow[] {
   if (taskType === 'video') {
-    return shownScripts(settings.videoScripts, settings.videoTaskCount).map((script, index) => ({
-      id: scriptName(index),
-      name: scriptName(index),
-      ruleText: script.trim() ? '已填写脚本' : '视频脚本文案',
-      ...waiting(script.trim() ? '等待创建' : '待填写脚本'),
-    }));
+    const scripts = shownScripts(settings.videoScripts, settings.videoTaskCount);
+    const lines = videoLines(scripts, materials.productFiles);
+    return scripts.map((script, index) => {
+      const name = scriptName(index);
+      const picture = lines.find((line) => line.name === name)?.file;
+      return {
+        ...{ id: name, name },
+        ...(picture && { productFile: picture }),
+        ruleText: script.trim() ? '已填写脚本' : '视频脚本文案',
+        ...waiting(script.trim() ? '等待创建' : '待填写脚本'),
+      };
+    });
   }
   if (materials.productFiles.length > 0) {
     const ruleText = templates.length > 0 ? `已选模板 ${templates.length} 个` : '内置规则';

@@ -18,27 +18,11 @@ type MaterialFieldsProps = {
   onChange: (materials: BatchMaterials) => void;
 };
 
-const matchModes = [
-  { value: 'normal', label: '普通匹配' },
-  { value: 'exact', label: '精确匹配' },
-] as const;
-
-const explanations = {
-  normal: '一组场景图、模特图复用到所有商品线路。',
-  exact: '每个商品单独选择对应场景图和模特图。',
-};
-
 /** Scenes and models for detail pages: one set for all products, or one for each. */
 export function MaterialFields({ materials, matchMode, onMatchMode, onChange }: MaterialFieldsProps) {
   return (
     <>
-      <Segmented
-        label="匹配方式"
-        value={matchMode}
-        options={matchModes}
-        hint={explanations[matchMode]}
-        onChange={onMatchMode}
-      />
+      <BatchMatchModePanel value={matchMode} onChange={onMatchMode} />
       {matchMode === 'normal' ? (
         <>
           <SceneAndModel
@@ -54,6 +38,22 @@ export function MaterialFields({ materials, matchMode, onMatchMode, onChange }: 
     </>
   );
 }
+
+const matchModes = [
+  { value: 'normal', label: '普通匹配' },
+  { value: 'exact', label: '精确匹配' },
+] as const;
+
+const explanations = {
+  normal: '一组场景图、模特图复用到所有商品线路。',
+  exact: '每个商品单独选择对应场景图和模特图。',
+};
+
+type BatchMatchModePanelProps = { value: MatchMode; onChange: (matchMode: MatchMode) => void };
+
+const BatchMatchModePanel = ({ value, onChange }: BatchMatchModePanelProps) => (
+  <Segmented label="匹配方式" value={value} options={matchModes} hint={explanations[value]} onChange={onChange} />
+);
 
 function BatchExactMatchPanel({ materials, onChange }: Pick<MaterialFieldsProps, 'materials' | 'onChange'>) {
   const { productFiles, bindings } = materials;
@@ -96,19 +96,29 @@ type SceneAndModelProps = {
 
 const SceneAndModel = ({ materials: { sceneFiles, modelFiles }, note, onChange }: SceneAndModelProps) => (
   <>
-    <Pictures kind="场景" note={note} files={sceneFiles} onChange={(files) => onChange({ sceneFiles: files })} />
-    <Pictures kind="模特" note={note} files={modelFiles} onChange={(files) => onChange({ modelFiles: files })} />
+    <CompactFilePicker
+      kind="场景"
+      note={note}
+      files={sceneFiles}
+      onChange={(files) => onChange({ sceneFiles: files })}
+    />
+    <CompactFilePicker
+      kind="模特"
+      note={note}
+      files={modelFiles}
+      onChange={(files) => onChange({ modelFiles: files })}
+    />
   </>
 );
 
-type PicturesProps = {
+type CompactFilePickerProps = {
   kind: '场景' | '模特';
   note: string | undefined;
   files: readonly File[];
   onChange: (files: File[]) => void;
 };
 
-function Pictures({ kind, note, files, onChange }: PicturesProps) {
+function CompactFilePicker({ kind, note, files, onChange }: CompactFilePickerProps) {
   const title = `${kind}图`;
   return (
     <div className={s.kind}>
