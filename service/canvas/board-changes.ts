@@ -26,9 +26,7 @@ export function cardChanges(change: Change, state: ServiceState): void {
   change('POST', 'nodes/duplicate', (canvas, body) => {
     const source = nodeOf(canvas, body.source_node_id);
     const position = { x: Number(body.position_x), y: Number(body.position_y) };
-    const status = source.active_run ? 'ready' : source.status;
-    const copy = { ...structuredClone(source), title: `${source.title} 副本`, position, status, active_run: null };
-    return addNode(canvas, copy);
+    return addNode(canvas, { ...copyOfNode(source), title: `${source.title} 副本`, position });
   });
 
   change('PATCH', 'nodes/:node', (canvas, body, c) => {
@@ -117,6 +115,13 @@ export function groupChanges(change: Change, state: ServiceState): void {
     return { deleted: true };
   });
 }
+
+/** The run stays with the card that was copied. */
+export const copyOfNode = (node: CanvasNode): CanvasNode => ({
+  ...structuredClone(node),
+  status: node.active_run ? 'ready' : node.status,
+  active_run: null,
+});
 
 export const nodeOf = ({ nodes }: CanvasRow, id: unknown): CanvasNode =>
   nodes.find((node) => node.id === id) ?? refuse(404, '节点不存在');

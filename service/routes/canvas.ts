@@ -1,6 +1,6 @@
 import type { CanvasRecord } from '../../pages/canvas/document/canvas-records.ts';
 import { bodyOf, type Ctx, data, type Routes, refuse, type ServiceContext, text } from '../app.ts';
-import { type Body, type Change, cardChanges, groupChanges, nodeOf } from '../canvas/board-changes.ts';
+import { type Body, type Change, cardChanges, copyOfNode, groupChanges, nodeOf } from '../canvas/board-changes.ts';
 import type { CanvasRow } from '../canvas/canvas-rows.ts';
 import { canvasModelRoutes } from '../canvas/model-routes.ts';
 import { runRecord, settleRuns, startRun } from '../canvas/node-runs.ts';
@@ -119,7 +119,8 @@ export function canvasRoutes(app: Routes, context: ServiceContext): void {
 
   app.post(`${root}/:canvas/duplicate`, (c) => {
     const source = ownCanvas(c);
-    const copy = { ...structuredClone(source), id: state.id('canvas_'), title: `${source.title} 副本` };
+    const nodes = source.nodes.map(copyOfNode);
+    const copy = { ...structuredClone(source), id: state.id('canvas_'), title: `${source.title} 副本`, nodes };
     rows.push({ ...copy, updatedAt: state.clock.iso(), runs: [], answers: {} });
     state.save();
     return data(c, recordOf(copy));

@@ -84,6 +84,12 @@ test('undo puts cards and lines back, and leaves content to the service', async 
   expect(kept()).toMatchObject({ edges: [{ source_node_id: text }], nodes: [{}, { position: { x: 900 } }] });
 });
 
+test('a line that is gone already is removed without a complaint', async () => {
+  await canvas.addEdge(await add('markdown'), await add('image', 400));
+  const id = canvas.document.getState().edges[0]?.id ?? '';
+  expect([await canvas.removeEdge(id), await canvas.removeEdge(id), noticeOf(canvas)]).toEqual([true, false, '']);
+});
+
 test('a deleted card that undo shows again disturbs neither saving nor other cards', async () => {
   const [text, picture] = [await add('markdown'), await add('image', 400)];
   await canvas.addEdge(text, picture);

@@ -121,6 +121,7 @@ function curveBetween(source: CanvasNode, target: CanvasNode) {
 
 const isAtWork = (node: CanvasNode | undefined) =>
   Boolean(node?.active_run) || node?.status === 'running' || node?.status === 'generating';
+
 /** The line that is being drawn, above all cards. */
 export function LinkPreview() {
   const preview = useStore(useCanvas().link, (state) => state.preview);

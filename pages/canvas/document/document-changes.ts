@@ -146,6 +146,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
           showEdges(state.getState().edges.filter(({ id }) => id !== edgeId));
           return true;
         },
+        // It may have gone with its card.
+        () => state.getState().edges.some(({ id }) => id === edgeId),
       );
       return isGone === true;
     },
