@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import { ApiRequestError } from '../../pages/core/base/request-errors.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
 import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
@@ -150,6 +151,21 @@ test('a refusal shows its reason and leaves the card free', async () => {
   await generate(canvas, card);
   expect(noticeOf(canvas)).toContain('点数不足，请充值后再试');
   await expectSound(canvas);
+});
+
+test('a refusal that comes once the canvas was opened again leaves the card free', async () => {
+  let refuse = () => {};
+  const answer = new Promise<never>((_resolve, reject) => {
+    refuse = () => reject(new ApiRequestError(402, {}, '点数不足'));
+  });
+  void generate(await computer.open({ ...computer.client, runCanvasNode: () => answer }), card);
+  await until(() => journal() !== '[]');
+  const opening = computer.open();
+  refuse();
+  const later = await opening;
+  await computer.pass(1);
+  await generate(later, card);
+  expect(computer.charges()).toHaveLength(1);
 });
 
 test('a failed run says why, gives the points back and leaves the card free', async () => {

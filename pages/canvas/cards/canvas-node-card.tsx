@@ -35,7 +35,7 @@ export const CanvasNodeCard = memo(function CanvasNodeCard({
   const busyLabel = isUploading ? '素材上传中…' : isNodeRunning(node) ? canvas.nodeRunningLabel(node) : '';
   return (
     <>
-      <NodeTitle node={node} onRename={(title) => void canvas.patchNode(id, { title })} />
+      <NodeTitle node={node} onRename={(title) => canvas.patchNode(id, { title })} />
       <div className={s.body}>
         <NodeBody
           {...sources}

@@ -5,27 +5,38 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import s from './node-card.module.css';
 import { nodeKindIcon } from './node-kind-icon.ts';
 
+interface NodeTitleProps {
+  node: CanvasNode;
+  onRename: (title: string) => Promise<unknown>;
+}
+
 /** Stands above the card. A double click makes it a field. */
-export function NodeTitle({ node, onRename }: { node: CanvasNode; onRename: (title: string) => void }) {
+export function NodeTitle({ node, onRename }: NodeTitleProps) {
   const [isEditing, setEditing] = useState(false);
+  /** A new one, until the canvas has it or has refused it. */
+  const [sent, setSent] = useState<string>();
+  const shown = sent ?? node.title;
   const error = node.last_run_error
     ? canvasErrorText(new Error(node.last_run_error), '生成失败，请稍后重试')
     : undefined;
+
+  async function rename(title: string): Promise<void> {
+    setEditing(false);
+    if (!title || title === shown) return;
+    setSent(title);
+    await onRename(title);
+    setSent((now) => (now === title ? undefined : now));
+  }
+
   return (
     <header className={s.title}>
       <Icon of={nodeKindIcon(node)} />
       {isEditing ? (
-        <TitleField
-          title={node.title}
-          onEnd={(title) => {
-            setEditing(false);
-            if (title && title !== node.title) onRename(title);
-          }}
-        />
+        <TitleField title={shown} onEnd={(title) => void rename(title)} />
       ) : (
         // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the menu of the card
-        <span className="cut" title={node.title} data-node-title onDoubleClick={() => setEditing(true)}>
-          {node.title}
+        <span className="cut" title={shown} data-node-title onDoubleClick={() => setEditing(true)}>
+          {shown}
         </span>
       )}
       {node.status === 'failed' && (

@@ -92,6 +92,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       const position = { x: source.position.x + 40, y: source.position.y + 40 };
       const copy = local.addNodeOptimistic(source.type, position, {
         title: `${source.title} 副本`,
+        // It shows its content already, and can't run yet.
+        status: 'pending',
         size: source.size,
         editor_state: source.editor_state,
         current_payload: source.current_payload,

@@ -45,6 +45,15 @@ export function createOpenRuns(document: CanvasDocumentBase, local: LocalNodes, 
     entryOf: (nodeId: string) => entries.get(nodeId),
     nodeIds: () => entries.keys(),
 
+    /** What was sent before the canvas was closed and opened again may have been answered since. */
+    isSettled(nodeId: string): boolean {
+      try {
+        return !journal.read().has(nodeId);
+      } catch {
+        return false;
+      }
+    },
+
     /** Nobody knows what became of the card's last request. */
     markUncertain: (nodeId: string) => mark('recoveryNodeIds', nodeId, true),
     markFound: (nodeId: string) => mark('recoveryNodeIds', nodeId, false),

@@ -44,7 +44,10 @@ export function createRunRecovery(parts: RecoveryParts) {
       return;
     }
     // New pictures show that its run has ended, however long nobody could ask.
-    const hasEnded = (await deliverKeyframes(entry)) || (node !== undefined && hasNewResult(node, entry));
+    const hasEnded =
+      openRuns.isSettled(nodeId) ||
+      (await deliverKeyframes(entry)) ||
+      (node !== undefined && hasNewResult(node, entry));
     if (!hasEnded && !missingSince.has(request.client_op_id)) {
       missingSince.set(request.client_op_id, clock.now());
     } else if (hasEnded || isGivenUp(entry)) {
