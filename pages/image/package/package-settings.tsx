@@ -35,7 +35,10 @@ export function PackageSettings({ work, form, isLocked, outputRoot, onRoot }: Pa
   const move = (by: number) => setTab(packageWizardTabs[place + by]?.value ?? tab);
   return (
     <section className={s.settings}>
-      <Tabs numbered aria-label="素材包参数配置" value={tab} options={packageWizardTabs} onChange={setTab} />
+      <header className={s.steps}>
+        <Tabs numbered aria-label="素材包参数配置" value={tab} options={packageWizardTabs} onChange={setTab} />
+        <p className="hint">按步骤配置每类素材参数，执行后为每个商品单独生成素材包。</p>
+      </header>
       {tab === 'run' ? (
         <RunPanel work={work} form={form} outputRoot={outputRoot} onRoot={onRoot} />
       ) : (
