@@ -43,12 +43,10 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
       >
         生成视频
       </Button>
-      {reason && <p className={reason === busyText ? 'hint' : s.failure}>{reason}</p>}
+      {reason && <p className="hint">{reason}</p>}
     </>
   );
 }
-
-const busyText = '当前操作处理中，请稍后再提交。';
 
 /** The first thing that holds the videos back, '' when they can be ordered. */
 function reasonAgainst({ work, view, accessToken }: Pick<StepProps, 'work' | 'view' | 'accessToken'>): string {
@@ -65,7 +63,7 @@ function reasonAgainst({ work, view, accessToken }: Pick<StepProps, 'work' | 'vi
     [!portrait, '请先上传数字人图片。'],
     [hasSubtitles && !chosenStyle(view), '服务端未返回可用字幕样式，请先关闭字幕或等待配置返回。'],
     [!isAuthorized, '请确认该人物图片为本人或已获得合法授权后再提交生成。'],
-    [busy !== undefined, busyText],
+    [busy !== undefined, '当前操作处理中，请稍后再提交。'],
   ];
   return reasons.find(([holds]) => holds)?.[1] ?? '';
 }
