@@ -33,6 +33,8 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
   const isReady = form.garments.length > 0 && form.models.length > 0;
   const { newPairs, processingPairs } = useMemo(() => pairStates(form, tasks, pending), [form, tasks, pending]);
   const count = form.allocationDirty ? totalOf(form) : newPairs.length;
+  const areAllMade = !form.allocationDirty && form.pairs.length > 0 && newPairs.length + processingPairs.length === 0;
+  const hint = areAllMade ? '如需再生成一批，请点重新分配。' : '实际扣点以最终结果为准';
 
   return (
     <WorkPage
@@ -52,7 +54,7 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
           busy={isLocked && busyWords[activity ?? 'batch']}
           disabled={isBlocked || !isReady || !available || count < 1 || count > 100}
           onSubmit={() => work.submit()}
-          note={progress || (available ? '实际扣点以最终结果为准' : reason || '正在检查可用能力…')}
+          note={progress || (available ? hint : reason || '正在检查可用能力…')}
         >
           {submitLabel(form, { count, processing: processingPairs.length, isReady })}
         </BatchDock>
