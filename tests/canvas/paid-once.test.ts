@@ -163,7 +163,7 @@ test('a refusal that comes once the canvas was opened again leaves the card free
   const opening = computer.open();
   refuse();
   const later = await opening;
-  await computer.pass(1);
+  await until(() => later.document.getState().recoveryNodeIds.size === 0);
   await generate(later, card);
   expect(computer.charges()).toHaveLength(1);
 });
