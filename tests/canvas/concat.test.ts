@@ -53,6 +53,8 @@ test('three clips become one video on a card of their own, which is used again',
   expect([canvas.concat.getState().targetId, cards(), computer.charges().length]).toEqual([targetId, 2, 2]);
   canvas.select(film);
   expect(canvas.concat.getState().targetId).toBeNull();
+  await join(2);
+  expect(cardOf(canvas, canvas.concat.getState().targetId ?? '').position).toEqual({ x: 500, y: 288 });
   canvas.select(targetId);
   expect(canvas.concat.getState().initialParams?.clips).toHaveLength(2);
 });

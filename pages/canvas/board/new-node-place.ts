@@ -1,5 +1,5 @@
 import type { CanvasViewport, Point, Size } from '../document/canvas-records.ts';
-import { roundedPoint } from './boxes.ts';
+import { type Box, overlaps, roundedPoint } from './boxes.ts';
 import { visibleBox } from './viewport.ts';
 
 /** The next of nine places around the middle of what is in sight. */
@@ -14,3 +14,13 @@ export function nextPlace(nodeCount: number, view: CanvasViewport, stage: Size):
 
 /** So that the port of the new card lies where a link was dropped. */
 export const placeAtDrop = ({ x, y }: Point): Point => roundedPoint({ x, y: y - 110 });
+
+/** From one card to the next below it, when several are made at once. */
+export const newRowHeight = 248;
+
+/** The wanted place, or the first one below it where nothing is covered. */
+export function freePlace(wanted: Box, taken: readonly Box[]): Point {
+  const place = { ...wanted };
+  while (taken.some((box) => overlaps(box, place))) place.y += newRowHeight;
+  return { x: place.x, y: place.y };
+}

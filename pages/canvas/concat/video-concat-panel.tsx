@@ -2,7 +2,7 @@ import { ArrowDown, ArrowUp, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
-import { Button, IconButton, Message, NumberField, Select } from '../../ui/index.ts';
+import { Button, classes, IconButton, Message, NumberField, Select } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isNodeBusy } from '../document/node-reading.ts';
 import { CanvasFloatingPanel } from '../panels/canvas-floating-panel.tsx';
@@ -88,7 +88,7 @@ function ConcatForm({ onClose }: { onClose: () => void }) {
         </>
       }
     >
-      <p className="hint">按顺序拼接 2–8 段，可重复选择同一视频。结束留空表示视频结尾。</p>
+      <p className={classes('hint', s.intro)}>按顺序拼接 2–8 段，可重复选择同一视频。结束留空表示视频结尾。</p>
       {refusal && <Message tone="warning">{refusal}</Message>}
       {isWorking && <Message busy>拼接正在处理中</Message>}
       <ol className={s.clips}>

@@ -1,7 +1,9 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { Refusal } from '../../core/base/refusal.ts';
+import { boxOf } from '../board/boxes.ts';
+import { freePlace } from '../board/new-node-place.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
-import type { CanvasNode, CanvasRun } from '../document/canvas-records.ts';
+import { type CanvasNode, type CanvasRun, canvasNodeDefaultSize } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
@@ -90,9 +92,9 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
   });
 
   /** With what the canvas holds now. Fails with the reason why the videos can't be joined. */
-  function check(params: ConcatParams): ConcatParams {
+  function check(params: ConcatParams, otherwise = '视频拼接当前不可用'): ConcatParams {
     const { models, nodes } = state.getState();
-    const refusal = actionRefusal(models, 'video_concat', '视频拼接能力尚未确认');
+    const refusal = actionRefusal(models, 'video_concat', otherwise);
     if (refusal) throw new Refusal(refusal);
     return validateConcatParams(params, nodes);
   }
@@ -102,7 +104,8 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     if (!source) return undefined;
     store.setState({ phase: 'create-unknown' });
     const { position, size } = source;
-    const node = await changes.addNode('video', { x: position.x + size.width + besideSource, y: position.y });
+    const wanted = { ...canvasNodeDefaultSize, x: position.x + size.width + besideSource, y: position.y };
+    const node = await changes.addNode('video', freePlace(wanted, state.getState().nodes.map(boxOf)));
     if (!isWanted()) return undefined;
     if (!node) throw new Refusal('目标节点创建结果尚未确认，请刷新画布确认，勿重复新建');
     store.setState({ targetId: node.id, phase: 'idle' });
@@ -116,7 +119,7 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     if (phase === 'create-unknown') {
       throw new Refusal('目标节点创建结果尚未确认，请刷新画布并选择已创建的拼接节点，勿重复新建');
     }
-    check(given);
+    check(given, '视频拼接能力尚未确认');
     const known = targetId === null ? undefined : nodeOf(targetId);
     if (targetId !== null && !(known && isFilmNode(known) && (targetId !== existingTargetId || joinsVideos(known)))) {
       throw new Refusal('拼接目标已不可用，请重新选择');

@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { classes, IconButton } from '../../ui/index.ts';
 import { Float } from '../workspace/float.tsx';
+import { useScreen } from '../workspace/open-canvas.tsx';
 import s from './canvas-floating-panel.module.css';
 
 interface CanvasFloatingPanelProps {
@@ -19,8 +20,9 @@ interface CanvasFloatingPanelProps {
 /** Paper beside the rail. */
 export function CanvasFloatingPanel(props: CanvasFloatingPanelProps) {
   const { title, closeLabel = '关闭', onClose, actions, foot, className, children } = props;
+  const isArranged = useScreen(({ arrangedFrom }) => arrangedFrom !== null);
   return (
-    <Float className={s.panel} aria-label={title}>
+    <Float className={s.panel} aria-label={title} data-panel data-over-question={isArranged || undefined}>
       <header className={s.head}>
         <h2>{title}</h2>
         {actions}

@@ -66,10 +66,12 @@ export function KeyframeForm({ node, onDerive, grid, onChange }: KeyframeFormPro
   );
 }
 
+const time = { optional: true, min: 0, step: 0.5, unit: '秒' } as const;
+
 export function TrimForm({ node, onDerive }: EditFormProps) {
   const [start, setStart] = useState<number | null>(0);
   const [end, setEnd] = useState<number | null>(null);
-  const time = { optional: true, min: 0, step: 0.5 } as const;
+
   return (
     <div className={s.line}>
       <NumberField {...time} aria-label={`${node.title} 裁剪起点（秒）`} value={start} onChange={setStart} />
@@ -155,14 +157,7 @@ export function FrameForm({ node, onDerive }: EditFormProps) {
     <div className={s.line}>
       <Select aria-label={`${node.title} 取帧位置`} value={mode} options={frameModes} onChange={setMode} />
       {isTimed && (
-        <NumberField
-          optional
-          min={0}
-          step={0.5}
-          aria-label={`${node.title} 取帧时间点（秒）`}
-          value={seconds}
-          onChange={setSeconds}
-        />
+        <NumberField {...time} aria-label={`${node.title} 取帧时间点（秒）`} value={seconds} onChange={setSeconds} />
       )}
       <VideoActionButton
         node={node}

@@ -1,4 +1,5 @@
-import { boxOf, overlaps } from '../board/boxes.ts';
+import { boxOf } from '../board/boxes.ts';
+import { freePlace, newRowHeight } from '../board/new-node-place.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import {
   type CanvasNode,
@@ -29,7 +30,6 @@ interface DerivativeParts {
 }
 
 const besideSource = 120;
-const rowHeight = 248;
 
 /** New cards that the service fills from a video: frames, clips, its sound or a script. */
 export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWorkspace, 'runDerivative'> {
@@ -39,22 +39,19 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
 
   /** To the right of the video, below what has been made of it before. */
   function placeBeside({ position, size }: CanvasNode, count: number): Point {
-    const stack = {
-      x: position.x + size.width + besideSource,
-      y: position.y,
-      width: canvasNodeDefaultSize.width,
-      height: (count - 1) * rowHeight + canvasNodeDefaultSize.height,
-    };
-    const boxes = state.getState().nodes.map(boxOf);
-    while (boxes.some((box) => overlaps(box, stack))) stack.y += rowHeight;
-    return { x: stack.x, y: stack.y };
+    const { width, height } = canvasNodeDefaultSize;
+    const stack = { width, height: (count - 1) * newRowHeight + height };
+    return freePlace(
+      { ...stack, x: position.x + size.width + besideSource, y: position.y },
+      state.getState().nodes.map(boxOf),
+    );
   }
 
   /** They show at once. When one of them can't be kept, none stays. */
   async function makeCards(source: CanvasNode, { count, type, ...fields }: DerivedCards): Promise<string[]> {
     const { x, y } = placeBeside(source, count);
     const shown = Array.from({ length: count }, (_, row) =>
-      local.addNodeOptimistic(type, { x, y: y + row * rowHeight }, fields, source.id),
+      local.addNodeOptimistic(type, { x, y: y + row * newRowHeight }, fields, source.id),
     );
     const ids: string[] = [];
     try {
