@@ -15,10 +15,13 @@ interface SideNavProps {
 
 export function SideNav({ activePage, businessMode, onSelect }: SideNavProps) {
   const nav = useRef<HTMLElement>(null);
-  // A page can also be opened from elsewhere, such as the dashboard.
+  // A page can also be opened from elsewhere, such as the dashboard, and a smaller window shows fewer entries.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it changes which entry is the current one
   useEffect(() => {
-    nav.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+    const showCurrent = () => nav.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+    showCurrent();
+    window.addEventListener('resize', showCurrent);
+    return () => window.removeEventListener('resize', showCurrent);
   }, [activePage]);
 
   return (
