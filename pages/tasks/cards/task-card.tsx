@@ -50,7 +50,7 @@ export function TaskCard(props: TaskCardProps) {
     if (images.length > 0) setOpenIndex(0);
   };
   // A finished picture speaks for itself, and where nothing goes on, nothing runs.
-  const showsProgress = !notAccepted && !awaitingRecovery && !completed && !isWaiting;
+  const showsProgress = !notAccepted && !awaitingRecovery && !completed && !cancelled && !isWaiting;
 
   return (
     <Card

@@ -16,9 +16,9 @@ function StatusCell({ status, statusText }: TaskCenterRow) {
 }
 
 function badgeOf(status: TaskCenterStatus, text: string): BadgeState {
+  if (waitsForSeller.has(text)) return 'wait';
   if (status !== 'unknown') return badges[status];
   if (text === '-') return 'none';
-  if (waitsForSeller.has(text)) return 'wait';
   return text.includes('取消') ? 'cancelled' : 'idle';
 }
 
