@@ -118,8 +118,8 @@ test('the log follows its end while the reader is there', async () => {
   const log = page.getByRole('log').element();
   const distance = () => Math.round(log.scrollHeight - log.scrollTop - log.clientHeight);
   say(20);
+  await expect.poll(() => log.scrollHeight).toBeGreaterThan(log.clientHeight);
   await expect.poll(distance).toBe(0);
-  expect(log.scrollHeight).toBeGreaterThan(log.clientHeight);
   log.scrollTop = 100;
   await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
   say(21);

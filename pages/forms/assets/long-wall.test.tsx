@@ -56,6 +56,9 @@ test('the place is kept in a narrower window and on a hidden page, and a new lis
 
   box.hidden = true;
   await expect.poll(() => cards().length).toBe(0);
+  // The end of a move is noticed a moment later, when the hidden box says that it stands at its top.
+  box.dispatchEvent(new Event('scroll'));
+  await new Promise((resolve) => setTimeout(resolve, 400));
   box.hidden = false;
   await expect.poll(() => isInSight('图 2500')).toBe(true);
 

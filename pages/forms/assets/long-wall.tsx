@@ -1,4 +1,4 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
+import { observeElementOffset, useVirtualizer } from '@tanstack/react-virtual';
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { Wall } from '../../ui/index.ts';
 
@@ -23,6 +23,11 @@ export function LongWall<Item>({ items, list, min, card }: LongWallProps<Item>) 
     getScrollElement: () => box.current?.parentElement ?? null,
     estimateSize: () => rowHeight,
     overscan: 1,
+    // A hidden page always says that it stands at its top. Shown again, it stands where it stood.
+    observeElementOffset: (wall, tell) =>
+      observeElementOffset(wall, (offset, isScrolling) => {
+        if (wall.scrollElement?.clientHeight) tell(offset, isScrolling);
+      }),
   });
   // On a hidden page nothing is in sight. The room for all rows stays, and with it the place in the list.
   const inSight = rows.getVirtualItems();

@@ -6,11 +6,12 @@ import { rememberDefaultOutputRoot, rememberedOutputDir, rememberOutputDir } fro
 import { render } from '../../ui/render.fixture.ts';
 import { OutputDirectoryField } from './output-directory-field.tsx';
 
-let answerRoot: (folder: string) => void;
+let answerRoot: ((folder: string) => void) | undefined;
 let answerChooser: (folder: string) => void;
 const selectDirectory = vi.fn((_current?: string) => new Promise<string>((resolve) => (answerChooser = resolve)));
 
 beforeEach(() => {
+  answerRoot = undefined;
   selectDirectory.mockClear();
   beginAccountScope({ actor_user_id: 7 });
   const getDefaultOutputRoot = () => new Promise<string>((resolve) => (answerRoot = resolve));
@@ -26,11 +27,15 @@ const field = (tool: string, businessMode: BusinessMode = 'domestic') => (
 /** A dropped answer leaves nothing to wait for. */
 const settled = () => new Promise((resolve) => setTimeout(resolve, 20));
 const folder = page.getByLabelText('输出目录');
+const askedForRoot = async () => {
+  await expect.poll(() => answerRoot).toBeDefined();
+  return answerRoot as (folder: string) => void;
+};
 
 test('without any folder it shows one below the system folder and remembers none', async () => {
   render(field('detail', 'crossBorder'));
   await expect.element(folder).toHaveAttribute('name', 'param_output_dir_输出目录');
-  answerRoot('D:\\Pictures\\Pelorin');
+  (await askedForRoot())('D:\\Pictures\\Pelorin');
   await expect.element(folder).toHaveValue('D:\\Pictures\\Pelorin\\cross_border\\detail');
   expect(rememberedOutputDir('detail', 'crossBorder')).toBe('');
 });
@@ -42,7 +47,7 @@ test.each([
 ])('a late system folder is dropped when %s', async (_what, change) => {
   render(field('detail'));
   await expect.element(folder).toHaveValue('');
-  const answerFirst = answerRoot;
+  const answerFirst = await askedForRoot();
   await change();
   await settled();
   const before = (folder.element() as HTMLInputElement).value;
