@@ -81,11 +81,13 @@ test('ten products, one upload broken, stopped and continued: each is paid once 
     body: {},
     times: 9,
   });
-  service.faults.order({ path: 'generation-v2/submit', kind: 'late', ms: 2_000, times: 4 });
+  service.faults.order({ path: 'generation-v2/submit', kind: 'hold-reply', times: 4 });
   await pages.button('开始生成 10 个任务').click();
   await pages.says('提交中').waitFor();
   await pages.shell.picture('buyer-batch-sending');
+  await expect.poll(() => charges().length).toBe(4);
   await pages.button('停止后续任务').click();
+  service.faults.release();
   await pages.says('已停止后续任务，未提交的行可继续生成').waitFor();
   await pages.shell.picture('buyer-batch-stopped');
   expect(charges()).toHaveLength(4);

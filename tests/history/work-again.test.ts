@@ -36,13 +36,14 @@ test.each([
   await images.open();
   await images.fill({ model, count: 1 });
   // One for the preview, one for the file.
-  service.faults.order({ path: 'media/', kind: 'late', ms: 5_000, times: 2 });
+  service.faults.order({ path: 'media/', kind: 'hold-reply', times: 2 });
   await images.generate();
   await expect.poll(() => service.faults.list().length, patiently).toBe(0);
 
   await history.open();
   await history.resave(history.rows('演示店铺').first());
   expect(files()).toEqual([]);
+  service.faults.release();
   // The page's own file, and after it the one that was asked for.
   await expect.poll(() => files().length, patiently).toBe(2);
 

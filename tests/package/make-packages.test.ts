@@ -97,11 +97,13 @@ test.each([
   await packages.shell.picture(`package-no-folder-${model}`);
   rmSync(path.join(root, 'product_package'));
 
-  service.faults.order({ path: 'upload/', kind: 'late', ms: 2_000, times: 2 });
+  service.faults.order({ path: 'upload/', kind: 'hold-reply', times: 2 });
   await page.getByRole('button', { name: '开始生成' }).click();
   await expect.poll(() => service.faults.list().length).toBe(0);
   await packages.shell.signOut();
-  await pause(4_000);
+  service.faults.release();
+  // Long enough for the requests to follow, if they did.
+  await pause(2_000);
   expect(charges()).toHaveLength(0);
   await program.closeWindow();
 });
