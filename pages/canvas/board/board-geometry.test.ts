@@ -1,4 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import { canvasNode } from '../document/canvas-node.fixture.ts';
+import { createBoardView } from './board-view.ts';
 import { edgeEndpoints, edgePath, nearestPort } from './edge-geometry.ts';
 import { fitSizeToMedia } from './media-fit.ts';
 import { nextPlace } from './new-node-place.ts';
@@ -65,6 +67,16 @@ test('new cards take nine places in turn', () => {
     { x: 240, y: 500 },
     { x: 240, y: 200 },
   ]);
+});
+
+test('a new card out of sight is brought to the middle', () => {
+  const board = createBoardView({ nodes: () => [], saveView: () => {} });
+  const viewAfter = (y: number) => {
+    board.resetViewport();
+    board.bringIntoSight(canvasNode({ position: { x: 240, y } }));
+    return board.view.getState();
+  };
+  expect([500, 800].map(viewAfter)).toEqual([firstViewport, { x: 200, y: -510, zoom: 1 }]);
 });
 
 describe('lines', () => {

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { CanvasNode, CanvasViewport, Point, Size } from '../document/canvas-records.ts';
-import { boxOf } from './boxes.ts';
-import { centredOn, clampZoom, firstViewport, fitViewport, showsAny, zoomAbout } from './viewport.ts';
+import { boxOf, holds } from './boxes.ts';
+import { centredOn, clampZoom, firstViewport, fitViewport, showsAny, visibleBox, zoomAbout } from './viewport.ts';
 
 /** Stands in for a board that can't be measured. */
 const unmeasured = { left: 0, top: 0, width: 1200, height: 800 };
@@ -33,6 +33,8 @@ export function createBoardView({ nodes, saveView }: BoardViewParts) {
     saveView(view.getState());
   }
 
+  const centreOn = (point: Point) => setViewport(centredOn(view.getState(), point, boardRect()));
+
   const fitToView = () => setViewport(fitViewport(nodes().map(boxOf), boardRect()));
 
   return {
@@ -55,7 +57,14 @@ export function createBoardView({ nodes, saveView }: BoardViewParts) {
     },
 
     resetViewport: () => setViewport(firstViewport),
-    centreOn: (point: Point) => setViewport(centredOn(view.getState(), point, boardRect())),
+    centreOn,
+
+    /** The places of new cards may lie outside of the board's window. */
+    bringIntoSight(node: CanvasNode): void {
+      const { x, y, width, height } = boxOf(node);
+      const middle = { x: x + width / 2, y: y + height / 2 };
+      if (!holds(visibleBox(view.getState(), boardRect()), middle)) centreOn(middle);
+    },
 
     /** As the canvas was left. When none of its cards would be in sight, all of them are, once. */
     showStoredView(stored: CanvasViewport | null | undefined): void {

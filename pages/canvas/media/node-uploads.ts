@@ -21,6 +21,7 @@ interface NodeUploadParts {
   flights: StoreApi<FlightState>;
   upload: typeof uploadCanvasMedia;
   say: Say;
+  bringIntoSight: (node: CanvasNode) => void;
 }
 
 type NodeUploads = Pick<
@@ -30,7 +31,7 @@ type NodeUploads = Pick<
 
 /** Media on their way into cards. */
 export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
-  const { document, changes, layout, screen, flights, upload, say } = parts;
+  const { document, changes, layout, screen, flights, upload, say, bringIntoSight } = parts;
   const { isOpen } = document;
   /** The last upload: an earlier one no longer decides which card shows as uploading. */
   let lastUpload: symbol | undefined;
@@ -86,6 +87,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     if (!node) return;
     emptyNodeIds.set(asset.id, node.id);
     layout.select(node.id);
+    bringIntoSight(node);
     check(await uploadIntoNode(node.id, [file], isWanted), '素材节点未能保存，请重试');
     emptyNodeIds.delete(asset.id);
   }

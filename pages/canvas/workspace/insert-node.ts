@@ -31,6 +31,7 @@ export function createInsertNode(parts: InsertParts): CanvasWorkspace['insertNod
     const node = await changes.addNode(kind === 'audio' ? 'video' : kind, place);
     if (!node || !document.isOpen()) return;
     parts.select(node.id);
+    board.bringIntoSight(node);
     const isJoined = drop && changes.addEdge(drop.sourceNodeId, node.id, 'instruction');
     if (kind === 'audio') {
       await changes.patchNode(node.id, {
