@@ -187,6 +187,19 @@ test('images that could not be saved are saved again, and only those', async () 
   expect(blockerOf(work)).toBe('');
 });
 
+test('files that are missing of a set are saved also once an image of it was made anew', async () => {
+  const { page, work } = await order('image_gpt');
+  page.answers.save = (image) => (image.includes('-2.png') ? '目录没有写入权限，请重新选择目录' : '');
+  void work.startSetGeneration();
+  await page.pass(30);
+  const { set } = page.set();
+  await Promise.all([work.regenerateSetImage(1), page.pass(30)]);
+  page.answers.save = () => '';
+  const before = page.saved.length;
+  await Promise.all([work.resaveShownSet(), page.pass(10)]);
+  expect(page.saved.slice(before)).toMatchObject([{ imageNumbers: [2], subDirs: [`商品套图_${set?.id}`] }]);
+});
+
 test('chosen images are saved under their numbers, from the service where the file has gone', async () => {
   const { page, work } = await order('image_gpt');
   void work.startSetGeneration();
