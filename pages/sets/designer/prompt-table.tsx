@@ -43,6 +43,8 @@ function analysisWord({ pending }: DesignerState): string {
 function headNote(state: DesignerState): string {
   const isAsked = productsOf(state.materials).length > 0 && !isBusy(state) && !analysisWord(state);
   const reason = isAsked ? analysisBlocker(state) : '';
+  // The line above the main button has room for all of it.
+  if (reason && state.message.endsWith(reason)) return '';
   return reason || (state.analysisId ? '' : '按套图数量逐张填写提示词即可生成；也可先分析商品图再编辑。');
 }
 

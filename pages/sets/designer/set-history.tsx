@@ -12,8 +12,15 @@ import { recordStatusLabel } from './shown-words.ts';
 
 const mostEntries = 6;
 
+type SetHistoryProps = {
+  work: DesignerWork;
+  businessMode: BusinessMode;
+  /** The page shows an earlier set from now on. */
+  onShow: () => void;
+};
+
 /** The newest sets, each with its pictures. */
-export function SetHistory({ work, businessMode }: { work: DesignerWork; businessMode: BusinessMode }) {
+export function SetHistory({ work, businessMode, onShow }: SetHistoryProps) {
   const tasks = useStoredTasks(pageId, businessMode);
   const isImage = ({ id, generationBatchId: set }: StoredGenerationTask) => set !== undefined && set !== id;
   const hasSet = (task: StoredGenerationTask) => tasks.some(({ id }) => id === task.generationBatchId);
@@ -27,19 +34,19 @@ export function SetHistory({ work, businessMode }: { work: DesignerWork; busines
           task={task}
           images={tasks.filter((image) => isImage(image) && image.generationBatchId === task.id)}
           work={work}
+          onShow={onShow}
         />
       ))}
     </div>
   );
 }
 
-interface HistoryEntryProps {
+type HistoryEntryProps = Pick<SetHistoryProps, 'work' | 'onShow'> & {
   task: StoredGenerationTask;
   images: readonly StoredGenerationTask[];
-  work: DesignerWork;
-}
+};
 
-function HistoryEntry({ task, images, work }: HistoryEntryProps) {
+function HistoryEntry({ task, images, work, onShow }: HistoryEntryProps) {
   const { title = '商品套图', outputCount, resultImages: pictures = [] } = task;
   const { badge, label } = recordStatusLabel(task);
   const [isOpen, setOpen] = useState(false);
@@ -68,7 +75,13 @@ function HistoryEntry({ task, images, work }: HistoryEntryProps) {
             ))}
           </div>
           <ButtonRow>
-            <Button size="xs" onClick={() => work.restoreTaskRecord(task)}>
+            <Button
+              size="xs"
+              onClick={() => {
+                work.restoreTaskRecord(task);
+                onShow();
+              }}
+            >
               {`查看 ${outputCount ?? pictures.length} 张`}
             </Button>
             <Button

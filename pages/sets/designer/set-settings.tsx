@@ -23,7 +23,11 @@ export function SetSettings({ work, businessMode }: { work: DesignerWork; busine
         <FormatSelect work={work} />
       </FieldGrid>
       <Tabs aria-label="任务记录" value={part} options={parts} onChange={setPart} />
-      {part === '生成结果' ? <SetResults work={work} /> : <SetHistory work={work} businessMode={businessMode} />}
+      {part === '生成结果' ? (
+        <SetResults work={work} />
+      ) : (
+        <SetHistory work={work} businessMode={businessMode} onShow={() => setPart('生成结果')} />
+      )}
     </>
   );
 }
