@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import type { PageId } from '../core/base/page-id.ts';
-import { draftHasSentTask } from '../core/tasks/draft-keys.ts';
+import { sentDraftText } from '../core/tasks/draft-keys.ts';
 import { mayHaveLeft, type PendingImageRequest, unsentOfDraft } from '../core/tasks/image-requests/pending-request.ts';
 import type { OlderTask } from '../core/tasks/older-task.ts';
 import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-tasks.ts';
@@ -116,12 +116,12 @@ export function useImageOrders(
         change(value);
       },
 
-    /** What the main button does with a form of the 3.5 model. */
-    newerButton(draftKey: string, tier: string) {
+    /** What the main button does with a form of the 3.5 model. `task` is what the page calls an order. */
+    newerButton(draftKey: string, tier: string, task: string) {
       const { pending, busy, capability } = workflow;
       const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
-      const isSent = draftHasSentTask(pending, draftKey);
-      return { isUnfinished, isSent, isOpen: !isSent && (isUnfinished || isTierOpen(capability, tier)) };
+      const sentText = sentDraftText(pending, draftKey, task);
+      return { isUnfinished, sentText, isOpen: !sentText && (isUnfinished || isTierOpen(capability, tier)) };
     },
   };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
-import { draftHasSentTask, draftSignature, fileSignature, tasksOfDraft } from './draft-keys.ts';
+import { draftHasSentTask, draftSignature, fileSignature, sentDraftText, tasksOfDraft } from './draft-keys.ts';
 
 test('a file counts by what tells it apart, never by its contents', () => {
   const file = new File(['x'], 'a.png', { type: 'image/png', lastModified: 5 });
@@ -25,4 +25,11 @@ test.each<[what: string, changes: Partial<StoredGenerationTask>, isSent: boolean
   const tasks = [draft('1', changes), draft('2', { taskId: 't' }, 'other'), { details: undefined }];
   expect(draftHasSentTask(tasks, 'k')).toBe(isSent);
   expect(tasksOfDraft(tasks, 'k')).toEqual([tasks[0]]);
+});
+
+test('a sent draft says why it is not sent again, also when only its pictures are still to be saved', () => {
+  const tasks = [draft('1', { taskId: 't', status: '保存到本地失败' }), draft('2', { taskId: 'u' }, 'other')];
+  expect(sentDraftText(tasks, 'k')).toBe('保存图片后可再次生成');
+  expect(sentDraftText(tasks, 'other', '白底图任务')).toBe('这份白底图任务正在处理，结果会自动更新');
+  expect(sentDraftText(tasks, 'new')).toBe('');
 });

@@ -1,5 +1,6 @@
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { mayHaveLeft } from './image-requests/pending-request.ts';
+import { isUnsaved } from './store/task-records.ts';
 
 /**
  * Ties a request to the contents of the form that it was made from, so that the same contents are never sent while an
@@ -14,7 +15,7 @@ export function fileSignature(file: Partial<Pick<File, 'name' | 'size' | 'lastMo
   return file ? [file.name, file.size ?? null, file.lastModified ?? null, file.type ?? ''] : null;
 }
 
-type DraftTask = Pick<StoredGenerationTask, 'details' | 'taskId' | 'generationSubmissionState'>;
+type DraftTask = Pick<StoredGenerationTask, 'details' | 'taskId' | 'generationSubmissionState' | 'status'>;
 
 export function tasksOfDraft<Task extends DraftTask>(tasks: readonly Task[], draftKey: string): Task[] {
   return tasks.filter(({ details }) => details?.generationDraftKey === draftKey);
@@ -23,4 +24,11 @@ export function tasksOfDraft<Task extends DraftTask>(tasks: readonly Task[], dra
 /** With the service, or perhaps: the draft must not be sent again. */
 export function draftHasSentTask(tasks: readonly DraftTask[], draftKey: string): boolean {
   return tasksOfDraft(tasks, draftKey).some(mayHaveLeft);
+}
+
+/** Why the same draft isn't sent again; '' when it may be. */
+export function sentDraftText(tasks: readonly DraftTask[], draftKey: string, task = '任务'): string {
+  if (!draftHasSentTask(tasks, draftKey)) return '';
+  const waitsToBeSaved = tasksOfDraft(tasks, draftKey).some(isUnsaved);
+  return waitsToBeSaved ? '保存图片后可再次生成' : `这份${task}正在处理，结果会自动更新`;
 }

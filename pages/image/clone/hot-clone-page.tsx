@@ -58,7 +58,7 @@ export function HotClonePage(props: HotClonePageProps) {
     ...[page, businessMode, ...pictures, mode, ratio, tier],
     ...[keepPose, keepMood, prompt.trim()],
   ]);
-  const { isUnfinished, isSent, isOpen } = orders.newerButton(draftKey, tier);
+  const { isUnfinished, sentText, isOpen } = orders.newerButton(draftKey, tier, '复刻任务');
 
   async function submit() {
     if (references.length === 0) return orders.refuse('请先上传想参考的爆款图片');
@@ -116,13 +116,7 @@ export function HotClonePage(props: HotClonePageProps) {
             </>
           }
           showEstimatedPoints={false}
-          toolbarActionSlot={
-            <OrderDock
-              orders={orders}
-              note={isNewer && isSent && '这份复刻任务正在处理，结果会自动更新'}
-              saveLabel="保存原任务结果"
-            />
-          }
+          toolbarActionSlot={<OrderDock orders={orders} note={isNewer && sentText} saveLabel="保存原任务结果" />}
           footerSlot={<p className="hint">{isNewer ? newerNote(capability) : '扣点以实际结算为准'}</p>}
           submitLabel={isNewer && isUnfinished ? '继续生成' : '开始生成'}
           disabled={!session?.access_token}

@@ -41,7 +41,7 @@ export function SkuImagePage(props: SkuImagePageProps) {
   const { model, resolution } = form;
   const isNewer = model === 'image_gpt_2_5';
   const draftKey = keyOf(form, businessMode);
-  const { isUnfinished, isSent, isOpen } = orders.newerButton(draftKey, resolution);
+  const { isUnfinished, sentText, isOpen } = orders.newerButton(draftKey, resolution, ' SKU 任务');
 
   async function submit() {
     const order = { ...form, apiClient, session, businessMode, outputDir: orders.outputDir };
@@ -67,7 +67,7 @@ export function SkuImagePage(props: SkuImagePageProps) {
       }
       dock={
         <>
-          <OrderDock orders={orders} note={isNewer && isSent && '这份 SKU 任务正在处理，结果会自动更新'} />
+          <OrderDock orders={orders} note={isNewer && sentText} />
           <Button
             kind="spend"
             size="l"

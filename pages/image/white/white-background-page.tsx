@@ -48,7 +48,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
 
   const isNewer = model === 'image_gpt_2_5';
   const draftKey = draftSignature([page, businessMode, photos.map(fileSignature), requirements.trim(), tier]);
-  const { isUnfinished, isSent, isOpen } = orders.newerButton(draftKey, tier);
+  const { isUnfinished, sentText, isOpen } = orders.newerButton(draftKey, tier, '白底图任务');
 
   function changeWhiteModel(chosen: string) {
     const wanted = hasFixedTier(chosen) ? '2K' : tier;
@@ -114,7 +114,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
       }
       dock={
         <>
-          <OrderDock orders={orders} note={isNewer && isSent && '这份白底图任务正在处理，结果会自动更新'} />
+          <OrderDock orders={orders} note={isNewer && sentText} />
           <Button
             kind="spend"
             size="l"

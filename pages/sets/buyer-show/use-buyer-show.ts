@@ -3,11 +3,10 @@ import { publicStatusText } from '../../core/api/error-texts/customer-message.ts
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { draftHasSentTask, draftSignature, fileSignature, tasksOfDraft } from '../../core/tasks/draft-keys.ts';
+import { draftHasSentTask, draftSignature, fileSignature, sentDraftText } from '../../core/tasks/draft-keys.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState } from '../../core/tasks/image-requests/request-events.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
-import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { isTierOpen, tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
@@ -82,7 +81,6 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   ]);
   const unsent = busy ? [] : unsentOfDraft(pending, draftKey);
   const isSent = draftHasSentTask(pending, draftKey);
-  const waitsToBeSaved = tasksOfDraft(pending, draftKey).some(isUnsaved);
   const tier = tierOption(capability, resolution);
   const ratioFault = tier && !tier.ratioOptions.some(({ value }) => value === ratio) ? '当前档位不支持此比例' : '';
   const isOpen = isTierOpen(capability, resolution) && ratioFault === '';
@@ -132,8 +130,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
 
   return {
     ...{ form, withComment, setWithComment, outputDir, comments, workflow, ratioFault, generate },
-    /** Why the same form isn't sent again. */
-    sentText: isSent && (waitsToBeSaved ? '保存图片后可再次生成' : '这份任务正在处理，结果会自动更新'),
+    sentText: sentDraftText(pending, draftKey),
     isUnfinished: unsent.length > 0,
     canGenerate: !isSent && isOpen && Boolean(session?.access_token),
     message: publicStatusText(notice.message || (isOld ? '' : workflow.message)),

@@ -18,7 +18,7 @@ export function isGenerationTaskFresh(task: StoredGenerationTask, now = Date.now
 }
 
 /** Images that the service has made, and the seller hasn't got. */
-export const isUnsaved = ({ status = '' }: StoredGenerationTask) => /保存.*失败/.test(status);
+export const isUnsaved = ({ status = '' }: Pick<StoredGenerationTask, 'status'>) => /保存.*失败/.test(status);
 
 /**
  * Its images could not be saved; or it is a request of the older route whose images are still to come, or came when its
