@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
 import { startService } from '../../service/service.ts';
 import { CanvasPage } from '../../tests/canvas/canvas-page.ts';
 import { putLargeCanvas } from '../../tests/canvas/canvas-rows.ts';
@@ -49,35 +50,37 @@ export async function prepare() {
       { name: 'cutting 2 s out of a film', own: run('cut'), bare: run('transcode') },
     ],
     async cleanUp() {
-      const { tidy, layout } = await page.evaluate(() => window.bench.longestWaits());
-      // Much beside the bare engine too, which leaves the page alone: the machine is busy.
-      console.log(`longest wait of the page while it tidied: ${tidy} ms (beside the bare engine: ${layout} ms)`);
+      const tasks = [];
+      for (let turn = 0; turn < 5; turn++) {
+        await restore();
+        tasks.push(await longestTask(page, run('tidy')));
+      }
+      const [, , middle] = tasks.sort((a, b) => a - b);
+      console.log(`longest task of the page while it tidies: ${Math.round(middle)} ms`);
       await program.closeWindow();
       await service.stop();
     },
   };
 }
 
+/** In time of the processor, as on a busy machine the page also waits for others. */
+async function longestTask(page, work) {
+  const browser = page.context().browser();
+  await browser.startTracing(page, { categories: ['toplevel'] });
+  await work();
+  // The result is still being drawn.
+  await pause(500);
+  const { traceEvents } = JSON.parse(await browser.stopTracing());
+  const threadOf = ({ pid, tid }) => `${pid} ${tid}`;
+  const pages = traceEvents.filter(({ args }) => args?.name === 'CrRendererMain').map(threadOf);
+  const tasks = traceEvents.filter((event) => event.name.endsWith('RunTask') && pages.includes(threadOf(event)));
+  return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000));
+}
+
 /** Runs in the page. */
 async function setUpPage({ film, graph, ...files }) {
   const address = (file) => new URL(file, document.baseURI).href;
   const load = (file) => import(address(file));
-  const waits = { tidy: [], layout: [] };
-
-  /** How long the page stood still at most, in the time for drawing the result too. */
-  async function watched(name, drawingMs, work) {
-    let last = performance.now();
-    let longest = 0;
-    const timer = setInterval(() => {
-      longest = Math.max(longest, performance.now() - last);
-      last = performance.now();
-    });
-    await work();
-    setTimeout(() => {
-      clearInterval(timer);
-      waits[name].push(Math.round(longest));
-    }, drawingMs);
-  }
   const untilShown = (text) =>
     new Promise((resolve) => {
       const observer = new MutationObserver(() => {
@@ -113,14 +116,12 @@ async function setUpPage({ film, graph, ...files }) {
   const codecs = '-c:v libx264 -preset veryfast -crf 20 -pix_fmt yuv420p -c:a aac -movflags +faststart';
 
   window.bench = {
-    longestWaits: () => ({ tidy: Math.max(...waits.tidy.slice(1)), layout: Math.max(...waits.layout.slice(1)) }),
-    layout: () => watched('layout', 0, () => engine.layout(structuredClone(graph))),
-    tidy: () =>
-      watched('tidy', 300, async () => {
-        const shown = untilShown('是否保留此次整理结果');
-        document.querySelector('[aria-label="自动整理卡片"]').click();
-        await shown;
-      }),
+    layout: () => engine.layout(structuredClone(graph)).then(() => {}),
+    tidy() {
+      const shown = untilShown('是否保留此次整理结果');
+      document.querySelector('[aria-label="自动整理卡片"]').click();
+      return shown;
+    },
     cut: () => trimMp4(new File([bytes()], 'film.mp4'), { startSeconds: 1, endSeconds: 3 }).then(() => {}),
     async transcode() {
       await transcoder.writeFile('in.mp4', bytes());
