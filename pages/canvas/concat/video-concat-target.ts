@@ -40,6 +40,7 @@ interface ConcatParts {
   preparation: GenerationPreparation;
   recoverGeneration: CanvasWorkspace['recoverGeneration'];
   select: CanvasWorkspace['select'];
+  bringIntoSight: (node: CanvasNode) => void;
 }
 
 const besideSource = 80;
@@ -49,7 +50,7 @@ const besideSource = 80;
  * the new card was made, no second one is.
  */
 export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'concat' | 'submitConcat'> {
-  const { document, changes, layout, preparation, recoverGeneration, select } = parts;
+  const { document, changes, layout, preparation, recoverGeneration, select, bringIntoSight } = parts;
   const { state, isOpen, nodeOf } = document;
   const store = createStore<ConcatState>(() => startAt(undefined));
   /** The selected card, if it joins videos. */
@@ -110,6 +111,7 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     if (!node) throw new Refusal('目标节点创建结果尚未确认，请刷新画布确认，勿重复新建');
     store.setState({ targetId: node.id, phase: 'idle' });
     select(node.id);
+    bringIntoSight(node);
     return node.id;
   }
 
