@@ -92,6 +92,12 @@ test('what is typed, and even sent, before the first conversation is there stays
   expect(agent.box.store.getState().text).toBe('做一张图\n背景要蓝色');
 });
 
+test('a file that is chosen before the first conversation is there comes into it', async () => {
+  const agent = await computer.start();
+  await agent.addFile(new File(['x'], 'a.png'));
+  expect(current(agent)).toMatchObject({ assets: [{ name: 'a.png' }], selectedAssetIds: [expect.any(String)] });
+});
+
 test('a text that came back is taken out of the box once its turn is found, and what stands beside it stays', async () => {
   const agent = await computer.start();
   await isReady(agent);

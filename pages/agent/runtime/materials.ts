@@ -43,12 +43,15 @@ export async function createConversation(
 /** Uploads a file into the active conversation and lets the next message speak of it. */
 export async function addFile(state: AgentRuntimeState, file: File): Promise<void> {
   const { view } = state;
-  const conversation = activeConversation(state);
-  if (!state.isLive() || !conversation || view.getState().uploading) return;
+  if (!state.isLive() || view.getState().uploading) return;
   try {
     const kind = agentFileKind(file);
     view.setState({ uploading: true });
     state.clearError();
+    // Chosen while the conversations are still being read.
+    while (state.isLive() && !activeConversation(state)) await state.clock.pause(100);
+    const conversation = activeConversation(state);
+    if (!conversation) return;
     const [url] = await state.upload(state.apiClient, [file], kind === 'video' ? 'video_reference' : 'product');
     if (!state.isLive()) return;
     if (!url) throw new Refusal('素材上传未完成');
