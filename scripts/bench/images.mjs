@@ -10,7 +10,8 @@ const taskPath = 'generation-v2/tasks/';
 /** Making an image in the running program. Bare is what host, browser and service take for the same by themselves. */
 export async function prepare() {
   const service = await startService({ samples: 'service/samples' });
-  service.state.taskMs = 20;
+  // Longer than any reply takes: one that brought the image itself would leave nothing to ask for.
+  service.state.taskMs = 300;
   const program = await launchProgram({ service, entry: 'dist/host/chromium.js' });
   const images = new ImagePage(program);
   const { page } = images;
@@ -25,6 +26,7 @@ export async function prepare() {
     };
   };
   const untilDone = async () => {
+    service.clock.advance(service.state.taskMs);
     service.faults.release();
     while ((await images.cards('生成中').count()) + (await images.cards('提交中').count()) > 0) await pause(20);
   };
@@ -49,11 +51,11 @@ export async function prepare() {
   const pressAndWaitForLastReply = async () => {
     await untilDone();
     // The first query follows at once. It is to find the image done, or the pause before the next one would be measured.
-    service.faults.order({ path: taskPath, kind: 'late', ms: 50 });
+    service.faults.order({ path: taskPath, kind: 'late', ms: service.state.taskMs });
     const asked = holdNext(taskPath);
     await images.generate();
     await asked();
-    await pause(200);
+    await pause(2 * service.state.taskMs);
     result = `https://media.pelorin.example/${service.state.records.tasks.at(-1).id}-0.png`;
     // The service draws it when somebody first asks for it.
     await ask(service, result);
