@@ -57,8 +57,8 @@ export default defineConfig({
     target: 'chrome140',
     chunkSizeWarningLimit: 1600,
     rolldownOptions: {
-      // What the first view needs comes in one file: each further one would delay it.
-      output: { codeSplitting: { groups: [{ name: 'first-view', tags: ['$initial'] }] } },
+      // The first view gets its small modules in one file: each further one would delay it.
+      output: { codeSplitting: { groups: [{ name: 'core', tags: ['$initial'], test: /\/pages\/core\// }] } },
       // Lets each page load only the shared controls that it uses, although all come from one index.
       treeshake: { moduleSideEffects: [{ test: /\/pages\/ui\/.*\.tsx$/, sideEffects: false }] },
     },
