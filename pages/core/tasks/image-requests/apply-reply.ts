@@ -49,7 +49,7 @@ export function applyReply(steps: RequestSteps, request: PendingImageRequest, re
 
   try {
     // Most answers about a running task say nothing new, and its ledger may be long.
-    if (hasNews(updated, record)) updated = steps.storeOne(updated);
+    updated = hasNews(updated, record) ? steps.storeOne(updated) : record;
   } catch (error) {
     const advice = `请保留完整任务号 ${task.task_id}，不要重新生成。`;
     const message = `任务已受理，但本地记录保存失败。${advice}${errorMessageOf(error)}`;

@@ -1,6 +1,7 @@
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import type { Clock } from '../clock.ts';
 import type { TaskStore } from '../store/task-store.ts';
+import { sameText } from './request-steps.ts';
 
 interface DeliveryParts<Event> {
   tasks: Pick<TaskStore, 'upsertGenerationTasks'>;
@@ -17,15 +18,21 @@ export function createEventDelivery<Event>({ tasks, clock, tell }: DeliveryParts
   let records: StoredGenerationTask[] = [];
   let events: Event[] = [];
   /** By request: its record as it was written last. */
-  const written = new Map<string, string>();
+  const written = new Map<string, StoredGenerationTask>();
+
+  /** A request without news comes with the very record that it had before. */
+  function isWritten(record: StoredGenerationTask): boolean {
+    const before = written.get(record.id);
+    return before === record || sameText(before, record);
+  }
 
   function write(changed: readonly StoredGenerationTask[]): boolean {
-    const isWritten = tasks.upsertGenerationTasks(changed);
+    const isStored = tasks.upsertGenerationTasks(changed);
     for (const record of changed) {
-      if (isWritten) written.set(record.id, JSON.stringify(record));
+      if (isStored) written.set(record.id, record);
       else written.delete(record.id);
     }
-    return isWritten;
+    return isStored;
   }
 
   function deliver(): void {
@@ -34,7 +41,7 @@ export function createEventDelivery<Event>({ tasks, clock, tell }: DeliveryParts
     const told = events;
     records = [];
     events = [];
-    const changed = [...latest.values()].filter((record) => written.get(record.id) !== JSON.stringify(record));
+    const changed = [...latest.values()].filter((record) => !isWritten(record));
     if (changed.length > 0) write(changed);
     tell(told);
   }

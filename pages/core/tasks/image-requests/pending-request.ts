@@ -11,12 +11,12 @@ import type {
  * request that is started again can't be charged as another one.
  */
 export interface PendingImageRequest extends StoredGenerationTask {
-  businessMode: BusinessMode;
-  page: string;
-  storageAccountScope: string;
-  selectedClientModel: 'image_gpt_2_5';
-  generationRoute: 'v2';
-  generationBatchId: string;
+  readonly businessMode: BusinessMode;
+  readonly page: string;
+  readonly storageAccountScope: string;
+  readonly selectedClientModel: 'image_gpt_2_5';
+  readonly generationRoute: 'v2';
+  readonly generationBatchId: string;
   /**
    * - unconfirmed: never sent
    * - unknown: may have left; it is looked up and never sent again
@@ -25,9 +25,9 @@ export interface PendingImageRequest extends StoredGenerationTask {
    *
    * With a `taskId` the request was accepted, whatever this says.
    */
-  generationSubmissionState: GenerationSubmissionState;
-  outputDir: string;
-  regenerateRequest: RegenerateRequest;
+  readonly generationSubmissionState: GenerationSubmissionState;
+  readonly outputDir: string;
+  readonly regenerateRequest: RegenerateRequest;
 }
 
 type Submission = Pick<StoredGenerationTask, 'taskId' | 'generationSubmissionState'>;

@@ -19,14 +19,14 @@ export type ImageRequestState =
   /** The service accepted it, but the ledger could not take that down. */
   | 'storage_blocked';
 
-/** A step of a paid request. All of it is copied: nobody can change the coordinator's records through it. */
+/** A step of a paid request. The ledger and all others who are told share its record. */
 export interface ImageRequestEvent {
   /** The record as written; for `storage_blocked` as it would have been. */
   task: PendingImageRequest;
   state: ImageRequestState;
   taskId?: string;
   /** The checked reply of the service. */
-  response?: Record<string, unknown>;
+  response?: Readonly<Record<string, unknown>>;
   message?: string;
 }
 

@@ -153,13 +153,13 @@ export function eventOf(
   { message, response }: Pick<ImageRequestEvent, 'message' | 'response'> = {},
 ): ImageRequestEvent {
   const taskId = typeof response?.task_id === 'string' ? response.task_id : task.taskId;
-  return structuredClone({
+  return {
     task,
     state,
     ...(taskId && { taskId }),
     ...(response && { response }),
     ...(message && { message }),
-  });
+  };
 }
 
 /** Somebody else has taken the request further, perhaps to its end: nothing is left to write. */
