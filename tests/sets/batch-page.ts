@@ -42,7 +42,7 @@ export class BatchPage {
     this.page.getByLabel(name, { exact: true }).selectOption({ label });
 
   show = (kind: '详情页批量' | '视频批量' | '跨境视频批量'): Promise<void> =>
-    this.page.getByText(kind, { exact: true }).click();
+    this.page.getByRole('main').getByText(kind, { exact: true }).click();
 
   async write(...scripts: string[]): Promise<void> {
     for (const [index, script] of scripts.entries()) {
