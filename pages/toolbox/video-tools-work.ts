@@ -6,7 +6,7 @@ import { refuseFullDisk } from '../core/base/full-disk.ts';
 import { Refusal } from '../core/base/refusal.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import type { Clock } from '../core/tasks/clock.ts';
-import { isLostReply } from '../core/tasks/older-request-run.ts';
+import { isLostReply } from '../core/tasks/older-replies.ts';
 import { makeClientRequestId } from '../core/tasks/request-ids.ts';
 import { readPublicMediaAsFile } from '../forms/assets/library-bridge.ts';
 import { isFinalToolHttpError, videoToolJobPending, videoToolQuote } from './job-states.ts';

@@ -2,7 +2,7 @@ import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../base/task-replies.ts';
 import { errorStatusOf } from './image-requests/request-messages.ts';
-import { pointsOfReply, type SubmittedRequest } from './older-request-run.ts';
+import { knownPoints, type SubmittedRequest } from './older-replies.ts';
 import { publicGenerationProgressDetail, statusProgress } from './progress-texts.ts';
 import { publicTaskCode, publicTaskStatus } from './public-texts.ts';
 
@@ -115,10 +115,4 @@ export function stepsOfRecord(words: TaskWords) {
       ...words.failed?.(end),
     }),
   };
-}
-
-/** Without those that the reply leaves out: what is known of the cost stays. */
-export function knownPoints(reply: unknown): Changes {
-  const { estimatedPoints, chargedPoints } = pointsOfReply(reply);
-  return { ...(estimatedPoints && { estimatedPoints }), ...(chargedPoints && { chargedPoints }) };
 }

@@ -1,15 +1,23 @@
 import type { ApiClient } from '../api/client/create-client.ts';
 import type { OnBody } from '../api/client/send.ts';
+import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
 import { notifyQuotaChanged } from '../api/transport/quota-event.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
 import type { Fields } from '../base/read-first.ts';
-import { TaskQueryRecoveryError } from '../base/request-errors.ts';
+import { Refusal } from '../base/refusal.ts';
+import { isTaskQueryRecoveryError, TaskQueryRecoveryError } from '../base/request-errors.ts';
+import { payloadHasResultUrls } from '../base/result-addresses.ts';
+import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { taskStatusFromResponse } from '../base/task-replies.ts';
 import { refuseUnless } from '../contracts/refuse-unless.ts';
 import { type Clock, pageClock } from './clock.ts';
-import { type OlderRequestOutcome, runOlderRequest } from './older-request-run.ts';
+import { isLostReply, readSubmission, type SubmittedRequest } from './older-replies.ts';
 import { type Changes, stepsOfRecord, type TaskStep, type TaskWords } from './older-task-steps.ts';
-import type { PollOptions } from './poll-task.ts';
+import { acquireBatchPollTask, releaseBatchPollTask, whileClaimed } from './poll-claims.ts';
+import { imageTaskPollOptions, type PollOptions, pollTaskStatus } from './poll-task.ts';
 import { progressNotesOf } from './progress-notes.ts';
+import { publicTaskFailureMessage } from './public-texts.ts';
 import { hasPartialResults, restoredFields } from './restore/restore-task.ts';
 import { ownResults } from './saving/reply-images.ts';
 import { type SaveOutcome, saveResultsForPreview } from './saving/save-results.ts';
@@ -39,14 +47,24 @@ export interface OlderTask {
   finish?: (task: StoredGenerationTask, reply: unknown) => Promise<void>;
 }
 
-export type OlderTaskOutcome = OlderRequestOutcome & {
+export interface OlderTaskOutcome {
+  /**
+   * - done: the service has finished it
+   * - failed: it did not, or, without `submitted`, refused the request, or that never left
+   * - recover: the service may still work on it: it may be looked up and queried, and never be sent again
+   * - abandoned: another account has signed in, and nothing may be written any more
+   */
+  state: 'done' | 'failed' | 'recover' | 'abandoned';
+  /** What the service said when it took the request. */
+  submitted?: SubmittedRequest;
+  error?: unknown;
   /** The last reply of a task that the service has finished. */
   reply?: unknown;
   /** Its files, unless its page has saved them itself. */
-  saved?: SaveOutcome | undefined;
+  saved?: SaveOutcome;
   /** What the seller reads of its failure, or has to keep of a task that the list can't follow. */
-  reason?: string | undefined;
-};
+  reason?: string;
+}
 
 /** What the work stands on. Tests hand in their own. */
 export interface OlderTaskParts {
@@ -85,7 +103,7 @@ export async function runOlderTask(
     task,
     body,
     submit = apiClient.submitGeneration,
-    patience,
+    patience = imageTaskPollOptions(),
     words = {},
     onStep,
     onAnswered,
@@ -95,6 +113,8 @@ export async function runOlderTask(
   { tasks, clock, save, keepPreviews, announceQuotaChange }: OlderTaskParts = pageParts,
 ): Promise<OlderTaskOutcome> {
   const { id } = task;
+  const account = currentAccountScope();
+  const isCurrent = () => isAccountScopeCurrent(account);
   const steps = stepsOfRecord(words);
   const stored = () => tasks.loadGenerationTasks().find((record) => record.id === id);
   const progress = progressNotesOf(tasks, clock);
@@ -108,76 +128,108 @@ export async function runOlderTask(
     note(changes);
     tell?.(changes.message ?? '', hasFailed);
   };
-  if (!stored()) tasks.upsertGenerationTasks([task]);
+  const ended: Omit<OlderTaskOutcome, 'state'> = {};
 
-  let payload: Fields = {};
-  const ended: Pick<OlderTaskOutcome, 'reply' | 'saved' | 'reason'> = {};
-  const say = (message: string) => void begin('uploading', { message });
-  async function send(onBody: OnBody): Promise<unknown> {
+  async function sendOnce(): Promise<unknown> {
+    let hasLeft = false;
     let isAccepted = false;
+    // The service may take minutes to answer. Nobody looks the request up meanwhile.
+    const isHeld = acquireBatchPollTask(id);
     try {
-      payload = typeof body === 'function' ? await body(say) : body;
-      const reply = await submit(payload, onBody);
-      isAccepted = true;
-      return reply;
-    } finally {
-      onAnswered?.(isAccepted);
-    }
-  }
-
-  const outcome = await runOlderRequest(
-    apiClient,
-    {
-      id,
-      taskId: stored()?.taskId,
-      ...(patience && { patience }),
-      send,
-      onLeaving() {
+      const payload = typeof body === 'function' ? await body((message) => void begin('uploading', { message })) : body;
+      const reply = await submit(payload, () => {
+        // Files may take minutes to upload.
+        refuseUnless(isCurrent(), '账号已切换，本次未提交');
         const regenerateRequest = { submitMethod: 'generation', payload } as const;
         const left = { ...steps.sending, regenerateRequest, generationSubmissionState: 'unknown' } as const;
         const isStored = begin('sending', left) && stored()?.regenerateRequest !== undefined;
         refuseUnless(isStored, words.unwritten ?? '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
-      },
-      onSubmitted(submitted) {
-        const { taskId } = submitted;
-        const accepted = steps.accepted(submitted);
-        begin('accepted', accepted);
-        tell?.(`${taskId && '已提交，'}${accepted.message}`, false);
-        const isStored = stored()?.taskId === (taskId || undefined);
-        if (isStored) return;
-        ended.reason = words.unnumbered?.(taskId);
-        throw new TaskQueryRecoveryError(taskId, '任务已受理，正在恢复连接');
-      },
-      onProgress: (reply, attempt) => progress.note(id, steps.progress(reply, attempt)),
-      onTransientError: (...errors) => noteAndTell(steps.unstable(...errors)),
-      hasPartialResult: (reply) => hasPartialResults(task, reply),
-      async onFinished(reply) {
-        const record = stored();
-        announceQuotaChange();
-        ended.reply = reply;
-        if (!record) return;
-        begin('saving', { ...steps.saving, generationOriginalResultImages: ownResults(record, reply) });
-        if (finish) return finish(record, reply);
-        const restored = restoredFields(record, reply);
-        const describe = (outcome: SaveOutcome) => steps.saved(restored(outcome));
-        const { withoutResults } = words;
-        ended.saved = await saveTaskResults(record, reply, { describe, withoutResults, note, save, keepPreviews });
-      },
-      isSettled() {
-        const record = stored();
-        return !record || !isTaskRunning(record);
-      },
-    },
-    clock,
-  );
-  if (outcome.state === 'recover') noteAndTell(steps.recovering(outcome));
-  if (outcome.state === 'failed') {
-    if (outcome.submitted) announceQuotaChange();
-    const failed = steps.failed(outcome);
-    ended.reason = failed.message;
-    noteAndTell(failed, true);
+        hasLeft = true;
+      });
+      isAccepted = true;
+      return reply;
+    } catch (cause) {
+      if (hasLeft && isLostReply(cause)) throw new TaskQueryRecoveryError('', '提交状态同步中');
+      throw cause;
+    } finally {
+      if (isHeld) releaseBatchPollTask(id);
+      onAnswered?.(isAccepted);
+    }
   }
-  return { ...outcome, ...ended };
+
+  function noteAccepted(submitted: SubmittedRequest): void {
+    const { taskId } = submitted;
+    const accepted = steps.accepted(submitted);
+    begin('accepted', accepted);
+    tell?.(`${taskId && '已提交，'}${accepted.message}`, false);
+    if (stored()?.taskId === (taskId || undefined)) return;
+    ended.reason = words.unnumbered?.(taskId);
+    throw new TaskQueryRecoveryError(taskId, '任务已受理，正在恢复连接');
+  }
+
+  /** The reply with the results, which may take long to come. */
+  async function lastReply({ reply: first, taskId, status }: SubmittedRequest): Promise<unknown> {
+    const isFinal = isTaskFailed(status) || (isTaskDone(status) && payloadHasResultUrls(first));
+    const onProgress = (reply: unknown, attempt: number) => progress.note(id, steps.progress(reply, attempt));
+    const options: PollOptions = {
+      ...patience,
+      onTransientError: (_error, errorsInRow, mostErrors) => noteAndTell(steps.unstable(errorsInRow, mostErrors)),
+    };
+    const reply = isFinal || !taskId ? first : await pollTaskStatus(apiClient, taskId, onProgress, options, clock);
+    const lastStatus = taskStatusFromResponse(reply);
+    const hasFailed = isTaskFailed(lastStatus);
+    if (hasFailed && !hasPartialResults(task, reply)) throw new Refusal(publicTaskFailureMessage(reply));
+    if (!hasFailed && !isTaskDone(lastStatus)) throw new TaskQueryRecoveryError(taskId, '提交状态同步中');
+    return reply;
+  }
+
+  async function saveResults(reply: unknown): Promise<void> {
+    const record = stored();
+    announceQuotaChange();
+    ended.reply = reply;
+    if (!record) return;
+    begin('saving', { ...steps.saving, generationOriginalResultImages: ownResults(record, reply) });
+    if (finish) return finish(record, reply);
+    const restored = restoredFields(record, reply);
+    const describe = (outcome: SaveOutcome) => steps.saved(restored(outcome));
+    const { withoutResults } = words;
+    ended.saved = await saveTaskResults(record, reply, { describe, withoutResults, note, save, keepPreviews });
+  }
+
+  async function followToEnd(submitted: SubmittedRequest): Promise<void> {
+    const record = stored();
+    // Whoever held the task until now may have ended it.
+    if (!record || !isTaskRunning(record)) return;
+    const reply = await lastReply(submitted);
+    if (isCurrent()) await saveResults(reply).catch(asOpenEnd);
+  }
+
+  if (!stored()) tasks.upsertGenerationTasks([task]);
+  try {
+    const taskId = stored()?.taskId;
+    const submitted = readSubmission(taskId ? { task_id: taskId } : await sendOnce());
+    if (!isCurrent()) return { state: 'abandoned' };
+    ended.submitted = submitted;
+    if (!taskId) noteAccepted(submitted);
+    await whileClaimed(submitted.taskId, () => followToEnd(submitted));
+    return isCurrent() ? { state: 'done', ...ended } : { state: 'abandoned' };
+  } catch (error) {
+    if (!isCurrent()) return { state: 'abandoned' };
+    const end = { submitted: ended.submitted, error };
+    if (isTaskQueryRecoveryError(error)) {
+      noteAndTell(steps.recovering(end));
+      return { state: 'recover', ...ended, error };
+    }
+    if (end.submitted) announceQuotaChange();
+    const failed = steps.failed(end);
+    noteAndTell(failed, true);
+    return { state: 'failed', ...ended, error, reason: failed.message };
+  }
+}
+
+/** The service has made the results, so whatever keeps them from the seller can be tried again. */
+function asOpenEnd(cause: unknown): never {
+  throw isTaskQueryRecoveryError(cause) ? cause : new TaskQueryRecoveryError('', messageForSeller(cause));
 }
 
 /**

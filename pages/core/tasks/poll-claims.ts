@@ -10,12 +10,23 @@ export function acquireBatchPollTask(taskId: string): boolean {
   return true;
 }
 
-/** For what the seller asked for: resolves once nobody else follows the task. The caller releases it at the end. */
-export function waitForBatchPollTask(taskId: string): Promise<void> {
-  return new Promise((resolve) => {
-    if (!taskId || acquireBatchPollTask(taskId)) resolve();
-    else waiting.set(taskId, [...(waiting.get(taskId) ?? []), resolve]);
-  });
+/** For loops, which give way to each other. False: another one follows this task, and the work wasn't begun. */
+export async function unlessClaimed(taskId: string, work: () => Promise<unknown>): Promise<boolean> {
+  if (!acquireBatchPollTask(taskId)) return false;
+  await work().finally(() => releaseBatchPollTask(taskId));
+  return true;
+}
+
+/** For work that waits instead: it begins once nobody else follows the task, and keeps the others away until its end. */
+export async function whileClaimed<Result>(taskId: string, work: () => Promise<Result>): Promise<Result> {
+  if (taskId && !acquireBatchPollTask(taskId)) {
+    await new Promise<void>((go) => waiting.set(taskId, [...(waiting.get(taskId) ?? []), go]));
+  }
+  try {
+    return await work();
+  } finally {
+    releaseBatchPollTask(taskId);
+  }
 }
 
 export function releaseBatchPollTask(taskId: string): void {

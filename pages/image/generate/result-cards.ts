@@ -2,8 +2,8 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
-import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
-import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
+import { pointsOfReply } from '../../core/tasks/older-replies.ts';
+import { whileClaimed } from '../../core/tasks/poll-claims.ts';
 import { requestReferences } from '../../core/tasks/saving/reply-images.ts';
 import { reasonOfFailure, type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';

@@ -3,7 +3,7 @@ import { isRecord } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { errorStatusOf, refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
-import { acquireBatchPollTask, releaseBatchPollTask, waitForBatchPollTask } from '../../core/tasks/poll-claims.ts';
+import { unlessClaimed, whileClaimed } from '../../core/tasks/poll-claims.ts';
 import { legacyWireBusinessMode } from './canonical-request.ts';
 import type { OutfitLegacyPendingRequest } from './pending-outfit.ts';
 import { readOutfitReply } from './read-reply.ts';
@@ -148,12 +148,12 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     }
     querying.add(id);
     try {
-      if (isWanted) await waitForBatchPollTask(taskId);
-      else if (!acquireBatchPollTask(taskId)) {
+      const ask = () => askOrSave(id, taskId);
+      if (isWanted) await whileClaimed(taskId, ask);
+      else if (!(await unlessClaimed(taskId, ask))) {
         timers.schedule(id);
         return;
       }
-      await askOrSave(id, taskId).finally(() => releaseBatchPollTask(taskId));
       timers.throttle.finish(id, false);
     } catch (error) {
       if (!run.isCurrent()) return;

@@ -1,5 +1,5 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
+import { whileClaimed } from '../../core/tasks/poll-claims.ts';
 import { ecommerceSetSaveLayout } from '../../core/tasks/saving/save-layouts.ts';
 import type { SaveOutcome } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';

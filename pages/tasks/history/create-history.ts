@@ -7,9 +7,8 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { whileClaimed } from '../../core/tasks/image-requests/follow-up.ts';
 import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
-import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
+import { unlessClaimed, whileClaimed } from '../../core/tasks/poll-claims.ts';
 import { nowText } from '../../core/tasks/run-steps.ts';
 import { loadGenerationTasks, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 import { followOpenTask, isOpenTask } from './follow-open-task.ts';
@@ -96,16 +95,13 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   async function followTasks(): Promise<void> {
     for (const { id, taskId = '' } of loadTasks().filter(isOpenTask)) {
       if (!isCurrent()) return;
-      if (!acquireBatchPollTask(taskId)) continue;
-      try {
+      const follow = async () => {
         // Whoever followed it until now may have ended it.
         const task = storedTask(id);
         if (task && isOpenTask(task)) await followOpenTask(work, task);
-      } catch {
-        // It stays open, and the next refresh asks again.
-      } finally {
-        releaseBatchPollTask(taskId);
-      }
+      };
+      // What fails stays open, and the next refresh asks again.
+      await unlessClaimed(taskId, follow).catch(() => false);
     }
   }
 

@@ -2,7 +2,7 @@ import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
-import { pointsOfReply } from '../../core/tasks/older-request-run.ts';
+import { pointsOfReply } from '../../core/tasks/older-replies.ts';
 import { statusProgress } from '../../core/tasks/progress-texts.ts';
 import { publicTaskFailureMessage, publicTaskStatus } from '../../core/tasks/public-texts.ts';
 import { standsInJournal } from '../../core/tasks/restore/lost-task.ts';

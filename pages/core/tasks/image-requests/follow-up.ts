@@ -1,5 +1,5 @@
 import { runWithConcurrency } from '../concurrency.ts';
-import { acquireBatchPollTask, releaseBatchPollTask, waitForBatchPollTask } from '../poll-claims.ts';
+import { unlessClaimed, whileClaimed } from '../poll-claims.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import { isToBeFollowed } from './pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState, ImageWorkflowReview } from './request-events.ts';
@@ -120,8 +120,7 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
       };
       if (!taskId) await recover();
       else if (isWanted) await whileClaimed(taskId, recover);
-      else if (acquireBatchPollTask(taskId)) await recover().finally(() => releaseBatchPollTask(taskId));
-      else scheduleRequery(id);
+      else if (!(await unlessClaimed(taskId, recover))) scheduleRequery(id);
     } catch (error) {
       if (!run.isCurrent()) return;
       run.show({ message: errorMessageOf(error) });
@@ -178,13 +177,3 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
 }
 
 export type FollowUp = ReturnType<typeof createFollowUp>;
-
-/** Runs the work while no other loop follows the task. */
-export async function whileClaimed<Result>(taskId: string, work: () => Promise<Result>): Promise<Result> {
-  await waitForBatchPollTask(taskId);
-  try {
-    return await work();
-  } finally {
-    releaseBatchPollTask(taskId);
-  }
-}

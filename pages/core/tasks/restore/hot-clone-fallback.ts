@@ -3,7 +3,7 @@ import type { OnBody } from '../../api/client/send.ts';
 import { customerMessage } from '../../api/error-texts/customer-message.ts';
 import { type Fields, isRecord } from '../../base/read-first.ts';
 import { taskIdFromResponse } from '../../base/task-replies.ts';
-import { isLostReply } from '../older-request-run.ts';
+import { isLostReply } from '../older-replies.ts';
 import { nestedRecord } from './fast-product.ts';
 
 const fastFields = [

@@ -5,8 +5,8 @@ import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
 import { runWithConcurrency } from '../concurrency.ts';
-import { knownPoints } from '../older-task-steps.ts';
-import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../poll-claims.ts';
+import { knownPoints } from '../older-replies.ts';
+import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask, unlessClaimed } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { ownResults } from '../saving/reply-images.ts';
 import { loadGenerationTasks, patchGenerationTask, upsertGenerationTasks } from '../store/task-store.ts';
@@ -92,14 +92,11 @@ export function createLegacySweep(
     const found = task.taskId ? task : { ...task, ...(await lookUp(task)) };
     const { taskId } = found;
     if (!taskId || taskModelFromRecord(found) === 'image_gpt_2_5') return;
-    const isOtherName = taskId !== key;
-    if (isOtherName && !acquireBatchPollTask(taskId)) return;
-    try {
+    const askAndSave = async () => {
       const reply = await queryStoredTask(client, found);
       if (isWanted() && noteReply(task, reply)) await restoreCompletedStoredTask(found, reply);
-    } finally {
-      if (isOtherName) releaseBatchPollTask(taskId);
-    }
+    };
+    await (taskId === key ? askAndSave() : unlessClaimed(taskId, askAndSave));
   }
 
   /** Asks for a request that got no reply; gives its task once the service has one. */
