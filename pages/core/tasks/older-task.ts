@@ -1,7 +1,6 @@
 import type { ApiClient } from '../api/client/create-client.ts';
 import type { OnBody } from '../api/client/send.ts';
 import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
-import { notifyQuotaChanged } from '../api/transport/quota-event.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
 import type { Fields } from '../base/read-first.ts';
 import { Refusal } from '../base/refusal.ts';
@@ -11,7 +10,6 @@ import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../base/task-replies.ts';
 import { refuseUnless } from '../contracts/refuse-unless.ts';
-import { type Clock, pageClock } from './clock.ts';
 import { isLostReply, readSubmission, type SubmittedRequest } from './older-replies.ts';
 import { type Changes, stepsOfRecord, type TaskStep, type TaskWords } from './older-task-steps.ts';
 import { acquireBatchPollTask, releaseBatchPollTask, whileClaimed } from './poll-claims.ts';
@@ -20,11 +18,10 @@ import { progressNotesOf } from './progress-notes.ts';
 import { publicTaskFailureMessage } from './public-texts.ts';
 import { hasPartialResults, restoredFields } from './restore/restore-task.ts';
 import { ownResults } from './saving/reply-images.ts';
-import { type SaveOutcome, saveResultsForPreview } from './saving/save-results.ts';
+import type { SaveOutcome } from './saving/save-results.ts';
 import { saveTaskResults } from './saving/save-task-results.ts';
-import { cacheResultImages } from './store/preview-cache.ts';
 import { isTaskRunning } from './store/task-records.ts';
-import * as taskStore from './store/task-store.ts';
+import { type TaskParts, taskParts } from './task-parts.ts';
 
 /** What a page brings to a paid request of the older route. All else is the same for every page. */
 export interface OlderTask {
@@ -66,24 +63,6 @@ export interface OlderTaskOutcome {
   reason?: string;
 }
 
-/** What the work stands on. Tests hand in their own. */
-export interface OlderTaskParts {
-  tasks: Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'upsertGenerationTasks' | 'patchGenerationTask'>;
-  clock: Clock;
-  save: typeof saveResultsForPreview;
-  keepPreviews: typeof cacheResultImages;
-  /** Balances are read again. */
-  announceQuotaChange: () => void;
-}
-
-export const pageParts: OlderTaskParts = {
-  tasks: taskStore,
-  clock: pageClock,
-  save: saveResultsForPreview,
-  keepPreviews: cacheResultImages,
-  announceQuotaChange: notifyQuotaChanged,
-};
-
 /** The record of a request that hasn't been sent. What an earlier sign-in has left like this never will be. */
 export function newOlderTask(
   own: Pick<StoredGenerationTask, 'id' | 'businessMode' | 'page' | 'workspace' | 'outputDir'> & Changes,
@@ -110,7 +89,7 @@ export async function runOlderTask(
     tell,
     finish,
   }: OlderTask,
-  { tasks, clock, save, keepPreviews, announceQuotaChange }: OlderTaskParts = pageParts,
+  { tasks, clock, save, keepPreviews, announceQuotaChange }: TaskParts = taskParts,
 ): Promise<OlderTaskOutcome> {
   const { id } = task;
   const account = currentAccountScope();
@@ -239,7 +218,7 @@ function asOpenEnd(cause: unknown): never {
 export function resumeOlderTask(
   apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
   resumed: Omit<OlderTask, 'body' | 'submit' | 'onAnswered'>,
-  parts?: OlderTaskParts,
+  parts?: TaskParts,
 ): Promise<OlderTaskOutcome> {
   const body = () => Promise.reject(new TaskQueryRecoveryError('', '提交状态同步中'));
   return runOlderTask(apiClient, { ...resumed, body }, parts);

@@ -4,9 +4,10 @@ import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scop
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { refuseUnless } from '../contracts/refuse-unless.ts';
 import { settleWithConcurrency } from './concurrency.ts';
-import { type OlderTask, type OlderTaskOutcome, type OlderTaskParts, pageParts, runOlderTask } from './older-task.ts';
+import { type OlderTask, type OlderTaskOutcome, runOlderTask } from './older-task.ts';
 import type { Changes, TaskStep } from './older-task-steps.ts';
 import { roomForTasks } from './store/task-records.ts';
+import { type TaskParts, taskParts } from './task-parts.ts';
 
 export interface Together {
   /** So many are uploaded and sent at once: all of them, unless given. Those that were sent are followed together. */
@@ -37,7 +38,7 @@ export async function runOlderTasks(
   apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
   requests: readonly OlderTask[],
   { atOnce = Math.max(requests.length, 1), summary, onCount }: Together = {},
-  parts: OlderTaskParts = pageParts,
+  parts: TaskParts = taskParts,
 ): Promise<OlderTaskOutcome[]> {
   const { tasks, clock } = parts;
   const account = currentAccountScope();

@@ -17,7 +17,6 @@ import {
 } from '../../core/tasks/image-requests/workflow-run.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import type { TaskStore } from '../../core/tasks/store/task-store.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { TierCapability } from '../../forms/fields/tier-and-ratio.ts';
 
@@ -25,7 +24,6 @@ export const pageId = 'multi_image';
 
 /** What the work stands on. Tests hand in their own. */
 export interface PageWorkParts extends WorkflowParts {
-  tasks: TaskStore;
   upload: typeof uploadFiles;
 }
 

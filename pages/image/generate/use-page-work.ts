@@ -11,7 +11,7 @@ import { useLatest } from '../../forms/use-latest.ts';
 import { createPageWork } from './page-work.ts';
 import type { PageWorkParts } from './page-work-base.ts';
 
-const parts: PageWorkParts = { ...pageParts, tasks, upload: uploadFiles };
+const parts: PageWorkParts = { ...pageParts, upload: uploadFiles };
 
 interface PageWorkOptions {
   apiClient: ApiClient;

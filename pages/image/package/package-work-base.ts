@@ -10,7 +10,6 @@ import {
   type WorkflowParts,
 } from '../../core/tasks/image-requests/workflow-run.ts';
 import type { rememberOutputDir } from '../../core/tasks/output-folders.ts';
-import type { TaskStore } from '../../core/tasks/store/task-store.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { byStep, type PackageStep } from './package-steps.ts';
 
@@ -31,7 +30,6 @@ export interface PackageRow {
 
 /** What the work stands on. Tests hand in their own. */
 export interface PackageWorkParts extends WorkflowParts {
-  tasks: TaskStore;
   upload: typeof uploadFiles;
   host: Partial<Pick<DesktopBridge, 'productPackagePrepareDirectory' | 'productPackageWriteFiles'>>;
   rememberFolder: typeof rememberOutputDir;

@@ -3,7 +3,6 @@ import { currentAccountScope } from '../../core/base/account-scope.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
-import * as tasks from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { useLatest } from '../../forms/use-latest.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -20,7 +19,6 @@ export function usePackageWork({ apiClient, session, businessMode }: PackageWork
   const page = useMemo(() => {
     const parts = {
       ...pageParts,
-      tasks,
       upload: uploadFiles,
       host: desktopBridge() ?? {},
       rememberFolder: rememberOutputDir,

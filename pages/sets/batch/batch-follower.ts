@@ -5,7 +5,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { type OlderTaskParts, resumeOlderTask } from '../../core/tasks/older-task.ts';
+import { resumeOlderTask } from '../../core/tasks/older-task.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
 import { restoredFields } from '../../core/tasks/restore/restore-task.ts';
@@ -19,6 +19,7 @@ import {
   markBatchCompletionAcked,
   storedBatchTasksFromLatestGroup,
 } from '../../core/tasks/store/batch-rows.ts';
+import type { TaskParts } from '../../core/tasks/task-parts.ts';
 import { queryStoredTask } from '../../core/tasks/task-route.ts';
 import { type BatchTaskType, batchLabel } from './batch-lines.ts';
 import { lineWords, patienceOf } from './line-steps.ts';
@@ -33,7 +34,7 @@ interface BatchNotice {
 
 interface FollowerSetup {
   apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>;
-  parts: OlderTaskParts;
+  parts: TaskParts;
   storage: TextStore;
 }
 

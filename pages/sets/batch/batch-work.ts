@@ -2,8 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
-import type { OlderTaskParts } from '../../core/tasks/older-task.ts';
-import type { TaskStore } from '../../core/tasks/store/task-store.ts';
+import type { TaskParts } from '../../core/tasks/task-parts.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { TemplateRecord } from '../../forms/templates/template-record.ts';
 import type { BatchFollower } from './batch-follower.ts';
@@ -20,8 +19,7 @@ export interface BatchOrder {
 }
 
 /** What the work stands on. Tests hand in their own. */
-export interface BatchWorkParts extends OlderTaskParts {
-  tasks: TaskStore;
+export interface BatchWorkParts extends TaskParts {
   upload: typeof uploadFiles;
 }
 

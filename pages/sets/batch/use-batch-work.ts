@@ -14,7 +14,7 @@ const lookAfterPauseMs = 15_000;
 /** A batch changes its list hundreds of times while it leaves, and nobody can read that fast. */
 const readPauseMs = 200;
 
-const parts: BatchWorkParts = { ...pageParts, tasks, upload: uploadFiles };
+const parts: BatchWorkParts = { ...pageParts, upload: uploadFiles };
 
 interface BatchWorkOptions extends Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> {
   taskType: BatchTaskType;

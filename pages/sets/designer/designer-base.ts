@@ -9,7 +9,6 @@ import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set
 import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import type { TaskStore } from '../../core/tasks/store/task-store.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { type DesignerState, firstState, type SetPageStatus } from './designer-state.ts';
 import { createParkedTasks } from './parked-tasks.ts';
@@ -19,7 +18,6 @@ export const pageId = 'ecommerce_set_designer';
 
 /** What the work stands on. Tests hand in their own. */
 export interface DesignerParts extends WorkflowParts {
-  tasks: TaskStore;
   storage: TextStore;
   upload: typeof uploadFiles;
   /** Throws when records would be lost. */

@@ -19,7 +19,6 @@ const regenerationPauseMs = 30_000;
 
 const parts: DesignerParts = {
   ...pageParts,
-  tasks,
   get storage() {
     return localStorage;
   },

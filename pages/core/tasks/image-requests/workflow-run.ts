@@ -4,11 +4,8 @@ import type { BusinessMode } from '../../base/business-mode.ts';
 import type { LoginSession } from '../../base/login-session.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
-import type { Clock } from '../clock.ts';
-import type { saveResultsForPreview } from '../saving/save-results.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
-import type { cacheResultImages } from '../store/preview-cache.ts';
-import type { TaskStore } from '../store/task-store.ts';
+import type { TaskParts } from '../task-parts.ts';
 import { createImageRequestCoordinator } from './coordinator.ts';
 import { createEventDelivery } from './event-delivery.ts';
 import type { ImageRecoveryLedger } from './ledger.ts';
@@ -65,16 +62,10 @@ export const initialWorkflowView: ImageWorkflowView = {
   hasFailed: false,
 };
 
-/** What the work stands on. Tests hand in their own. */
-export interface WorkflowParts {
+export interface WorkflowParts extends TaskParts {
   ledger: ImageRecoveryLedger;
-  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'upsertGenerationTasks'>;
-  clock: Clock;
-  save: typeof saveResultsForPreview;
   /** Whether the host can save results at all. */
   canSave: () => boolean;
-  keepPreviews: typeof cacheResultImages;
-  announceQuotaChange: () => void;
 }
 
 export interface WorkflowSetup {
