@@ -1,6 +1,6 @@
 import { accountScopedKey } from '../core/base/account-scope.ts';
 import type { BusinessMode } from '../core/base/business-mode.ts';
-import type { TextStore } from '../core/base/page-storage.ts';
+import { pageStorage, type TextStore } from '../core/base/page-storage.ts';
 import { isRecord } from '../core/base/read-first.ts';
 import { Refusal } from '../core/base/refusal.ts';
 import { accountKeys } from '../core/base/storage-keys.ts';
@@ -62,10 +62,4 @@ function assertPendingFilm(record: unknown): asserts record is StoredGenerationT
   refuseUnless(isWhole, 'not the record of a request');
 }
 
-export const pendingFilms = createPendingFilms(
-  {
-    getItem: (key) => localStorage.getItem(key),
-    setItem: (key, text) => localStorage.setItem(key, text),
-  },
-  taskStore,
-);
+export const pendingFilms = createPendingFilms(pageStorage, taskStore);

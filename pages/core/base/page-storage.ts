@@ -1,6 +1,12 @@
 /** What most of the program needs of a page store; tests hand in one that is full or damaged. */
 export type TextStore = Pick<Storage, 'getItem' | 'setItem'>;
 
+/** The store of this page, for modules that tests also load where there is none. */
+export const pageStorage: TextStore = {
+  getItem: (key) => localStorage.getItem(key),
+  setItem: (key, text) => localStorage.setItem(key, text),
+};
+
 /** What a store holds under the key; null when that is missing or can't be read. */
 export function readStoredJson(store: TextStore, key: string): unknown {
   try {

@@ -1,7 +1,7 @@
 import { legacySubmission } from '../../core/api/legacy-generation/dispatch.ts';
 import { type AccountScopeSnapshot, accountScopedKey, currentAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import type { TextStore } from '../../core/base/page-storage.ts';
+import { pageStorage, type TextStore } from '../../core/base/page-storage.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { accountKeys } from '../../core/base/storage-keys.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -95,9 +95,6 @@ function roomForBody({ regenerateRequest, details, taskId }: OutfitLegacyPending
 }
 
 /** The journals of this page. */
-export const pageJournal = createOutfitJournal({
-  getItem: (key) => localStorage.getItem(key),
-  setItem: (key, text) => localStorage.setItem(key, text),
-});
+export const pageJournal = createOutfitJournal(pageStorage);
 
 export const { readOutfitLegacyPending } = pageJournal;

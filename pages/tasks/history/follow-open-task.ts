@@ -2,7 +2,7 @@ import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
-import { pointsOfReply } from '../../core/tasks/older-replies.ts';
+import { knownPoints } from '../../core/tasks/older-replies.ts';
 import { statusProgress } from '../../core/tasks/progress-texts.ts';
 import { publicTaskFailureMessage, publicTaskStatus } from '../../core/tasks/public-texts.ts';
 import { standsInJournal } from '../../core/tasks/restore/lost-task.ts';
@@ -40,13 +40,11 @@ export async function followOpenTask(work: HistoryWork, task: StoredGenerationTa
     await restoreCompletedStoredTask(task, reply);
     return;
   }
-  const { estimatedPoints, chargedPoints } = pointsOfReply(reply);
   const shownStatus = publicTaskStatus(status);
   patchGenerationTask(id, {
     ...(isTaskFailed(status)
       ? { status: '生成失败', progress: 100, message: publicTaskFailureMessage(reply) }
       : { status: shownStatus, progress: statusProgress(status, progress), message: shownStatus }),
-    estimatedPoints: estimatedPoints || task.estimatedPoints,
-    chargedPoints: chargedPoints || task.chargedPoints,
+    ...knownPoints(reply),
   });
 }

@@ -3,6 +3,7 @@ import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { safeFolderName } from '../../core/tasks/file-names.ts';
+import { haveSameFields } from '../../core/tasks/image-requests/task-store-match.ts';
 import type { CopyName } from '../../core/tasks/saving/result-files.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 
@@ -18,6 +19,27 @@ export interface HistoryWork {
 
 export function storedTask(id: string): StoredGenerationTask | undefined {
   return loadGenerationTasks().find((task) => task.id === id);
+}
+
+const comparedFields = [
+  'taskId',
+  'storageAccountScope',
+  'generationRoute',
+  'generationQueryPath',
+  'status',
+  'outputCount',
+  'chargedPoints',
+  'generationTerminalReceipt',
+  'generationOutputs',
+  'generationResultIndexes',
+  'generationPreparedResultImages',
+  'resultImages',
+] as const satisfies (keyof StoredGenerationTask)[];
+
+/** Whether the list of tasks says of a result what it was given. Nothing goes on before it does. */
+export function isListedAs(record: StoredGenerationTask): boolean {
+  const listed = storedTask(record.id);
+  return listed !== undefined && haveSameFields<StoredGenerationTask>(listed, record, comparedFields);
 }
 
 /** How the files of a task are called that is saved again: what is gone comes back, and nothing is doubled. */

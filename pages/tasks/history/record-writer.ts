@@ -7,21 +7,8 @@ import {
 } from '../../core/tasks/image-requests/ledger.ts';
 import { pendingWorkflowOfTask } from '../../core/tasks/image-requests/ledger-pairs.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
-import { haveSameFields } from '../../core/tasks/image-requests/task-store-match.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
-import { type HistoryWork, storedTask } from './history-work.ts';
-
-const comparedFields = [
-  'storageAccountScope',
-  'taskId',
-  'status',
-  'chargedPoints',
-  'outputCount',
-  'generationResultIndexes',
-  'resultImages',
-  'generationTerminalReceipt',
-  'generationPreparedResultImages',
-] as const satisfies (keyof StoredGenerationTask)[];
+import { type HistoryWork, isListedAs } from './history-work.ts';
 
 /** Takes the record of a paid image task from step to step; each is read back before the next one begins. */
 export function recordWriter({ account, isCurrent }: HistoryWork, stored: StoredGenerationTask) {
@@ -50,9 +37,7 @@ export function recordWriter({ account, isCurrent }: HistoryWork, stored: Stored
       const request = openRequest();
       if (request) mergeImageRecoveryRecords(businessMode, [{ ...request, ...changed }], account, ledger);
       patchGenerationTask(id, changed);
-      const written = storedTask(id);
-      const isWritten = written && haveSameFields<StoredGenerationTask>(written, task(), comparedFields);
-      refuseUnless(Boolean(isWritten), '历史结果尚未完整写入，请保留原请求后重试保存');
+      refuseUnless(isListedAs(task()), '历史结果尚未完整写入，请保留原请求后重试保存');
     },
 
     /** Its results are recorded: nothing has to be looked up any more. */

@@ -10,12 +10,11 @@ import {
 import { isPresent } from '../../core/contracts/record.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
-import { haveSameFields } from '../../core/tasks/image-requests/task-store-match.ts';
 import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
-import { type HistoryWork, historyCopy, storedTask } from './history-work.ts';
+import { type HistoryWork, historyCopy, isListedAs, storedTask } from './history-work.ts';
 import type { ListedTask } from './listed-task.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
 import { serverItemMode } from './server-items.ts';
@@ -116,26 +115,9 @@ function recordOf(
   };
 }
 
-const comparedFields = [
-  'taskId',
-  'storageAccountScope',
-  'generationRoute',
-  'generationQueryPath',
-  'status',
-  'outputCount',
-  'chargedPoints',
-  'generationTerminalReceipt',
-  'generationOutputs',
-  'generationResultIndexes',
-  'generationPreparedResultImages',
-  'resultImages',
-] as const satisfies (keyof StoredGenerationTask)[];
-
 function writeHistoryV2Record(work: HistoryWork, identity: TaskIdentity, record: StoredGenerationTask): void {
   refuseUnless(work.isCurrent(), '账号或页面已切换，请在原页面恢复结果');
   matchingV2TaskRecords(identity, work);
   upsertGenerationTask(record);
-  const written = storedTask(record.id);
-  const isWritten = written !== undefined && haveSameFields<StoredGenerationTask>(written, record, comparedFields);
-  refuseUnless(isWritten, '历史结果尚未完整写入，请保留原任务后重试保存');
+  refuseUnless(isListedAs(record), '历史结果尚未完整写入，请保留原任务后重试保存');
 }

@@ -145,11 +145,8 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
       steps.assertLifecycle();
       refuseUnless(!isHeldBack, '已停止后续提交，未提交的请求没有发出');
     };
-    const { concurrency } = options;
-    return runWithConcurrency(records, (record) => submitRequest(steps, record, assertCurrent), {
-      ...(concurrency && { concurrency }),
-      assertCurrent,
-    });
+    const send = (record: PendingImageRequest) => submitRequest(steps, record, assertCurrent);
+    return runWithConcurrency(records, send, { concurrency: options.concurrency, assertCurrent });
   }
 
   return {

@@ -5,7 +5,7 @@ import {
   isAccountScopeCurrent,
 } from '../../base/account-scope.ts';
 import type { BusinessMode } from '../../base/business-mode.ts';
-import type { TextStore } from '../../base/page-storage.ts';
+import { pageStorage, type TextStore } from '../../base/page-storage.ts';
 import { Refusal } from '../../base/refusal.ts';
 import { accountKeys } from '../../base/storage-keys.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
@@ -154,9 +154,6 @@ function mayBecome(before: PendingImageRequest, after: PendingImageRequest): boo
 }
 
 /** The ledgers of this page. */
-export const pageLedger = createImageRecoveryLedger({
-  getItem: (key) => localStorage.getItem(key),
-  setItem: (key, text) => localStorage.setItem(key, text),
-});
+export const pageLedger = createImageRecoveryLedger(pageStorage);
 
 export const { readImageRecoveryLedger, mergeImageRecoveryRecords, removeImageRecoveryRecords } = pageLedger;

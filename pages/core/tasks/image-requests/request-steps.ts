@@ -122,13 +122,8 @@ export function createRequestSteps(options: CoordinatorOptions) {
     return body;
   }
 
-  const { api, clock, words, onLeaving } = options;
   return {
-    api,
-    clock,
-    pendingWorkflow,
-    words,
-    onLeaving,
+    ...options,
     latestReplies,
     terminalReplies,
     assertLifecycle,
@@ -150,16 +145,10 @@ export type RequestSteps = ReturnType<typeof createRequestSteps>;
 export function eventOf(
   task: PendingImageRequest,
   state: ImageRequestState,
-  { message, response }: Pick<ImageRequestEvent, 'message' | 'response'> = {},
+  more: Pick<ImageRequestEvent, 'message' | 'response'> = {},
 ): ImageRequestEvent {
-  const taskId = typeof response?.task_id === 'string' ? response.task_id : task.taskId;
-  return {
-    task,
-    state,
-    ...(taskId && { taskId }),
-    ...(response && { response }),
-    ...(message && { message }),
-  };
+  const taskId = more.response?.task_id;
+  return { task, state, taskId: typeof taskId === 'string' ? taskId : task.taskId, ...more };
 }
 
 /** Somebody else has taken the request further, perhaps to its end: nothing is left to write. */

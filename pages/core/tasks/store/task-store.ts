@@ -7,7 +7,7 @@ import {
   rememberTaskScope,
   taskAccountScope,
 } from '../../base/account-scope.ts';
-import { readStoredJson, type TextStore, writeStoredJson } from '../../base/page-storage.ts';
+import { pageStorage, readStoredJson, type TextStore, writeStoredJson } from '../../base/page-storage.ts';
 import { isRecord } from '../../base/read-first.ts';
 import { accountKeys } from '../../base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
@@ -179,9 +179,7 @@ export const {
   patchGenerationTask,
   patchGenerationTaskAfterSave,
 } = createTaskStore({
-  get storage() {
-    return localStorage;
-  },
+  storage: pageStorage,
   now: Date.now,
   announce: (event) => window.dispatchEvent(new Event(event)),
 });
