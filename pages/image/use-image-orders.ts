@@ -74,7 +74,7 @@ export function useImageOrders(
       const outcomes = await runOlderTasks(apiClient, requests, { ...together, onCount });
       const ends = endsOf(outcomes);
       if (!ends) return;
-      const [taskId = ''] = outcomes.flatMap((end) => ('submitted' in end && end.submitted?.taskId) || []);
+      const [taskId = ''] = outcomes.flatMap((end) => end.submitted?.taskId || []);
       tell(endText(words, ends, taskId), ends.failed > 0);
       setShown({ taskId, canSaveAgain: false });
     } catch (error) {

@@ -18,7 +18,7 @@ export interface RequestEnd {
 export function requestEnd(id: string, outcome: OlderTaskOutcome): RequestEnd {
   if (outcome.state === 'failed') return { id, taskId: '', files: [], points: 0, error: outcome.error };
   const { reply, saved } = outcome;
-  const taskId = outcome.state === 'abandoned' ? '' : (outcome.submitted?.taskId ?? '');
+  const taskId = outcome.submitted?.taskId ?? '';
   const came = { id, taskId, files: (saved?.savedPaths ?? []).filter(Boolean), points: chargedPointsOf(reply) };
   if (!saved) return { ...came, isOpen: true };
   return saved.complete ? came : { ...came, error: new Refusal(saved.failureMessage || '本地保存失败') };

@@ -5,7 +5,6 @@ import { currentAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { refuseFullDisk } from '../../core/base/full-disk.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
-import { pageStorage } from '../../core/base/page-storage.ts';
 import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
 import * as tasks from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
@@ -20,7 +19,9 @@ const regenerationPauseMs = 30_000;
 
 const parts: DesignerParts = {
   ...pageParts,
-  storage: pageStorage,
+  get storage() {
+    return localStorage;
+  },
   upload: uploadFiles,
   refuseFullDisk,
   announceLateAnswer: () => window.dispatchEvent(new Event(lateAnswerEvent)),
