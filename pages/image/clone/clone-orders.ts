@@ -1,7 +1,5 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
-import type { LoginSession } from '../../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
@@ -10,18 +8,15 @@ import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
+import { fieldsOfPress, type ImageOrder } from '../image-order.ts';
 import { newerCloneRequest, olderCloneRequest } from './clone-requests.ts';
 import { cloneDetails, summaryDetails } from './clone-summary.ts';
 import { cloneWords } from './clone-words.ts';
 
 export const page = 'hot_clone';
 
-export interface CloneOrder {
-  apiClient: ApiClient;
-  session: LoginSession | null;
-  businessMode: BusinessMode;
+export interface CloneOrder extends ImageOrder {
   title: string;
-  outputDir: string;
   product: File;
   /** The best-sellers. Each becomes a picture of the product. */
   references: readonly File[];
@@ -30,21 +25,10 @@ export interface CloneOrder {
   requirements: string;
 }
 
-/** What all records of a press share. */
-function sharedFields({ businessMode, title, session, outputDir }: CloneOrder) {
-  const createdAt = new Date().toISOString();
-  return {
-    businessMode,
-    page,
-    workspace: workspaceLabelForTemplate(page, businessMode),
-    title,
-    outputCount: '1',
-    operator: session?.actor_user_name || '当前账号',
-    outputDir,
-    saveAs: { baseName: `${businessMode}_${page}` },
-    createdAt,
-    updatedAt: createdAt,
-  };
+function sharedFields(order: CloneOrder) {
+  const { businessMode, title } = order;
+  const workspace = workspaceLabelForTemplate(page, businessMode);
+  return { ...fieldsOfPress(order), page, workspace, title, saveAs: { baseName: `${businessMode}_${page}` } };
 }
 
 /** One request of the 3.0 model for each best-seller. Several have a record that sums them up. */

@@ -1,7 +1,4 @@
-import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
-import type { LoginSession } from '../../core/base/login-session.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
 import { validateImageModelSelection } from '../../core/contracts/image-models/selection.ts';
@@ -13,6 +10,7 @@ import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { type TierCapability, tierOption } from '../../forms/fields/tier-and-ratio.ts';
+import { fieldsOfPress, type ImageOrder } from '../image-order.ts';
 import { skuDefaultResolution, skuQuantityLabel, skuReferenceModeName, skuSizes, skuStyleName } from './sku-choices.ts';
 import {
   buildSkuImageRequest,
@@ -32,12 +30,7 @@ export interface SkuForm extends Required<Omit<SkuImageChoices, 'skuQuantity'>> 
   customSize: number;
 }
 
-export interface SkuOrder extends SkuForm {
-  apiClient: ApiClient;
-  session: LoginSession | null;
-  businessMode: BusinessMode;
-  outputDir: string;
-}
+export interface SkuOrder extends SkuForm, ImageOrder {}
 
 export const sizesOf = ({ sizes, hasCustomSize, customSize }: SkuForm): number[] =>
   skuSizes(sizes, hasCustomSize ? customSize : undefined);
@@ -64,17 +57,14 @@ function refuseNewerChoices(form: SkuForm, capability: TierCapability): void {
 }
 
 /** What both roads note about a pack size. */
-function recordOf(order: SkuOrder, id: string, size: number, createdAt: string) {
-  const { businessMode, session, outputDir, model, resolution, templateId, aspectRatio } = order;
+function recordOf(order: SkuOrder, shared: ReturnType<typeof fieldsOfPress>, id: string, size: number) {
+  const { businessMode, model, resolution, templateId, aspectRatio } = order;
   return {
+    ...shared,
     id,
-    businessMode,
     page: 'sku_image',
     workspace: 'SKU 图片生成',
     title: `SKU ${skuQuantityLabel(size)}`,
-    outputCount: '1',
-    operator: session?.actor_user_name || '当前账号',
-    outputDir,
     saveAs: { baseName: `${businessMode}_sku_image_${size}件` },
     selectedClientModel: model,
     targetOutputSize: resolution,
@@ -85,8 +75,6 @@ function recordOf(order: SkuOrder, id: string, size: number, createdAt: string) 
       比例: aspectRatio,
       分辨率: resolution,
     },
-    createdAt,
-    updatedAt: createdAt,
   };
 }
 
@@ -94,11 +82,11 @@ function recordOf(order: SkuOrder, id: string, size: number, createdAt: string) 
 export function olderSkuRequests(order: SkuOrder): OlderTask[] {
   const { businessMode, references, referenceMode } = order;
   const id = makeClientRequestId(`${businessMode}-sku-image`, order.session);
-  const createdAt = new Date().toISOString();
+  const shared = fieldsOfPress(order);
   const upload = skuUploads(order, '商品图上传失败，请稍后重试');
   return sizesOf(order).map((skuQuantity, index) => {
     const clientRequestId = `${id}-${String(index + 1).padStart(2, '0')}`;
-    const own = recordOf(order, clientRequestId, skuQuantity, createdAt);
+    const own = recordOf(order, shared, clientRequestId, skuQuantity);
     const details = {
       ...own.details,
       参考方式: references.length > 0 ? skuReferenceModeName(referenceMode) : '未使用参考图',
@@ -116,10 +104,10 @@ export async function newerSkuRequests(order: SkuOrder, generationDraftKey: stri
   const { businessMode, session } = order;
   const addresses = await skuUploads(order, '素材上传不完整，尚未提交生成')();
   const generationBatchId = makeClientRequestId(`${businessMode}-sku-gpt25-batch`, session);
-  const createdAt = new Date().toISOString();
+  const shared = fieldsOfPress(order);
   return sizesOf(order).map((skuQuantity) => {
     const clientRequestId = makeClientRequestId(`${businessMode}-sku-gpt25-${skuQuantity}`, session);
-    const own = recordOf(order, clientRequestId, skuQuantity, createdAt);
+    const own = recordOf(order, shared, clientRequestId, skuQuantity);
     const body = newerSkuRequest({ ...order, ...addresses, skuQuantity, clientRequestId });
     return newPendingRequest(body, { ...own, generationBatchId, details: { ...own.details, generationDraftKey } });
   });

@@ -1,7 +1,5 @@
-import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import { type BusinessMode, serverBusinessMode } from '../../core/base/business-mode.ts';
-import type { LoginSession } from '../../core/base/login-session.ts';
+import { serverBusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { buildGenerationV2Body } from '../../core/contracts/generation-v2/request/canonical-body.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
@@ -14,6 +12,7 @@ import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
 import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { fieldsOfPress, type ImageOrder } from '../image-order.ts';
 import { hasFixedTier, whiteBackgroundPrompt, whiteUploadConcurrency } from './white-background.ts';
 import { whiteWords } from './white-words.ts';
 
@@ -21,39 +20,31 @@ const ending = '_白底图';
 /** The host cuts names at 80 characters, and the ending has to stay. */
 const longestName = 80 - ending.length;
 
-export interface WhiteOrder {
-  apiClient: ApiClient;
-  session: LoginSession | null;
-  businessMode: BusinessMode;
+export interface WhiteOrder extends ImageOrder {
   photos: readonly File[];
   requirements: string;
   model: string;
   tier: string;
-  outputDir: string;
 }
 
-/** What both roads note about a photo. The photos of an order share one time, so the wall keeps their order. */
-function recordsOf({ session, businessMode, photos, model, tier, outputDir }: WhiteOrder, prefix: string) {
-  const createdAt = new Date().toISOString();
+/** What both roads note about a photo. */
+function recordsOf(order: WhiteOrder, prefix: string) {
+  const { session, photos, model, tier } = order;
+  const shared = fieldsOfPress(order);
   return photos.map((photo, index) => {
     const name = fileBaseName(photo.name);
     return {
       photo,
       own: {
+        ...shared,
         id: makeClientRequestId(`${prefix}-${index + 1}`, session),
-        businessMode,
         page: 'white',
         workspace: '白底图',
         title: `${name}${ending}`,
-        outputCount: '1',
-        operator: session?.actor_user_name || '当前账号',
-        outputDir,
         saveAs: { baseName: `${[...safeFolderName(name, '白底图')].slice(0, longestName).join('')}${ending}` },
         selectedClientModel: model,
         targetOutputSize: tier,
         details: { 模型: imageModelDisplayName(model), 比例: '1:1', 分辨率: tier },
-        createdAt,
-        updatedAt: createdAt,
       },
     };
   });

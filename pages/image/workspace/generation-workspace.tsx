@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { createRuntime, runtimeStepLabel, type TaskRuntime } from '../../core/tasks/run-steps.ts';
@@ -10,6 +10,7 @@ import { PromptFieldsPanel } from '../../forms/prompts/prompt-fields-panel.tsx';
 import { RuleBox } from '../../forms/rule-box.tsx';
 import { TemplateSelectorPanel } from '../../forms/templates/template-selector-panel.tsx';
 import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
+import { useLatest } from '../../forms/use-latest.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import { workspaceDescription } from '../../forms/workspace-description.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -96,14 +97,11 @@ type WorkOptions = GenerationWorkspaceProps & {
 
 /** The page's paid work, for as long as the account and the market stay. */
 function useMainPictures(options: WorkOptions): MainPictures {
-  const latest = useRef(options);
-  useLayoutEffect(() => {
-    latest.current = options;
-  });
+  const latest = useLatest(options);
   const { apiClient, businessMode, session } = options;
   const work = useMemo(
-    () => createMainPictures({ apiClient, businessMode, page: () => latest.current }),
-    [apiClient, businessMode],
+    () => createMainPictures({ apiClient, businessMode, page: latest }),
+    [apiClient, businessMode, latest],
   );
   const isSignedIn = Boolean(session?.access_token);
   useEffect(() => {

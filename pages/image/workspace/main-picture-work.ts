@@ -16,6 +16,7 @@ import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { uploadErrorDetail } from '../../core/tasks/uploads/upload-error-text.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
+import { fieldsOfPress } from '../image-order.ts';
 import { type MaterialRole, mainPictureRequest, refuseUnknownSize, roles, sliceOf } from './main-picture-request.ts';
 
 export const page = 'product';
@@ -77,15 +78,13 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
     const fileNames = files.map(({ name }) => name);
     const notes: string[] = [];
     const task = newOlderTask({
+      ...fieldsOfPress({ session, businessMode, outputDir }),
       id,
-      businessMode,
       page,
       workspace: workspaceLabelForTemplate(page, businessMode),
       title,
       outputCount: '4',
       message: `已读取 ${files.length} 个文件`,
-      operator: session.actor_user_name || '当前账号',
-      outputDir,
       saveAs: { baseName: `${businessMode}_${page}`, slice: sliceOf(params) },
       selectedClientModel: model,
       clientResultFlow: 'collage_then_client_slice',
@@ -140,15 +139,13 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
     };
     const { selectedClientModel, clientResultFlow, targetOutputSize, details } = task;
     const again = newOlderTask({
+      ...fieldsOfPress({ session, businessMode, outputDir }),
       ...{ selectedClientModel, clientResultFlow, targetOutputSize, details },
       id,
-      businessMode,
       page,
       workspace: task.workspace || workspaceLabelForTemplate(page, businessMode),
       title: task.title || title,
       outputCount: task.outputCount || '4',
-      operator: session.actor_user_name || '当前账号',
-      outputDir,
       saveAs: { ...saveAs, baseName: `${businessMode}_${page}_regenerate` },
       status: '提交任务',
       progress: 35,
