@@ -58,7 +58,7 @@ export function ComposerExample({ state }: { state: string }) {
           resolution="2K"
           resolutionOptions={options('1K', '2K')}
           format="JPEG"
-          formatOptions={[{ value: 'JPEG', label: 'JPEG', disabled: true, note: '暂不支持选择输出格式' }]}
+          formatOptions={[{ value: 'JPEG', label: 'JPEG', disabled: true, title: '暂不支持选择输出格式' }]}
           count={count}
           countOptions={[1, 2, 3, 4].map((value) => ({ value: String(value), label: `${value} 张` }))}
           onCountChange={setCount}

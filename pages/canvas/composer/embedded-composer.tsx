@@ -1,6 +1,5 @@
-import type { ComposerOption } from '../../forms/composer/composer-props.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
-import { Check, Select } from '../../ui/index.ts';
+import { Check, type Choices, Select } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { canvasSpecOptions } from '../settings/spec-options.ts';
 import { hasConnectedText } from '../settings/validate-schema-video.ts';
@@ -13,7 +12,7 @@ import { SchemaFields } from './schema-fields.tsx';
 import { type Composer, useComposer } from './use-composer.ts';
 import { useUpstreamNodes } from './use-run-refusal.ts';
 
-const optionsOf = (values: readonly string[]): ComposerOption[] =>
+const optionsOf = (values: readonly string[]): Choices<string> =>
   values.map((value) => ({ value, label: value === 'auto' ? '自动' : value }));
 
 /** The next generation of a card in the form that the image pages use, for a place that has room for it. */

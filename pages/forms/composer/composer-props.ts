@@ -1,13 +1,6 @@
 import type { ReactNode } from 'react';
+import type { Choices } from '../../ui/index.ts';
 import type { ComposerImage, ExternalImageRef } from './composer-image.ts';
-
-export interface ComposerOption {
-  value: string;
-  label: string;
-  disabled?: boolean;
-  /** Why it can't be chosen, for instance. */
-  note?: string;
-}
 
 interface Parameters {
   model: string;
@@ -29,11 +22,11 @@ export interface ComposerSubmission extends Parameters {
 
 export interface ParameterProps extends Partial<Parameters> {
   parameterLabels?: Partial<Record<ParameterName, string>>;
-  modelOptions?: readonly ComposerOption[];
-  ratioOptions?: readonly ComposerOption[];
-  resolutionOptions?: readonly ComposerOption[];
-  formatOptions?: readonly ComposerOption[];
-  countOptions?: readonly ComposerOption[];
+  modelOptions?: Choices<string>;
+  ratioOptions?: Choices<string>;
+  resolutionOptions?: Choices<string>;
+  formatOptions?: Choices<string>;
+  countOptions?: Choices<string>;
   onModelChange?: (model: string) => void;
   onRatioChange?: (ratio: string) => void;
   onResolutionChange?: (resolution: string) => void;

@@ -1,5 +1,4 @@
-import { Select } from '../../ui/index.ts';
-import type { ComposerOption } from './composer-props.ts';
+import { type Choices, Select } from '../../ui/index.ts';
 import s from './composer-select-field.module.css';
 
 const placeholders: Record<string, string> = {
@@ -11,7 +10,7 @@ const placeholders: Record<string, string> = {
 type ComposerSelectFieldProps = {
   label: string;
   value: string | undefined;
-  options: readonly ComposerOption[];
+  options: Choices<string>;
   onChange: (value: string) => void;
 };
 
@@ -22,9 +21,9 @@ export function ComposerSelectField({ label, value, options, onChange }: Compose
       className={label.includes('模型') ? s.whole : undefined}
       label={label}
       value={options.length > 0 ? value : undefined}
-      options={options.map(({ note, ...option }) => ({ ...option, ...(note && { title: note }) }))}
+      options={options}
       {...(options.length === 0 && { placeholder: placeholders[label] ?? '暂无可用选项' })}
-      disabled={options.every(({ disabled }) => disabled)}
+      disabled={options.every((option) => typeof option === 'object' && option.disabled)}
       onChange={onChange}
     />
   );

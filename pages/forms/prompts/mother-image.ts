@@ -1,18 +1,15 @@
-import type { GenerationV2ResolutionOption } from '../../core/contracts/generation-v2/capabilities/options.ts';
 import type { Choices } from '../../ui/index.ts';
+import { type TierOffer, tierOption, withChosenOption } from '../fields/tier-and-ratio.ts';
 
 /** What the service offers of the 3.5 image model, which makes one mother image that is cut into the results. */
-export interface MotherImageStatus {
-  resolutionOptions: readonly GenerationV2ResolutionOption[];
+export interface MotherImageStatus extends TierOffer {
   resolution: string;
   disabled: boolean;
-  message: string;
   submitLabel: string;
   onResolutionChange: (resolution: string) => void;
 }
 
-const chosenTier = (status: MotherImageStatus | undefined): GenerationV2ResolutionOption | undefined =>
-  status?.resolutionOptions.find(({ value }) => value === status.resolution);
+const chosenTier = (status: MotherImageStatus | undefined) => status && tierOption(status, status.resolution);
 
 export function motherImageText(status: MotherImageStatus | undefined, ratio: string): string {
   const size = chosenTier(status)?.aspectRatioSizes[ratio];
@@ -28,7 +25,5 @@ export function motherImageProblem(status: MotherImageStatus | undefined, ratio:
 
 /** A ratio that the tier doesn't offer stays in sight: the seller decides which of the two gives way. */
 export function motherImageRatios(status: MotherImageStatus | undefined, ratio: string): Choices<string> {
-  const offered = chosenTier(status)?.ratioOptions ?? [];
-  if (offered.some(({ value }) => value === ratio)) return offered;
-  return [{ value: ratio, label: `${ratio}（当前清晰度不可用）`, disabled: true }, ...offered];
+  return withChosenOption(chosenTier(status)?.ratioOptions ?? [], ratio, '当前清晰度不可用');
 }

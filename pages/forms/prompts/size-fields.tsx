@@ -7,6 +7,7 @@ import {
 import { estimatedOutputSizeForPage } from '../../core/tasks/slicing/output-sizes.ts';
 import { Select } from '../../ui/index.ts';
 import { FixedSetting } from '../fields/fixed-setting.tsx';
+import { capabilityTierOptions } from '../fields/tier-and-ratio.ts';
 import { ratioFieldOf, ratioOffer, resolutionFieldOf, tiers, videoDurationField } from './chosen-sizes.ts';
 import { brandRatioOptions, defaultResolution } from './model-choices.ts';
 import { type MotherImageStatus, motherImageRatios, motherImageText } from './mother-image.ts';
@@ -55,11 +56,7 @@ export function ResolutionField({ form, imageModel, ratio, resolution, status }:
       label="母图清晰度"
       value={status?.resolution || '1K'}
       disabled={status?.disabled}
-      options={(status?.resolutionOptions ?? []).map(({ value, label, disabled, disabledReason }) => ({
-        value,
-        label: disabled ? `${label}（${disabledReason}）` : label,
-        disabled,
-      }))}
+      options={status ? capabilityTierOptions(status, status.resolution) : []}
       hint={`${text}；按母图实际像素裁切，切片不等同母图清晰度。最终消耗以服务端确认为准。`}
       onChange={(tier) => status?.onResolutionChange(tier)}
     />

@@ -1,10 +1,10 @@
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
-import type { ComposerOption } from '../../forms/composer/composer-props.ts';
 import {
   capabilityRatioOptions,
   capabilityTierOptions,
   type TierCapability,
 } from '../../forms/fields/tier-and-ratio.ts';
+import type { Choices } from '../../ui/index.ts';
 
 /** Whether all references are followed, or the first alone. */
 export type CloneMode = 'single' | 'multi';
@@ -41,20 +41,18 @@ export function withModel(choices: CloneChoices, model: string): CloneChoices {
   return { ...choices, model, ratio: isKept ? choices.ratio : '1:1' };
 }
 
-export const modelOptions = ({ available, message }: TierCapability): ComposerOption[] => [
+export const modelOptions = ({ available, message }: TierCapability): Choices<string> => [
   { value: 'image_gpt', label: 'Ombrix3.0' },
-  { value: 'image_gpt_2_5', label: 'Ombrix3.5', disabled: !available, ...(!available && { note: message }) },
+  { value: 'image_gpt_2_5', label: 'Ombrix3.5', disabled: !available, ...(!available && { title: message }) },
 ];
 
-const plainOptions = (values: readonly string[]): ComposerOption[] => values.map((value) => ({ value, label: value }));
-
-export function ratioOptions(choices: CloneChoices, capability: TierCapability): ComposerOption[] {
+export function ratioOptions(choices: CloneChoices, capability: TierCapability): Choices<string> {
   const { tier, ratio } = choices;
-  return isNewerModel(choices) ? capabilityRatioOptions(capability, tier, ratio) : plainOptions(olderRatios);
+  return isNewerModel(choices) ? capabilityRatioOptions(capability, tier, ratio) : olderRatios;
 }
 
-export const tierOptions = (choices: CloneChoices, capability: TierCapability): ComposerOption[] =>
-  isNewerModel(choices) ? capabilityTierOptions(capability) : plainOptions([olderTier]);
+export const tierOptions = (choices: CloneChoices, capability: TierCapability): Choices<string> =>
+  isNewerModel(choices) ? capabilityTierOptions(capability) : [olderTier];
 
 /** The second picture that is added is the seller's own product, all others are best-sellers to follow. */
 export const roleForIndex = (index: number): string => (index === 1 ? 'product' : 'reference');

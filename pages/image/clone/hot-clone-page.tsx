@@ -95,7 +95,7 @@ export function HotClonePage(props: HotClonePageProps) {
           resolutionOptions={tierOptions(choices, capability)}
           onResolutionChange={(chosen) => isNewer && change({ tier: chosen })}
           format="JPEG"
-          formatOptions={[{ value: 'JPEG', label: 'JPEG' }]}
+          formatOptions={['JPEG']}
           count={count}
           countOptions={[{ value: String(count), label: `${count} 张` }]}
           extraParameterSlot={

@@ -33,7 +33,7 @@ const formats = [format, 'PNG', 'WEBP'].map((value) => ({
   value,
   label: value,
   disabled: true,
-  note: '暂不支持选择输出格式',
+  title: '暂不支持选择输出格式',
 }));
 
 const imageCountChoices = Array.from({ length: 10 }, (_, index) => ({

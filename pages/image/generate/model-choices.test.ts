@@ -47,9 +47,9 @@ const capability = (changes: Partial<TierCapability> = {}): TierCapability => ({
 test('the 3.5 model offers what the service does, and says why it offers nothing', () => {
   const unread = capability({ available: false, message: '正在获取可用选项', resolutionOptions: [] });
   expect(tierOptions(choice('gpt25 1K 1:1'), unread)).toEqual([
-    { value: '1K', label: '1K', disabled: true, note: '正在获取可用选项' },
+    { value: '1K', label: '1K', disabled: true, title: '正在获取可用选项' },
   ]);
-  expect(ratioOptions(choice('gpt25 1K 1:1'), unread)[0]).toMatchObject({ disabled: true, note: '正在获取可用选项' });
+  expect(ratioOptions(choice('gpt25 1K 1:1'), unread)[0]).toMatchObject({ disabled: true, title: '正在获取可用选项' });
   expect([isTierOpen(capability(), '1K'), isTierOpen(unread, '1K')]).toEqual([true, false]);
 
   const [tier] = capability().resolutionOptions;

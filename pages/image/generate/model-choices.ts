@@ -14,13 +14,13 @@ import { multiImageSizeLabel } from '../../core/contracts/multi-image/pixel-size
 import { clampImageCount } from '../../core/contracts/multi-image/request-bodies.ts';
 import { estimatedPointsForCount, formatPointNumber } from '../../core/tasks/image-requests/point-prices.ts';
 import { compactPointText } from '../../core/tasks/points.ts';
-import type { ComposerOption } from '../../forms/composer/composer-props.ts';
 import {
   capabilityRatioOptions,
   capabilityTierOptions,
   isTierOpen,
   type TierCapability,
 } from '../../forms/fields/tier-and-ratio.ts';
+import type { Choice } from '../../ui/index.ts';
 
 /** The models of the page, by the keys that it uses for them, in the order in which they are offered. */
 const modelsByFamily = {
@@ -76,19 +76,19 @@ export function choiceError(model: string, ratio: string, tier: string): string 
   return check.ok ? '' : check.error;
 }
 
-export function modelOptions({ available, message }: TierCapability): ComposerOption[] {
+export function modelOptions({ available, message }: TierCapability): Choice<string>[] {
   return families.map((family) => ({
     value: modelsByFamily[family],
     label: composerFamilyLabel(family),
-    ...(family === 'gpt25' && !available && { disabled: true, note: message }),
+    ...(family === 'gpt25' && !available && { disabled: true, title: message }),
   }));
 }
 
-export function tierOptions({ family }: ModelChoice, capability: TierCapability): readonly ComposerOption[] {
+export function tierOptions({ family }: ModelChoice, capability: TierCapability): readonly Choice<string>[] {
   return family === 'gpt25' ? capabilityTierOptions(capability) : imageModelResolutionOptions(modelsByFamily[family]);
 }
 
-export function ratioOptions({ family, tier, ratio }: ModelChoice, capability: TierCapability): ComposerOption[] {
+export function ratioOptions({ family, tier, ratio }: ModelChoice, capability: TierCapability): Choice<string>[] {
   return family === 'gpt25'
     ? capabilityRatioOptions(capability, tier, ratio)
     : imageModelRatioOptions(modelsByFamily[family]);

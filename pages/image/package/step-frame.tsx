@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { imageModelRatioOptions } from '../../core/contracts/image-models/catalogue.ts';
 import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
-import { capabilityTierOptions, tierOption } from '../../forms/fields/tier-and-ratio.ts';
+import { capabilityTierOptions, tierOption, withChosenOption } from '../../forms/fields/tier-and-ratio.ts';
 import { Check, Segmented, Select } from '../../ui/index.ts';
 import { olderRatios, type PackageOptions } from './package-options.ts';
 import s from './package-page.module.css';
@@ -80,13 +80,12 @@ export function StepRatio({ step, options, workflows, form }: StepFieldProps) {
   const tier = options.resolutions[step];
   const offered =
     tierOption(workflows[step].capability, tier)?.ratioOptions ?? imageModelRatioOptions(options.model, tier);
-  const isOffered = offered.some(({ value }) => value === ratio);
-  const left = { value: ratio, label: `${ratio}（当前档位不支持，请重新选择）`, disabled: true };
-  return <Select label="输出比例" value={ratio} options={isOffered ? offered : [left, ...offered]} onChange={change} />;
+  const choices = withChosenOption(offered, ratio, '当前档位不支持，请重新选择');
+  return <Select label="输出比例" value={ratio} options={choices} onChange={change} />;
 }
 
 /** The tier of the 3.5 model. The older ones have none to choose. */
-export function StepTier({ step, options, workflows, form, className }: StepFieldProps & { className?: string }) {
+export function StepTier({ step, options, workflows, form }: StepFieldProps) {
   if (!isNewer(options)) return null;
   const { capability } = workflows[step];
   const tier = options.resolutions[step];
@@ -96,7 +95,6 @@ export function StepTier({ step, options, workflows, form, className }: StepFiel
   return (
     <Select
       label={`${packageSteps[step].label}分辨率`}
-      className={className}
       value={tier}
       options={capabilityTierOptions(capability)}
       error={lacksRatio && `当前档位不支持 ${ratio}，请重新选择比例`}
