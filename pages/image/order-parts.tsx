@@ -2,7 +2,7 @@ import { publicText } from '../core/api/error-texts/customer-message.ts';
 import { publicTaskCode } from '../core/tasks/public-texts.ts';
 import { OutputFolderRow } from '../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../forms/pending-requests.tsx';
-import { Badge, Button, Message } from '../ui/index.ts';
+import { Badge, Button, WorkMessage } from '../ui/index.ts';
 import type { ImageOrders } from './use-image-orders.ts';
 
 /** Beside the title: whether something is under way, else which task the page speaks of. */
@@ -26,15 +26,10 @@ type OrderDockProps = {
 /** What stands above the main button, which so keeps its place. */
 export function OrderDock({ orders, note, saveLabel = '重新保存所选结果' }: OrderDockProps) {
   const { workflow, outputDir, message, hasFailed } = orders;
-  const text = message || note;
   return (
     <>
       <PendingRequests requests={workflow.pending} onCancel={() => void workflow.cancelPending()} />
-      {text && (
-        <Message bare tone={hasFailed ? 'danger' : undefined}>
-          {publicText(text)}
-        </Message>
-      )}
+      <WorkMessage message={publicText(message || note || '')} hasFailed={hasFailed} />
       <OutputFolderRow folder={outputDir} chooseLabel="选择保存位置" onChoose={orders.changing(orders.chooseOutputDir)}>
         {orders.shown.canSaveAgain && (
           <Button size="xs" disabled={workflow.busy} onClick={() => void workflow.saveSelected()}>

@@ -18,7 +18,7 @@ export type MessageProps = {
   /** Left out for plain notes. */
   tone?: Tone | undefined;
   /** The work that it speaks of goes on. */
-  busy?: boolean;
+  busy?: boolean | undefined;
   /** Without a ground, for narrow places. */
   bare?: boolean;
   /** A small button at its end. */
@@ -43,6 +43,17 @@ export function Message({ tone, busy, bare, action, children, className, ...name
       <span>{children}</span>
       {action}
     </div>
+  );
+}
+
+type WorkMessageProps = { message: string; hasFailed: boolean; busy?: boolean };
+
+/** What the work of a page has said last. */
+export function WorkMessage({ message, hasFailed, busy }: WorkMessageProps) {
+  return (
+    <Message bare busy={busy} tone={hasFailed ? 'danger' : undefined}>
+      {message}
+    </Message>
   );
 }
 

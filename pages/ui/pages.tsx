@@ -104,33 +104,26 @@ type PageProps = PageHeadProps & {
 };
 
 /** One table that reaches to the bottom and scrolls by itself. */
-export function ListPage({ tools, children, ...head }: PageProps) {
-  return (
-    <div className={s.page}>
-      <PageHead {...head} />
-      {tools && <div className={s.tools}>{tools}</div>}
-      <div className={s.list}>{children}</div>
-    </div>
-  );
+export function ListPage(props: PageProps) {
+  return <Page {...props} className={s.list} />;
 }
 
 /** A wall of pictures under its filters. */
-export function GalleryPage({ tools, children, ...head }: PageProps) {
+export function GalleryPage(props: PageProps) {
+  return <Page {...props} className={s.body} />;
+}
+
+/** Sections one below the other; the whole page scrolls. */
+export function OverviewPage(props: Omit<PageProps, 'tools'>) {
+  return <Page {...props} className={classes(s.body, s.sections)} />;
+}
+
+function Page({ tools, children, className, ...head }: PageProps & { className: string | undefined }) {
   return (
     <div className={s.page}>
       <PageHead {...head} />
       {tools && <div className={s.tools}>{tools}</div>}
-      <div className={s.body}>{children}</div>
-    </div>
-  );
-}
-
-/** Sections one below the other; the whole page scrolls. */
-export function OverviewPage({ children, ...head }: PageHeadProps & { children: ReactNode }) {
-  return (
-    <div className={s.page}>
-      <PageHead {...head} />
-      <div className={classes(s.body, s.sections)}>{children}</div>
+      <div className={className}>{children}</div>
     </div>
   );
 }

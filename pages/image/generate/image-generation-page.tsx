@@ -10,7 +10,7 @@ import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
-import { Badge, Button, Message, WorkPage } from '../../ui/index.ts';
+import { Badge, Button, Message, WorkMessage, WorkPage } from '../../ui/index.ts';
 import {
   choiceError,
   choiceForModel,
@@ -175,9 +175,7 @@ function Progress({ view: { workflow, message, hasFailed }, onCancel }: Progress
   return (
     <>
       <PendingRequests requests={workflow.pending} note="，结果会自动更新" onCancel={onCancel} />
-      <Message bare tone={hasFailed ? 'danger' : undefined}>
-        {publicText(message)}
-      </Message>
+      <WorkMessage message={publicText(message)} hasFailed={hasFailed} />
     </>
   );
 }

@@ -1,6 +1,6 @@
 import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
-import { Message, SectionHead } from '../../ui/index.ts';
+import { SectionHead, WorkMessage } from '../../ui/index.ts';
 import s from './package-page.module.css';
 import type { PackageWork } from './package-work.ts';
 
@@ -13,11 +13,7 @@ export function PackageLog({ work }: { work: PackageWork }) {
     <section className={s.log}>
       <SectionHead title="当前日志" />
       {log.length > 0 ? <pre className="code">{log.join('\n')}</pre> : <p className="hint">暂无日志</p>}
-      {message && !isToldAbove && (
-        <Message bare tone={hasFailed ? 'danger' : undefined}>
-          {publicText(message)}
-        </Message>
-      )}
+      {!isToldAbove && <WorkMessage message={publicText(message)} hasFailed={hasFailed} />}
     </section>
   );
 }

@@ -16,7 +16,7 @@ import { workspaceDescription } from '../../forms/workspace-description.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
-import { Badge, Message, SectionHead, WorkPage } from '../../ui/index.ts';
+import { Badge, SectionHead, WorkMessage, WorkPage } from '../../ui/index.ts';
 import { createMainPictures, type MainPictures, page, type Uploads } from './main-picture-work.ts';
 
 type GenerationWorkspaceProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'>;
@@ -30,7 +30,6 @@ export function GenerationWorkspace(props: GenerationWorkspaceProps) {
   const [chosenModel, setChosenModel] = useState<string>(() => defaultImageModelForPage(page));
   const [uploads, setUploads] = useState<Uploads>({ product: [], scene: [], model: [], reference: [] });
   const model = generationModelForPage(page, chosenModel, '');
-  const hasFailed = runtime.status === 'failed';
 
   return (
     <WorkPage
@@ -64,13 +63,7 @@ export function GenerationWorkspace(props: GenerationWorkspaceProps) {
           />
         </>
       }
-      dock={
-        message && (
-          <Message bare tone={hasFailed ? 'danger' : undefined}>
-            {publicText(message)}
-          </Message>
-        )
-      }
+      dock={message && <WorkMessage message={publicText(message)} hasFailed={runtime.status === 'failed'} />}
     >
       <TaskMediaWaterfall
         businessMode={businessMode}

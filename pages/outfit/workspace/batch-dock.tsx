@@ -3,7 +3,7 @@ import { publicStatusText } from '../../core/api/error-texts/customer-message.ts
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
-import { Button, Message } from '../../ui/index.ts';
+import { Button, WorkMessage } from '../../ui/index.ts';
 import type { PendingOfBoth } from './view-values.ts';
 
 type BatchDockProps = {
@@ -44,11 +44,7 @@ export function BatchDock(props: BatchDockProps) {
         owner={owner}
         onChoose={onFolder}
       />
-      {message && (
-        <Message bare tone={hasFailed ? 'danger' : undefined}>
-          {publicStatusText(message)}
-        </Message>
-      )}
+      {message && <WorkMessage message={publicStatusText(message)} hasFailed={hasFailed} />}
       <Button kind="spend" size="l" wide busy={busy} disabled={disabled} onClick={onSubmit}>
         {children}
       </Button>

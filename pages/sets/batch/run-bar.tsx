@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
-import { Button, Message } from '../../ui/index.ts';
+import { Button, WorkMessage } from '../../ui/index.ts';
 import s from './batch-page.module.css';
 import type { BatchWorkView } from './batch-work.ts';
 import type { Sheets } from './use-sheets.ts';
@@ -59,17 +59,10 @@ export const StartSheets = ({ sheets: { busy, canStart, isUnfinished, start } }:
 
 /** What became of the last press. */
 export function RunMessages({ view, sheets }: { view: BatchWorkView; sheets: Sheets | undefined }) {
-  const { message, hasFailed } = view;
   return (
     <div className={s.messages}>
-      <Message bare tone={hasFailed ? 'danger' : undefined}>
-        {message}
-      </Message>
-      {sheets?.message && (
-        <Message bare tone={sheets.hasFailed ? 'danger' : undefined}>
-          {sheets.message}
-        </Message>
-      )}
+      <WorkMessage message={view.message} hasFailed={view.hasFailed} />
+      {sheets && <WorkMessage message={sheets.message} hasFailed={sheets.hasFailed} />}
       {sheets && <PendingRequests requests={sheets.pending} onCancel={sheets.cancelUnsent} />}
     </div>
   );

@@ -7,7 +7,7 @@ import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { BatchPage, Button, Message, SectionHead, Tag } from '../../ui/index.ts';
+import { BatchPage, Button, Message, SectionHead, Tag, WorkMessage } from '../../ui/index.ts';
 import s from './batch-page.module.css';
 import { missingTypeText } from './batch-requests.ts';
 import { lacksType } from './batch-rows.ts';
@@ -127,15 +127,9 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
         </Button>
       </div>
       <div ref={list} className={s.scroll}>
-        {message && (
-          <Message bare busy={isRunning} tone={view.hasFailed ? 'danger' : undefined}>
-            {publicStatusText(message)}
-          </Message>
-        )}
+        {message && <WorkMessage message={publicStatusText(message)} hasFailed={view.hasFailed} busy={isRunning} />}
         {workflow.message && (workflow.hasFailed || !message) && (
-          <Message bare tone={workflow.hasFailed ? 'danger' : undefined}>
-            {publicStatusText(workflow.message)}
-          </Message>
+          <WorkMessage message={publicStatusText(workflow.message)} hasFailed={workflow.hasFailed} />
         )}
         {!locked && (
           <PendingRequests requests={pending} onCancel={() => void batch.cancelUnsentBatchRequests(workflow)} />

@@ -2,7 +2,7 @@ import { useStore } from 'zustand';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { Button, Message, Tag, WorkPage, WorkSettings } from '../../ui/index.ts';
+import { Button, Message, Tag, WorkMessage, WorkPage, WorkSettings } from '../../ui/index.ts';
 import { BuyerShowCommentBox } from './comment-box.tsx';
 import { BuyerShowResultWall } from './result-wall.tsx';
 import { ShowFields } from './show-fields.tsx';
@@ -65,9 +65,7 @@ function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }
         onChoose={show.chooseFolder}
       />
       <PendingRequests requests={pending} onCancel={() => void workflow.cancelPending()} />
-      <Message bare tone={hasFailed ? 'danger' : undefined}>
-        {message}
-      </Message>
+      <WorkMessage message={message} hasFailed={hasFailed} />
       <Button
         kind="spend"
         size="l"
