@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { localTimeText } from '../core/base/local-time.ts';
-import { Button, Facts, IconButton, useDialogOpen } from '../ui/index.ts';
+import { Button, classes, Facts, IconButton, useDialogOpen } from '../ui/index.ts';
 import type { HotProduct } from './collector-records.ts';
 import s from './product-drawer.module.css';
 import { ProductPicture } from './product-picture.tsx';
@@ -48,7 +48,7 @@ export function HotProductDetailDrawer({ product, active, onClose }: ProductDraw
         <IconButton icon={X} label="关闭" onClick={onClose} />
       </header>
       <ProductPicture product={product} className={s.picture} />
-      <h3 className={s.title} title={product.title}>
+      <h3 className={classes('two-lines', s.title)} title={product.title}>
         {product.title || '未命名商品'}
       </h3>
       <Facts

@@ -70,7 +70,9 @@ export function ProductTable({ rows, openId, sortBy, sortOrder, onSort, onOpen, 
 function TitleAndLink({ product: { title, productUrl } }: { product: HotProduct }) {
   return (
     <div className={s.title}>
-      <p title={title}>{title || '未命名商品'}</p>
+      <p className="two-lines" title={title}>
+        {title || '未命名商品'}
+      </p>
       <IconButton
         icon={ExternalLink}
         label="打开商品链接"

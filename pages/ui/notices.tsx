@@ -37,7 +37,7 @@ export function Notices({ title, note, actions, message, notices, onOpen, empty 
               {notice.unread ? <Count label="未读" /> : <i />}
               <b className="cut">{notice.title}</b>
               <span>{notice.kind}</span>
-              <p>{notice.text}</p>
+              <p className="two-lines">{notice.text}</p>
               <p className="num">{notice.time}</p>
             </button>
           </li>

@@ -157,7 +157,7 @@ function Cell<Row>({ column, row }: { column: Column<Row>; row: Row }) {
       data-number={number || undefined}
       data-wraps-late={wrapsLate}
     >
-      {wrap ? <span className={s.lines}>{content}</span> : content}
+      {wrap ? <span className={classes('two-lines', s.lines)}>{content}</span> : content}
     </td>
   );
 }

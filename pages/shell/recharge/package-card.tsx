@@ -1,3 +1,4 @@
+import { classes } from '../../ui/index.ts';
 import { PackageTag } from './package-tag.tsx';
 import type { RechargePackageView } from './packages.ts';
 import s from './recharge.module.css';
@@ -21,7 +22,7 @@ export function PackageCard({ offered, selected, onSelect }: PackageCardProps) {
         <b>{offered.displayName}</b>
         {tag && <PackageTag tone={primaryFlag || recommendFlag ? 'gold' : 'blue'}>{tag}</PackageTag>}
       </span>
-      <span className={s.subtitle}>{offered.subtitleText}</span>
+      <span className={classes('two-lines', s.subtitle)}>{offered.subtitleText}</span>
       <b className={s.price}>{offered.amountText || '未返回价格'}</b>
       <span className={s.tags}>
         {packageFacts(offered).map((fact) => (

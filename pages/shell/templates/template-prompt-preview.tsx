@@ -14,7 +14,7 @@ export function TemplatePromptPreview({ template }: { template: TemplateRecord }
         <b>模板内容</b>
         <Tag>{prompts.length} 个提示词</Tag>
       </header>
-      {prompts.length > 1 && <p>{templatePromptSummary(template, 140)}</p>}
+      {prompts.length > 1 && <p className="two-lines">{templatePromptSummary(template, 140)}</p>}
       <dl>
         {prompts.map(({ name, value }) => (
           <div key={name}>
