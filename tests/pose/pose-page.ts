@@ -26,8 +26,12 @@ export class PosePage {
     await this.page.getByRole('heading', { name: '模特换姿' }).waitFor();
   }
 
-  bringPhoto = (photo = 'stand.jpg'): Promise<void> =>
-    this.page.getByRole('main').locator('input[type=file]').first().setInputFiles(path.join(drawings, photo));
+  async bringPhoto(photo = 'stand.jpg'): Promise<void> {
+    await this.page.getByRole('button', { name: '选择图片来源' }).click();
+    const chooser = this.page.waitForEvent('filechooser');
+    await this.page.getByRole('button', { name: '从电脑上传' }).click();
+    await (await chooser).setFiles(path.join(drawings, photo));
+  }
 
   bringFolder = (folder: string): Promise<void> => this.page.getByLabel('选择模特图文件夹').setInputFiles(folder);
 

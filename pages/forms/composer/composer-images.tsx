@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Message, SectionHead, Spinner, Viewer } from '../../ui/index.ts';
 import { useFileAddress } from '../file-preview-image.tsx';
+import { chooseFiles } from '../images/choose-files.ts';
 import { type ComposerImage, moveItemById } from './composer-image.ts';
 import { ComposerThumb } from './composer-thumb.tsx';
 import { ImageSourcePickerDialog } from './image-source-picker-dialog.tsx';
@@ -35,7 +36,7 @@ type ComposerImagesProps = {
 export function ComposerImages(props: ComposerImagesProps) {
   const { images, count, locked, onInsert, onRemove } = props;
   const [shown, setShown] = useState<ComposerImage>();
-  const [openFiles, setOpenFiles] = useState<() => void>();
+  const [isChoosing, setIsChoosing] = useState(false);
   const dragOf = useImageOrder(images, (id, target) => props.onStore(moveItemById(images, id, target)));
 
   const thumbs = images.map((image) => (
@@ -48,23 +49,17 @@ export function ComposerImages(props: ComposerImagesProps) {
       onRemove={locked ? undefined : () => onRemove(image)}
     />
   ));
-  const strip = { isFull: props.isFull, disabled: locked, accept: props.accept, uploadNote: props.uploadNote };
+  const strip = { isFull: props.isFull, disabled: locked, uploadNote: props.uploadNote };
   return (
     <>
       {props.uploadFirst ? (
-        <UploadCard
-          {...strip}
-          title={props.cardTitle}
-          count={count}
-          onFiles={props.onFiles}
-          onChooseSource={(open) => setOpenFiles(() => open)}
-        >
+        <UploadCard {...strip} title={props.cardTitle} count={count} onChooseSource={() => setIsChoosing(true)}>
           {thumbs}
         </UploadCard>
       ) : (
         <>
           <SectionHead title="参考图" end={count} />
-          <ImageStrip {...strip} uploadLabel={props.uploadLabel} onFiles={props.onFiles}>
+          <ImageStrip {...strip} accept={props.accept} uploadLabel={props.uploadLabel} onFiles={props.onFiles}>
             {thumbs}
           </ImageStrip>
         </>
@@ -82,12 +77,12 @@ export function ComposerImages(props: ComposerImagesProps) {
           <LargePicture image={shown} />
         </Viewer>
       )}
-      {openFiles && (
+      {isChoosing && (
         <ImageSourcePickerDialog
           acceptedTypes={new Set(props.accept.split(','))}
-          onComputer={openFiles}
+          onComputer={() => chooseFiles(props.accept, props.onFiles, true)}
           onFile={(file) => props.onFiles([file])}
-          onClose={() => setOpenFiles(undefined)}
+          onClose={() => setIsChoosing(false)}
         />
       )}
     </>

@@ -1,5 +1,5 @@
 import { Upload } from 'lucide-react';
-import { type ReactNode, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { Button, DropTarget, SectionHead, Strip } from '../../ui/index.ts';
 import s from './image-strip.module.css';
 
@@ -38,16 +38,16 @@ export function ImageStrip({ children, isFull, disabled, uploadLabel, uploadNote
   );
 }
 
-type UploadCardProps = Omit<ImageStripProps, 'uploadLabel'> & {
+type UploadCardProps = Pick<ImageStripProps, 'children' | 'isFull' | 'disabled' | 'uploadNote'> & {
   title: string;
   count: string;
-  /** Asks where the next image comes from. It gets the way to the files of the computer. */
-  onChooseSource: (openFiles: () => void) => void;
+  /** Asks where the next image comes from. */
+  onChooseSource: () => void;
 };
 
 /** The images on a card of their own, from the computer or from elsewhere. */
-export function UploadCard({ children, isFull, disabled, title, count, uploadNote, ...rest }: UploadCardProps) {
-  const chooser = useRef<HTMLInputElement>(null);
+export function UploadCard(props: UploadCardProps) {
+  const { children, isFull, disabled, title, count, uploadNote, onChooseSource } = props;
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a picture can be pasted into it
     // biome-ignore lint/a11y/useSemanticElements: a field set can't take the focus
@@ -60,24 +60,13 @@ export function UploadCard({ children, isFull, disabled, title, count, uploadNot
           icon={Upload}
           aria-label="选择图片来源"
           disabled={isFull || disabled}
-          onClick={() => rest.onChooseSource(() => chooser.current?.click())}
+          onClick={onChooseSource}
         >
           上传
         </Button>
         {children.length === 0 && <p className={s.empty}>/ 或拖拽至此 / 粘贴</p>}
       </Strip>
       <p className="hint">{uploadNote}</p>
-      <input
-        ref={chooser}
-        type="file"
-        hidden
-        multiple
-        accept={rest.accept}
-        onChange={({ currentTarget: input }) => {
-          rest.onFiles([...(input.files ?? [])]);
-          input.value = ''; // the same file may come again
-        }}
-      />
     </div>
   );
 }

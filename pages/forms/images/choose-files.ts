@@ -1,5 +1,5 @@
 /** The system's file chooser. It opens only within a few seconds after a press. */
-export function chooseFiles(accept: string, onFiles: (files: readonly File[]) => void, multiple = false): void {
+export function chooseFiles(accept: string, onFiles: (files: File[]) => void, multiple = false): void {
   const input = document.createElement('input');
   input.type = 'file';
   input.accept = accept;
