@@ -1,4 +1,5 @@
 import type { ApiClient } from '../core/api/client/create-client.ts';
+import type { AccountScopeSnapshot } from '../core/base/account-scope.ts';
 import type { BusinessMode } from '../core/base/business-mode.ts';
 import type { LoginSession } from '../core/base/login-session.ts';
 import type { PageId } from '../core/base/page-id.ts';
@@ -17,6 +18,14 @@ export interface WorkspacePageProps {
   /** Whether the page is the visible one. Hidden pages stay mounted and work on. */
   active: boolean;
   onNavigate: NavigateToPage;
+}
+
+/** Whose work a page does, and what that stands on: tests hand in parts of their own. */
+export interface WorkSetup<Parts> {
+  account: AccountScopeSnapshot;
+  apiClient: ApiClient;
+  businessMode: BusinessMode;
+  parts: Parts;
 }
 
 /** A tool of the video tools, chosen elsewhere, and the video to load into it. */

@@ -1,12 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import type { ApiClient } from '../../core/api/client/create-client.ts';
-import {
-  type AccountScopeSnapshot,
-  accountScopeOf,
-  isAccountScopeCurrent,
-  taskAccountScope,
-} from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { accountScopeOf, isAccountScopeCurrent, taskAccountScope } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
@@ -19,6 +12,7 @@ import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { TierCapability } from '../../forms/fields/tier-and-ratio.ts';
+import type { WorkSetup } from '../../forms/workspace-page.ts';
 
 export const pageId = 'multi_image';
 
@@ -27,11 +21,7 @@ export interface PageWorkParts extends WorkflowParts {
   upload: typeof uploadFiles;
 }
 
-export interface PageWorkSetup {
-  account: AccountScopeSnapshot;
-  apiClient: ApiClient;
-  businessMode: BusinessMode;
-  parts: PageWorkParts;
+export interface PageWorkSetup extends WorkSetup<PageWorkParts> {
   /** As they are now: the page gives new ones with every rendering. */
   page: () => { session: LoginSession | null; outputDir: string; chooseOutputDir: (folder: string) => void };
 }

@@ -1,8 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { DesktopBridge } from '../../../bridge/desktop-bridge.ts';
-import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import {
   type ImageWorkflowView,
@@ -11,6 +9,7 @@ import {
 } from '../../core/tasks/image-requests/workflow-run.ts';
 import type { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { byStep, type PackageStep } from './package-steps.ts';
 
 export const pageId = 'product_package';
@@ -35,11 +34,7 @@ export interface PackageWorkParts extends WorkflowParts {
   rememberFolder: typeof rememberOutputDir;
 }
 
-export interface PackageWorkSetup {
-  account: AccountScopeSnapshot;
-  apiClient: ApiClient;
-  businessMode: BusinessMode;
-  parts: PackageWorkParts;
+export interface PackageWorkSetup extends WorkSetup<PackageWorkParts> {
   /** As it is now: the page gives a new one with every rendering. */
   session: () => LoginSession | null;
 }

@@ -1,6 +1,3 @@
-import type { ApiClient } from '../../core/api/client/create-client.ts';
-import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
@@ -12,6 +9,7 @@ import type {
   libraryAssetAsFile,
   listLibraryAssets,
 } from '../../forms/assets/library-bridge.ts';
+import type { WorkSetup } from '../../forms/workspace-page.ts';
 import type { OutfitLegacyParts, OutfitLegacyView } from '../older-road/road-view.ts';
 
 /** What the work stands on. Tests hand in their own. */
@@ -32,12 +30,8 @@ export interface PageState {
   chooseOutputDir: (folder: string) => void;
 }
 
-export interface TwoRoadSetup {
-  account: AccountScopeSnapshot;
-  apiClient: ApiClient;
-  businessMode: BusinessMode;
+export interface TwoRoadSetup extends WorkSetup<TwoRoadParts> {
   state: () => PageState;
-  parts: TwoRoadParts;
 }
 
 export type Activity = 'loading' | 'materials' | 'poses' | 'batch';

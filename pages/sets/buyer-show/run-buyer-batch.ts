@@ -1,8 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
-import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
 import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
@@ -12,6 +10,7 @@ import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import type { TaskStore } from '../../core/tasks/store/task-store.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { ImageGenerationWorkflow } from '../../forms/use-image-generation-workflow.ts';
+import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { createBatchProgress } from './batch-progress.ts';
 import { type BatchOrder, buildBatchRequests, orderFault } from './batch-requests.ts';
 import { type BuyerShowBatchRow, createBatchRows, waiting } from './batch-rows.ts';
@@ -19,22 +18,17 @@ import { type BuyerShowBatchRow, createBatchRows, waiting } from './batch-rows.t
 /** How often a run looks whether all of its requests have come to their end. */
 const lookPauseMs = 250;
 
-interface BuyerBatchSetup {
-  account: AccountScopeSnapshot;
-  apiClient: ApiClient;
-  businessMode: BusinessMode;
-  parts: {
-    ledger: ImageRecoveryLedger;
-    tasks: Pick<TaskStore, 'loadGenerationTasks'>;
-    clock: Clock;
-    upload: typeof uploadFiles;
-  };
+interface BuyerBatchParts {
+  ledger: ImageRecoveryLedger;
+  tasks: Pick<TaskStore, 'loadGenerationTasks'>;
+  clock: Clock;
+  upload: typeof uploadFiles;
 }
 
 type BatchWorkflow = Pick<ImageGenerationWorkflow, 'capability' | 'busy' | 'beginQuote' | 'cancelPending'>;
 
 /** The rows of a page and the runs that send them: one run at a time, one request for each row. */
-export function createBuyerBatch({ account, apiClient, businessMode, parts }: BuyerBatchSetup) {
+export function createBuyerBatch({ account, apiClient, businessMode, parts }: WorkSetup<BuyerBatchParts>) {
   const rows = createBatchRows();
   const progress = createBatchProgress(rows);
   const view = createStore(() => ({ isRunning: false, message: '', hasFailed: false }));

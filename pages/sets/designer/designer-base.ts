@@ -1,7 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
@@ -10,6 +8,7 @@ import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { type DesignerState, firstState, type SetPageStatus } from './designer-state.ts';
 import { createParkedTasks } from './parked-tasks.ts';
 import { createPendingTasks } from './pending-task.ts';
@@ -26,11 +25,7 @@ export interface DesignerParts extends WorkflowParts {
   announceLateAnswer: () => void;
 }
 
-export interface DesignerSetup {
-  account: AccountScopeSnapshot;
-  apiClient: ApiClient;
-  businessMode: BusinessMode;
-  parts: DesignerParts;
+export interface DesignerSetup extends WorkSetup<DesignerParts> {
   /** As they are now: the page gives new ones with every rendering. */
   page: () => { session: LoginSession | null; outputDir: string };
 }

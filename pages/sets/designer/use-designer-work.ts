@@ -1,15 +1,12 @@
 import { useLayoutEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
-import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { refuseFullDisk } from '../../core/base/full-disk.ts';
-import type { LoginSession } from '../../core/base/login-session.ts';
 import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
 import * as tasks from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { useLatest } from '../../forms/use-latest.ts';
-import type { DesignerParts } from './designer-base.ts';
+import type { DesignerParts, DesignerSetup } from './designer-base.ts';
 import type { DesignerState } from './designer-state.ts';
 import { createDesignerWork, type DesignerWork } from './designer-work.ts';
 import { lateAnswerEvent } from './pending-task.ts';
@@ -27,12 +24,7 @@ const parts: DesignerParts = {
   announceLateAnswer: () => window.dispatchEvent(new Event(lateAnswerEvent)),
 };
 
-interface DesignerOptions {
-  apiClient: ApiClient;
-  session: LoginSession | null;
-  businessMode: BusinessMode;
-  outputDir: string;
-}
+type DesignerOptions = Pick<DesignerSetup, 'apiClient' | 'businessMode'> & ReturnType<DesignerSetup['page']>;
 
 /** The page's work, for as long as the account and the market stay. Parts of the page ask it for what they show. */
 export function useDesignerWork(options: DesignerOptions): DesignerWork {
