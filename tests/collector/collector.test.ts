@@ -222,14 +222,16 @@ test('signing out ends an upload, and a crash loses no product', async () => {
 
   await library.signIn();
   const confirmed: number[] = [];
-  const deliveries = Array.from({ length: 40 }, async (_, index) => {
+  const deliver = async (_: unknown, index: number) => {
     const items = [{ product_url: `https://shop.example/crash/${index}` }];
     const { status } = await knock('batches', { client_batch_id: `crash-${index}`, products: items });
     if (status === 200) confirmed.push(index);
-  });
+  };
+  // Settled from the start: those that the crash breaks off fail while it is still being waited for.
+  const deliveries = Promise.allSettled(Array.from({ length: 40 }, deliver));
   await expect.poll(() => confirmed.length, patiently).toBeGreaterThan(3);
   await program.crash();
-  await Promise.allSettled(deliveries);
+  await deliveries;
   const links = stored().products.map(({ product_url }: { product_url: string }) => product_url);
   expect(links).toEqual(expect.arrayContaining(confirmed.map((index) => `https://shop.example/crash/${index}`)));
   expect(links).toEqual(expect.arrayContaining(products(10).map(({ product_url }) => product_url)));
