@@ -22,6 +22,8 @@ const crashPoints: Record<string, (shop: PosterShop) => Promise<unknown>> = {
     await until(() => shop.service.faults.list().length === 0);
   },
   'after it was written down and before it leaves': async (shop) => {
+    // An answer would end the state that is waited for.
+    shop.service.faults.order({ path: 'generation-v2/submit', kind: 'hold-reply' });
     await shop.press();
     await untilStored(shop, '提交中');
   },
