@@ -49,7 +49,8 @@ test.each(['Ombrix3.5', 'Ombrix3.0'])(
   async (model) => {
     const { service, outfit, page, close } = await openShop('姿势参考生图');
     await page.getByLabel('上传模特图').setInputFiles(samplePhotos(['bag-white.jpg']));
-    await page.getByText('固定人物长相与身材').waitFor();
+    await page.getByText('替换模特图').waitFor();
+    await outfit.untilFree();
     await page.getByLabel('上传服装图').setInputFiles(samplePhotos(['shoe-amber.jpg', 'lamp-red.jpg']));
     await outfit.count('shoe-amber.jpg').fill('5');
     await outfit.count('lamp-red.jpg').fill('5');

@@ -25,11 +25,16 @@ export class OutfitPage {
     await this.shell.enter();
     await this.shell.navigation().getByRole('button', { name: title, exact: true }).click();
     await this.page.getByRole('heading', { name: title }).waitFor();
+    await this.untilFree();
   }
+
+  /** While materials are read or stored, no others can be chosen. */
+  untilFree = (): Promise<void> => this.page.getByLabel('生成模型').and(this.page.locator(':enabled')).waitFor();
 
   async add(kind: '衣服' | '模特', names: readonly string[]): Promise<void> {
     await this.page.getByLabel(`本地批量添加${kind}`).setInputFiles(samplePhotos(names));
     await this.page.getByText('素材已保存在本地').waitFor();
+    await this.untilFree();
   }
 
   /** How many pictures a piece gets. */
