@@ -6,6 +6,9 @@ import { ShellPage } from '../program/shell-page.ts';
 
 const samples = path.join(import.meta.dirname, '../../service/samples');
 
+/** The cards of `orderGrid`. */
+export const gridTitle = '分镜-关键帧';
+
 /** The canvas, as a seller uses it. */
 export class CanvasPage {
   readonly shell: ShellPage;
@@ -131,6 +134,16 @@ export class CanvasPage {
   async run(title: string): Promise<void> {
     await this.select(title);
     await this.tool('运行').click();
+  }
+
+  /** Key frames of the board's first video, on so many new cards. */
+  async orderGrid(count: number): Promise<void> {
+    await this.page.getByRole('button', { name: '剪辑', exact: true }).click();
+    const panel = this.page.getByRole('region', { name: '剪辑' });
+    await panel.getByRole('button', { name: '抽帧', exact: true }).first().click();
+    await panel.getByLabel('网格图').click();
+    await this.page.getByRole('option', { name: `网格图 ${count} 张` }).click();
+    await panel.getByRole('button', { name: '关键帧', exact: true }).click();
   }
 
   /** The tools over the selected card. */

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram, type RunningProgram } from '../program/launch.ts';
-import { CanvasPage } from './canvas-page.ts';
+import { CanvasPage, gridTitle } from './canvas-page.ts';
 
 let service: Service;
 let program: RunningProgram;
@@ -48,13 +48,8 @@ test('everything that a seller takes out of a video is charged once and lies on 
   await order('视频裁剪', 'video', inPanel('裁剪'));
   await order('取帧', 'img', inPanel('取一帧'));
   await order('分离音轨', 'video', inPanel('分离音轨'));
-  await order('分镜-关键帧', 'img', async () => {
-    await inPanel('抽帧')();
-    await canvas.page.getByLabel('网格图').click();
-    await canvas.page.getByRole('option', { name: '网格图 4 张' }).click();
-    await button('关键帧').click();
-  });
-  await expect.poll(() => canvas.card('分镜-关键帧').locator('img').count()).toBe(4);
+  await order(gridTitle, 'img', () => canvas.orderGrid(4));
+  await expect.poll(() => canvas.card(gridTitle).getByRole('img').count()).toBe(4);
   await canvas.leave();
 });
 

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { Button, LinkButton, Spinner } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
@@ -136,8 +137,9 @@ function QuickActions({ node, onDerive, onChooseFrames, children }: QuickActions
 function JoinVideos() {
   const canvas = useCanvas();
   const refusal = useDocument(({ models }) => actionRefusal(models, 'video_concat', '视频拼接暂不可用'));
+  const uploadingNodeId = useStore(canvas.flights, (state) => state.uploadingNodeId);
   const hasVideo = useDocument(({ nodes }) =>
-    nodes.some((node) => isFilmNode(node) && canvasNodeAsset(node) && !isNodeBusy(node)),
+    nodes.some((node) => isFilmNode(node) && canvasNodeAsset(node) && !isNodeBusy(node) && node.id !== uploadingNodeId),
   );
   const obstacle = refusal || (hasVideo ? '' : '请等待处理完成或添加可用视频素材');
   return (

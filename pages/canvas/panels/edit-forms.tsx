@@ -1,8 +1,9 @@
 import { ArrowRight } from 'lucide-react';
-import { useState } from 'react';
+import { type ComponentProps, useState } from 'react';
 import { Check, Icon, NumberField, Select } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { VideoActionButton } from '../video-actions/video-action-button.tsx';
+import type { VideoAction } from '../video-actions/derivative-spec.ts';
+import { useVideoActionObstacle, VideoActionButton } from '../video-actions/video-action-button.tsx';
 import s from './canvas-edit-panel.module.css';
 import type { Derive } from './canvas-edit-panel.tsx';
 import { SpokenLabel } from './spoken-label.tsx';
@@ -29,6 +30,7 @@ export interface KeyframeGrid {
 type KeyframeFormProps = EditFormProps & { grid: KeyframeGrid; onChange: (grid: KeyframeGrid) => void };
 
 export function KeyframeForm({ node, onDerive, grid, onChange }: KeyframeFormProps) {
+  if (useVideoActionObstacle(node, 'video_keyframe_grid')) return null;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would need its own legend
     <div role="group" aria-label="抽帧方式" className={s.keyframes}>
@@ -66,6 +68,13 @@ export function KeyframeForm({ node, onDerive, grid, onChange }: KeyframeFormPro
   );
 }
 
+type ActionLineProps = ComponentProps<'fieldset'> & { node: CanvasNode; action: VideoAction };
+
+/** What an action is told, and its button. While it can't be had, nothing here can be changed. */
+function ActionLine({ node, action, ...line }: ActionLineProps) {
+  return <fieldset {...line} className={s.line} disabled={useVideoActionObstacle(node, action) !== ''} />;
+}
+
 const time = { optional: true, min: 0, step: 0.5, unit: '秒' } as const;
 
 export function TrimForm({ node, onDerive }: EditFormProps) {
@@ -73,7 +82,7 @@ export function TrimForm({ node, onDerive }: EditFormProps) {
   const [end, setEnd] = useState<number | null>(null);
 
   return (
-    <div className={s.line}>
+    <ActionLine node={node} action="video_trim">
       <NumberField {...time} aria-label={`${node.title} 裁剪起点（秒）`} value={start} onChange={setStart} />
       <Icon of={ArrowRight} size={14} />
       <NumberField
@@ -91,7 +100,7 @@ export function TrimForm({ node, onDerive }: EditFormProps) {
       >
         裁剪
       </VideoActionButton>
-    </div>
+    </ActionLine>
   );
 }
 
@@ -117,7 +126,7 @@ const cropParams = ({ x, y, width, height }: Crop) => ({
 export function CropForm({ node, onDerive }: EditFormProps) {
   const [crop, setCrop] = useState<Crop>({ x: 0, y: 0, width: 100, height: 100 });
   return (
-    <div className={s.line} data-named>
+    <ActionLine node={node} action="video_crop" data-named>
       <span className="hint">画面</span>
       {cropFields.map(({ name, label, whole }) => (
         <NumberField
@@ -139,7 +148,7 @@ export function CropForm({ node, onDerive }: EditFormProps) {
       >
         裁剪画面
       </VideoActionButton>
-    </div>
+    </ActionLine>
   );
 }
 
@@ -154,7 +163,7 @@ export function FrameForm({ node, onDerive }: EditFormProps) {
   const [seconds, setSeconds] = useState<number | null>(0);
   const isTimed = mode === 'current';
   return (
-    <div className={s.line}>
+    <ActionLine node={node} action="video_frame_capture">
       <Select aria-label={`${node.title} 取帧位置`} value={mode} options={frameModes} onChange={setMode} />
       {isTimed && (
         <NumberField {...time} aria-label={`${node.title} 取帧时间点（秒）`} value={seconds} onChange={setSeconds} />
@@ -167,6 +176,6 @@ export function FrameForm({ node, onDerive }: EditFormProps) {
       >
         取一帧
       </VideoActionButton>
-    </div>
+    </ActionLine>
   );
 }

@@ -12,6 +12,18 @@ export function useIsOccupied(node: CanvasNode): boolean {
   return isNodeBusy(node) || uploadingNodeId === node.id;
 }
 
+const unavailable = '视频处理暂不可用';
+
+/** Why the service can't do this with the card's video now; '' when it can. */
+export function useVideoActionObstacle(node: CanvasNode, action: VideoAction): string {
+  const isOccupied = useIsOccupied(node);
+  const refusal = useDocument(({ models }) => actionRefusal(models, action, unavailable));
+  // Waiting doesn't help against the service's own reason.
+  if (refusal && refusal !== unavailable) return refusal;
+  if (isOccupied) return '处理中，请稍候';
+  return canvasNodeAsset(node) ? refusal : '暂无可处理的视频素材';
+}
+
 type VideoActionButtonProps = ButtonProps & {
   node: CanvasNode;
   action: VideoAction;
@@ -19,22 +31,8 @@ type VideoActionButtonProps = ButtonProps & {
   description: string;
 };
 
-const unavailable = '视频处理暂不可用';
-
 /** One of the things that the service makes of a video. Where it can't, the button says why. */
 export function VideoActionButton({ node, action, description, disabled, ...button }: VideoActionButtonProps) {
-  const isOccupied = useIsOccupied(node);
-  const refusal = useDocument(({ models }) => actionRefusal(models, action, unavailable));
-  const hasMedia = canvasNodeAsset(node) !== undefined;
-
-  function obstacle(): string {
-    // Waiting doesn't help against the service's own reason.
-    if (refusal && refusal !== unavailable) return refusal;
-    if (isOccupied) return '处理中，请稍候';
-    if (!hasMedia) return '暂无可处理的视频素材';
-    return refusal || (disabled ? unavailable : '');
-  }
-
-  const reason = obstacle();
+  const reason = useVideoActionObstacle(node, action) || (disabled ? unavailable : '');
   return <Button kind="quiet" size="s" {...button} title={reason || description} disabled={reason !== ''} />;
 }
