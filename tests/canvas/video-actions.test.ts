@@ -56,6 +56,24 @@ test('a grid of four costs once, and each card gets its own picture', async () =
   expect(computer.charges()).toHaveLength(2);
 });
 
+test('a grid that is made anew leaves the cards of a later one alone', async () => {
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  await settle();
+  const [first, ...others] = made();
+  for (const card of others) await canvas.removeNode(card.id);
+  const hour = 3_600_000;
+  service.state.taskMs = hour;
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  service.state.taskMs = 1_000;
+  canvas.select(first?.id ?? '');
+  await canvas.runSelectedNode();
+  service.clock.advance(30_000);
+  await until(() => JSON.parse(journal()).length === 1);
+  service.clock.advance(hour);
+  await settle();
+  expect(made().map(numberOf)).toEqual([0, 0, 1, 2, 3]);
+});
+
 /** Where the program dies while a grid is made. */
 const deaths: Record<string, () => Promise<unknown>> = {
   'before the reply': async () => {

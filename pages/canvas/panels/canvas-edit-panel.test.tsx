@@ -21,7 +21,7 @@ function showPanel(video: Partial<CanvasNode> = {}) {
   const orders: unknown[] = [];
   const canvas: Partial<CanvasWorkspace> = {
     document: createStore(() => ({ ...emptyDocument, ...withNodes([film]), models: { derivatives: { actions } } })),
-    flights: createStore(() => ({ uploadingNodeId: '' })) as CanvasWorkspace['flights'],
+    flights: createStore(() => ({ uploadingNodeId: '' })) as unknown as CanvasWorkspace['flights'],
     screen: createStore(() => ({ arrangedFrom: null })) as unknown as CanvasWorkspace['screen'],
     runDerivative: async (_, action, params) => void orders.push([action, params]),
   };

@@ -16,7 +16,10 @@ export function otherGridNodeIds(node: CanvasNode, nodes: readonly CanvasNode[])
     .filter((other) => isSame(derivativeSpecOf(other), spec))
     .toSorted((one, other) => one.created_at.localeCompare(other.created_at));
   const next = sameOrder.findIndex(({ id }) => id === node.id) + 1;
-  return sameOrder.slice(next, next + Number(spec.params.max_grid_images) - 1).map(({ id }) => id);
+  const others = sameOrder.slice(next, next + Number(spec.params.max_grid_images) - 1);
+  // Where another run is under way, the cards of its own grid begin.
+  const end = others.findIndex(({ active_run }) => active_run);
+  return (end < 0 ? others : others.slice(0, end)).map(({ id }) => id);
 }
 
 const imagesOf = (result: Fields | null | undefined) => recordOrEmpty(result?.derivative).images;
