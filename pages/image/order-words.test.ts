@@ -33,7 +33,7 @@ const apiClient = {
     return { url: 'https://up.example/p.png' };
   },
   async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
-    onBody?.(body);
+    await onBody?.(body);
     fillAt('submission');
     return { task_id: 'task-123456' };
   },

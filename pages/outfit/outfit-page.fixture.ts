@@ -54,7 +54,7 @@ export function outfitComputer() {
     ...newer.api,
     submitGeneration: async (request: Fields, onBody?: (body: Fields) => void) => {
       const body = JSON.parse(JSON.stringify(legacySubmission(request).body));
-      onBody?.(body);
+      await onBody?.(body);
       sent.push(body);
       return answers.submitOlder(String(body.client_request_id));
     },

@@ -38,7 +38,7 @@ export async function orderFilm(apiClient: ApiClient, request: FilmRequest): Pro
     submit: (payload, onBody) =>
       submit(payload, (sent) => {
         pendingFilms.add({ ...task, regenerateRequest, generationSubmissionState: 'unknown' });
-        onBody(sent);
+        return onBody(sent);
       }),
     patience: {
       ...patience,

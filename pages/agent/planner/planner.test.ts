@@ -36,7 +36,7 @@ function studio(answers: Partial<Record<keyof ApiClient, (...args: never[]) => u
   const saved: ResultsToSave[] = [];
   const stored = new Map<string, StoredGenerationTask>();
   const submitGeneration = async (body: Fields, onBody: (body: Fields) => void) => {
-    onBody(body);
+    await onBody(body);
     // What has left is written down already.
     expect([...stored.values()].find(({ status }) => status === '提交中')).toBeDefined();
     sent.push(body);
@@ -97,7 +97,7 @@ describe('pictures of an answer', () => {
   });
 
   const lost = async (_body: Fields, onBody: (body: Fields) => void) => {
-    onBody({});
+    await onBody({});
     throw new ApiRequestError(0, { code: 'network_error' }, '没有网络');
   };
   test.each([

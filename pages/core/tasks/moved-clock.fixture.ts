@@ -6,7 +6,9 @@ export function movedClock() {
   const waiting = new Set<{ until: number; go: () => void }>();
   const clock: Clock = {
     now: () => time,
-    pause: (ms) => new Promise<void>((go) => waiting.add({ until: time + ms, go })),
+    pause: async (ms) => {
+      if (ms > 0) await new Promise<void>((go) => waiting.add({ until: time + ms, go }));
+    },
   };
 
   /** Lets time pass, and then everything happen that was due. */

@@ -54,7 +54,7 @@ async function run(answers: unknown[], changes: Partial<OlderTask> = {}) {
   const sentWith: unknown[] = [];
   const api = {
     async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
-      onBody?.(body);
+      await onBody?.(body);
       note('send');
       sentWith.push([stored()?.generationSubmissionState, stored()?.regenerateRequest?.payload]);
       return answer();

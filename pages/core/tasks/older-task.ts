@@ -98,10 +98,14 @@ export async function runOlderTask(
   const stored = () => tasks.loadGenerationTasks().find((record) => record.id === id);
   const progress = progressNotesOf(tasks, clock);
   const note = (changes: Changes) => tasks.patchGenerationTask(id, { ...progress.take(id), ...changes });
-  const begin = (step: TaskStep, changes: Changes) => {
-    const isWritten = note(changes);
+  const begin = async (step: TaskStep, changes: Changes) => {
+    const isWritten = await progress.step(id, changes);
     onStep?.(step, changes);
     return isWritten;
+  };
+  const say = (message: string) => {
+    note({ message });
+    onStep?.('uploading', { message });
   };
   const noteAndTell = (changes: Changes, hasFailed = false) => {
     note(changes);
@@ -112,16 +116,14 @@ export async function runOlderTask(
   async function sendOnce(): Promise<unknown> {
     let hasLeft = false;
     let isAccepted = false;
-    // The service may take minutes to answer. Nobody looks the request up meanwhile.
-    const isHeld = acquireBatchPollTask(id);
     try {
-      const payload = typeof body === 'function' ? await body((message) => void begin('uploading', { message })) : body;
-      const reply = await submit(payload, () => {
+      const payload = typeof body === 'function' ? await body(say) : body;
+      const reply = await submit(payload, async () => {
         // Files may take minutes to upload.
         refuseUnless(isCurrent(), '账号已切换，本次未提交');
         const regenerateRequest = { submitMethod: 'generation', payload } as const;
         const left = { ...steps.sending, regenerateRequest, generationSubmissionState: 'unknown' } as const;
-        const isStored = begin('sending', left) && stored()?.regenerateRequest !== undefined;
+        const isStored = (await begin('sending', left)) && stored()?.regenerateRequest !== undefined;
         refuseUnless(isStored, words.unwritten ?? '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
         hasLeft = true;
       });
@@ -131,19 +133,31 @@ export async function runOlderTask(
       if (hasLeft && isLostReply(cause)) throw new TaskQueryRecoveryError('', '提交状态同步中');
       throw cause;
     } finally {
-      if (isHeld) releaseBatchPollTask(id);
       onAnswered?.(isAccepted);
     }
   }
 
-  function noteAccepted(submitted: SubmittedRequest): void {
+  async function noteAccepted(submitted: SubmittedRequest): Promise<void> {
     const { taskId } = submitted;
     const accepted = steps.accepted(submitted);
-    begin('accepted', accepted);
+    await begin('accepted', accepted);
     tell?.(`${taskId && '已提交，'}${accepted.message}`, false);
     if (stored()?.taskId === (taskId || undefined)) return;
     ended.reason = words.unnumbered?.(taskId);
     throw new TaskQueryRecoveryError(taskId, '任务已受理，正在恢复连接');
+  }
+
+  /** The service may take minutes to answer. Nobody looks the request up before its record says what it answered. */
+  async function order(): Promise<SubmittedRequest> {
+    const isHeld = acquireBatchPollTask(id);
+    try {
+      const submitted = readSubmission(await sendOnce());
+      ended.submitted = submitted;
+      if (isCurrent()) await noteAccepted(submitted);
+      return submitted;
+    } finally {
+      if (isHeld) releaseBatchPollTask(id);
+    }
   }
 
   /** The reply with the results, which may take long to come. */
@@ -167,7 +181,7 @@ export async function runOlderTask(
     announceQuotaChange();
     ended.reply = reply;
     if (!record) return;
-    begin('saving', { ...steps.saving, generationOriginalResultImages: ownResults(record, reply) });
+    await begin('saving', { ...steps.saving, generationOriginalResultImages: ownResults(record, reply) });
     if (finish) return finish(record, reply);
     const restored = restoredFields(record, reply);
     const describe = (outcome: SaveOutcome) => steps.saved(restored(outcome));
@@ -186,10 +200,9 @@ export async function runOlderTask(
   if (!stored()) tasks.upsertGenerationTasks([task]);
   try {
     const taskId = stored()?.taskId;
-    const submitted = readSubmission(taskId ? { task_id: taskId } : await sendOnce());
+    const submitted = taskId ? readSubmission({ task_id: taskId }) : await order();
     if (!isCurrent()) return { state: 'abandoned' };
     ended.submitted = submitted;
-    if (!taskId) noteAccepted(submitted);
     await whileClaimed(submitted.taskId, () => followToEnd(submitted));
     return isCurrent() ? { state: 'done', ...ended } : { state: 'abandoned' };
   } catch (error) {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { OnBody } from '../api/client/send.ts';
 import { beginAccountScope } from '../base/account-scope.ts';
 import type { Fields } from '../base/read-first.ts';
 import { ApiRequestError } from '../base/request-errors.ts';
@@ -19,11 +20,10 @@ function order(count: number) {
   const tasks = createTaskStore({ storage: memoryStorage(), now: clock.now, announce: () => undefined });
   const waiting: { id: string; answer: (reply: unknown) => void; refuse: (error: unknown) => void }[] = [];
   const api = {
-    submitGeneration: (body: Fields, onBody?: (body: Fields) => void) =>
-      new Promise<unknown>((answer, refuse) => {
-        onBody?.(body);
-        waiting.push({ id: String(body.id), answer, refuse });
-      }),
+    submitGeneration: async (body: Fields, onBody?: OnBody) => {
+      await onBody?.(body);
+      return new Promise<unknown>((answer, refuse) => waiting.push({ id: String(body.id), answer, refuse }));
+    },
     queryTask: async (id: string) => ({ status: 'completed', result_urls: [`https://img.example/${id}.png`] }),
   };
   const ids = Array.from({ length: count }, (_, index) => `white-${index + 1}-1766635506007-000000ff`);

@@ -31,3 +31,21 @@ test('the progress of many tasks is one write, and never takes back a step that 
   await pass(1_000);
   expect(tasks.loadGenerationTasks().find(({ id }) => id === 'a')?.progress).toBe(99);
 });
+
+test('steps that tasks reach together are one write, and where only some have room, these are written', async () => {
+  const { clock } = movedClock();
+  const announce = vi.fn();
+  const storage = memoryStorage();
+  const tasks = createTaskStore({ storage, now: clock.now, announce });
+  tasks.upsertGenerationTasks([storedTask({ id: 'a' }), storedTask({ id: 'b' })]);
+  const notes = progressNotesOf(tasks, clock);
+  const reach = (message: string) => Promise.all(['a', 'b'].map((id) => notes.step(id, { message })));
+
+  announce.mockClear();
+  expect(await reach('已提交')).toEqual([true, true]);
+  expect(announce).toHaveBeenCalledOnce();
+
+  storage.room = JSON.stringify(tasks.loadGenerationTasks()).length + 1_500;
+  expect(await reach('长'.repeat(1_000))).toEqual([true, false]);
+  expect(tasks.loadGenerationTasks().map(({ message }) => message?.length)).toEqual([1_000, 3]);
+});

@@ -40,7 +40,7 @@ export function imagePage() {
   const api = {
     ...newer.api,
     submitGeneration: async (body: Fields, onBody?: (body: Fields) => void) => {
-      onBody?.(body);
+      await onBody?.(body);
       sent.push(body);
       return answers.submitOlder(body);
     },

@@ -41,7 +41,7 @@ export function packagePage() {
     save: (_image: string, _index: number): string => '',
   });
   const submit = async (body: Fields, onBody?: (body: Fields) => void) => {
-    onBody?.(body);
+    await onBody?.(body);
     sent.push(body);
     return answers.submitOlder(body);
   };

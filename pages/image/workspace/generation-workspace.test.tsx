@@ -50,7 +50,7 @@ function show() {
       return { url: 'https://up.example/p.png' };
     },
     async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
-      onBody?.(body);
+      await onBody?.(body);
       sent.push(body);
       return { task_id: 'task-1' };
     },

@@ -78,7 +78,7 @@ export function batchPages() {
     save: (): string => '',
   };
   const submit = async (body: Fields, onBody?: (body: Fields) => void) => {
-    onBody?.(body);
+    await onBody?.(body);
     sent.push(body);
     return answers.submit(body);
   };

@@ -55,7 +55,7 @@ export function designerPage() {
   const api = {
     ...newer.api,
     submitGeneration: async (body: Fields, onBody?: (body: Fields) => void) => {
-      onBody?.(body);
+      await onBody?.(body);
       sentOlder.push(body);
       return answers.submitOlder(body);
     },

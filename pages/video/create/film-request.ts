@@ -95,8 +95,8 @@ export function submitFilm(apiClient: ApiClient, model: VideoModel, body: Fields
   if (family === 'h3') return apiClient.submitGenerationV2(body, onBody);
   if (family === 'tier') return apiClient.submitGeneration(body, onBody);
   let hasLeft = false;
-  const note: OnBody = (sent) => {
-    onBody(sent);
+  const note: OnBody = async (sent) => {
+    await onBody(sent);
     hasLeft = true;
   };
   return apiClient.submitOmbrix41(body as unknown as OmniRequest, capability, note).catch(async (error) => {

@@ -6,11 +6,11 @@ import { type ApiRequest, type ApiRequestOptions, apiRequestJson } from '../tran
 export interface CallOptions extends ApiRequestOptions, Pick<ApiRequest, 'signal' | 'headers' | 'cache'> {
   /** In place of the client's own token; '' for none. */
   accessToken?: string;
-  /** Gets a copy of exactly what is sent, in the instant before it leaves. When it throws, nothing does. */
+  /** Gets a copy of exactly what is sent, and is waited for. When it fails, nothing leaves. */
   onBody?: OnBody | undefined;
 }
 
-export type OnBody = (body: Fields) => void;
+export type OnBody = (body: Fields) => unknown;
 
 /** The reply as the service sent it, with its envelope. */
 export const whole = { unwrap: false } as const;
@@ -52,7 +52,7 @@ export function createSend({
     const text = body && JSON.stringify(body);
     if (text && onBody) {
       await refuseFullDisk(network().bridge);
-      onBody(JSON.parse(text));
+      await onBody(JSON.parse(text));
     }
     const description = { method, signal, headers, cache, body: text };
     return apiRequestJson(address(path), description, token, rest, network());
