@@ -26,10 +26,11 @@ export function TemplateTicks({ templates, isTicked, tick, isUsed }: TickedTempl
             key={template.clientTemplateId}
             checked={isUsed && isTicked(template)}
             disabled={!isUsed}
+            title={template.name}
             onChange={(isWanted) => tick(template, isWanted)}
           >
             <span className={s.template}>
-              <span>{template.name}</span>
+              <span className="cut">{template.name}</span>
               <span className="hint">
                 {workspaceLabelForTemplate(pageForTemplate(template), template.businessMode)}
               </span>

@@ -76,7 +76,7 @@ export function TaskCard(props: TaskCardProps) {
           cancelled={cancelled}
           waiting={isWaiting}
           progress={completed || failed ? 100 : 0}
-          pendingLabel={completed || failed ? undefined : statusText}
+          pendingLabel={completed || (failed && !needsSeller) ? undefined : statusText}
           singleSquareContent={
             film && (
               <Film
