@@ -22,6 +22,8 @@ export interface VideoToolsState {
   loadingHistory: boolean;
   /** The service's list has come. */
   isListed: boolean;
+  /** Why the list couldn't be read the last time. */
+  listFailure: string;
   nextCursor: number | undefined;
   notice: string;
   cards: readonly VideoToolJob[];
@@ -38,6 +40,7 @@ export const initialVideoToolsState: VideoToolsState = {
   submitting: false,
   loadingHistory: false,
   isListed: false,
+  listFailure: '',
   nextCursor: undefined,
   notice: '',
   cards: [],

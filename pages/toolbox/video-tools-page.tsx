@@ -22,7 +22,8 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
   const { session, active, openRequest } = props;
   const { work, view } = useVideoTools(props);
   const [{ tool, resolution }, setChoice] = useState(() => choiceFor('enhance_fast'));
-  const { capabilities, preparation, cards, submitting, loadingHistory, isListed, nextCursor, notice } = view;
+  const { capabilities, preparation, cards, submitting, loadingHistory, isListed, listFailure, nextCursor, notice } =
+    view;
   const isFirstLoading = loadingHistory && !isListed;
   const isExpired = preparation !== null && work.isExpired(preparation);
   const quote = preparation && !isExpired ? videoToolQuote(preparation, tool, resolution) : undefined;
@@ -112,7 +113,8 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
       <div className={s.head}>
         <SectionHead title="处理任务" note={cards.length > 0 && cards.length} />
       </div>
-      {cards.length === 0 && !isFirstLoading ? (
+      <Message tone="danger">{listFailure}</Message>
+      {cards.length === 0 && !isFirstLoading && !listFailure ? (
         <Empty icon={Scissors} title="暂无处理任务">
           上传视频并开始处理后，结果会显示在这里。
         </Empty>

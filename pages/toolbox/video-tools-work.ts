@@ -138,9 +138,9 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
       noteJobs(items);
       // Further pages go on where the last one ended, and never begin anew.
       if (before !== undefined || !state().isListed) show({ nextCursor });
-      show({ isListed: true });
+      show({ isListed: true, listFailure: '' });
     } catch (error) {
-      fail(error, '处理任务读取失败，请稍后刷新');
+      show({ listFailure: messageForSeller(error, '处理任务读取失败，请稍后刷新') });
     } finally {
       show({ loadingHistory: false });
     }
