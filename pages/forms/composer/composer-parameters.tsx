@@ -4,7 +4,7 @@ import { ComposerSelectField } from './composer-select-field.tsx';
 
 /** Model, ratio, resolution, format and count. */
 export function ComposerParameters(props: ParameterProps) {
-  const { parameterLabels: labels = {}, count } = props;
+  const { parameterLabels: labels = {}, count, modelsBeingRead: beingRead } = props;
   return (
     <FieldGrid>
       {(props.showModelControl ?? true) && (
@@ -12,6 +12,7 @@ export function ComposerParameters(props: ParameterProps) {
           label={labels.model ?? '模型'}
           value={props.model}
           options={props.modelOptions ?? []}
+          beingRead={beingRead}
           onChange={(model) => props.onModelChange?.(model)}
         />
       )}
@@ -20,6 +21,7 @@ export function ComposerParameters(props: ParameterProps) {
           label={labels.ratio ?? '图片比例'}
           value={props.ratio}
           options={props.ratioOptions ?? []}
+          beingRead={beingRead}
           onChange={(ratio) => props.onRatioChange?.(ratio)}
         />
       )}
@@ -27,6 +29,7 @@ export function ComposerParameters(props: ParameterProps) {
         label={labels.resolution ?? '分辨率'}
         value={props.resolution}
         options={props.resolutionOptions ?? []}
+        beingRead={beingRead}
         onChange={(resolution) => props.onResolutionChange?.(resolution)}
       />
       {(props.showFormatControl ?? true) && (

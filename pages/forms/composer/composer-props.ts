@@ -27,6 +27,8 @@ export interface ParameterProps extends Partial<Parameters> {
   resolutionOptions?: Choices<string>;
   formatOptions?: Choices<string>;
   countOptions?: Choices<string>;
+  /** The service hasn't said yet which models there are. */
+  modelsBeingRead?: boolean;
   onModelChange?: (model: string) => void;
   onRatioChange?: (ratio: string) => void;
   onResolutionChange?: (resolution: string) => void;

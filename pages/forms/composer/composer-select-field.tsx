@@ -11,18 +11,19 @@ type ComposerSelectFieldProps = {
   label: string;
   value: string | undefined;
   options: Choices<string>;
+  beingRead?: boolean | undefined;
   onChange: (value: string) => void;
 };
 
 /** A choice of the composer. That of the model takes the whole row: its names are long. */
-export function ComposerSelectField({ label, value, options, onChange }: ComposerSelectFieldProps) {
+export function ComposerSelectField({ label, value, options, beingRead, onChange }: ComposerSelectFieldProps) {
   return (
     <Select
       className={label.includes('模型') ? s.whole : undefined}
       label={label}
       value={options.length > 0 ? value : undefined}
       options={options}
-      {...(options.length === 0 && { placeholder: placeholders[label] ?? '暂无可用选项' })}
+      {...(options.length === 0 && { placeholder: beingRead ? '正在读取…' : (placeholders[label] ?? '暂无可用选项') })}
       disabled={options.every((option) => typeof option === 'object' && option.disabled)}
       onChange={onChange}
     />

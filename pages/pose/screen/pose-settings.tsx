@@ -51,6 +51,7 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
       parameterLabels={{ model: '现有图片模型', ratio: '画面比例', resolution: '分辨率', count: '成品张数' }}
       model={modelId}
       modelOptions={usableModels(view).map(({ modelId: id }) => ({ value: id, label: imageModelDisplayName(id) }))}
+      modelsBeingRead={view.capabilitiesLoading}
       onModelChange={work.changeModel}
       ratio={view.aspectRatio}
       ratioOptions={(selectedOption(view)?.aspectRatios ?? []).map(plainOption)}
@@ -86,10 +87,12 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
 /** What keeps the next run from starting, and what became of the last action. */
 function RunNotice({ work, view, isSignedIn }: PoseParts & { isSignedIn: boolean }) {
   const { notice, busy, capabilities, capabilitiesLoading, capabilitiesFailed } = view;
-  const isIdle = isSignedIn && !busy && !capabilitiesLoading;
-  const blocked = isIdle ? work.blockingMessage() : '';
+  const isIdle = isSignedIn && !busy;
+  // The other modes are only checked now, and would be called unready.
+  const isChecking = capabilitiesLoading && view.mode !== 'image';
+  const blocked = isIdle && !isChecking ? work.blockingMessage() : '';
   const lacksModels = capabilitiesFailed || (capabilities !== undefined && usableModels(view).length === 0);
-  const reload = isIdle && lacksModels && (
+  const reload = isIdle && !capabilitiesLoading && lacksModels && (
     <Button size="xs" onClick={work.loadMode}>
       重新加载模型
     </Button>

@@ -111,7 +111,14 @@ export function VideoCreation(props: VideoCreationProps) {
 }
 
 function ModelsState({ failure, onReload }: { failure: string; onReload: () => void }) {
-  if (!failure) return <Skeleton className={s.model} />;
+  if (!failure) {
+    return (
+      <>
+        <Select label="模型" value="" options={[]} placeholder="正在读取…" disabled onChange={() => {}} />
+        <Skeleton className={s.materials} />
+      </>
+    );
+  }
   return (
     <Message
       tone="warning"

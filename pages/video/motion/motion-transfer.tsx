@@ -26,7 +26,7 @@ export function MotionTransfer(props: MotionTransferProps) {
   const { title, businessMode } = props;
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
   const [draft, setDraft] = useState(emptyMotion);
-  const { capability, view, failure: closed } = useMotionCapability(props);
+  const { capability, view, failure: closed, reload } = useMotionCapability(props);
   const { press, stage, failure, notice } = useMotionButton(props);
   const isRunning = useStoredTasks(page, businessMode).some(isTaskRunning);
   const change = (changes: Partial<MotionDraft>) => setDraft((current) => ({ ...current, ...changes }));
@@ -41,7 +41,16 @@ export function MotionTransfer(props: MotionTransferProps) {
       locked={stage !== ''}
       fields={
         <>
-          <Message tone="warning">{closed}</Message>
+          <Message
+            tone="warning"
+            action={
+              <Button size="xs" onClick={reload}>
+                重新加载
+              </Button>
+            }
+          >
+            {closed}
+          </Message>
           <MotionVideoField draft={draft} onChange={change} />
           <MotionReferences
             most={view?.maxReferenceImages ?? 7}
@@ -49,6 +58,11 @@ export function MotionTransfer(props: MotionTransferProps) {
             onChange={(references) => change({ references })}
           />
           {view && <MotionSettingFields view={view} draft={draft} onChange={change} />}
+          {!view && !closed && (
+            <Message bare busy>
+              正在读取可用参数…
+            </Message>
+          )}
         </>
       }
       dock={

@@ -23,11 +23,13 @@ const unread: MotionCapability = { capability: null, view: null, failure: '' };
 /** What the service offers for motion transfer. Read again when the page is shown and couldn't be used. */
 export function useMotionCapability(
   inputs: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active'>,
-): MotionCapability {
+): MotionCapability & { reload: () => void } {
   const { apiClient, session, active } = inputs;
   const [found, setFound] = useState(unread);
+  const [round, setRound] = useState(0);
   const isNeeded = active && Boolean(session?.access_token) && !found.view?.selectable;
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another round is another try
   useEffect(() => {
     if (!isNeeded) return undefined;
     let isWanted = true;
@@ -46,7 +48,7 @@ export function useMotionCapability(
     return () => {
       isWanted = false;
     };
-  }, [apiClient, isNeeded]);
+  }, [apiClient, isNeeded, round]);
 
-  return found;
+  return { ...found, reload: () => setRound(round + 1) };
 }
