@@ -115,13 +115,21 @@ function statusOf(ticket: PendingRechargeTicket, isSubmitted: boolean) {
 
 function QrCode({ ticket, onFailed }: { ticket: PendingRechargeTicket; onFailed: (error: unknown) => void }) {
   const { paymentQrUrl, paymentUrl } = ticket;
+  const [isUnread, setUnread] = useState(false);
   return (
     <figure className={s.qr}>
       <figcaption>付款二维码</figcaption>
-      {paymentQrUrl ? (
-        <img src={paymentQrUrl} alt="付款二维码" draggable={false} />
-      ) : (
-        <Message tone="warning">服务端套餐未返回付款二维码，请刷新套餐或联系管理员配置。</Message>
+      {paymentQrUrl && !isUnread && (
+        <img src={paymentQrUrl} alt="付款二维码" draggable={false} onError={() => setUnread(true)} />
+      )}
+      {!paymentQrUrl && <Message tone="warning">服务端套餐未返回付款二维码，请刷新套餐或联系管理员配置。</Message>}
+      {isUnread && (
+        <>
+          <Message tone="warning">付款二维码加载失败，请检查网络后重试</Message>
+          <Button size="s" onClick={() => setUnread(false)}>
+            重新加载
+          </Button>
+        </>
       )}
       {paymentUrl && <LinkButton onClick={() => openExternalLink(paymentUrl).catch(onFailed)}>打开付款链接</LinkButton>}
     </figure>
