@@ -11,7 +11,7 @@ import { VideoCard } from './video-card.tsx';
 export function HistoryFold({ work, view: { history, busy }, accessToken }: Omit<StepProps, 'onStep'>) {
   return (
     <div className={s.history}>
-      <Fold title="历史记录" summary={`${history.length} 条`} lazy>
+      <Fold title="历史记录" summary={history.length > 0 && `${history.length} 条`} lazy>
         <div className={s.line}>
           <span className="hint">查看、保存或再次使用已生成的内容</span>
           <Button

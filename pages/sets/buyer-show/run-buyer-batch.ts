@@ -50,7 +50,10 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
       const fault = unsent.length > 0 ? '' : orderFault(order, chosen, workflow.capability, noRows);
       refuseUnless(fault === '', fault);
       const room = roomForTasks(parts.tasks.loadGenerationTasks(), parts.clock.now());
-      refuseUnless(unsent.length > 0 || chosen.length <= room, `一次最多提交 ${room} 个任务，请分批生成`);
+      refuseUnless(
+        unsent.length > 0 || chosen.length <= room,
+        '进行中的任务过多，请减少商品，或等部分任务完成后再提交',
+      );
       view.setState({ isRunning: true, message: '正在处理，每行单独保存四张买家秀', hasFailed: false });
       let requests: readonly PendingImageRequest[] = unsent;
       await workflow.beginQuote(async () => {
