@@ -15,7 +15,11 @@ export function RouteTabs({ work }: { work: WorkSession }) {
 
 const TabPage = memo(function TabPage({ tab, work }: { tab: RouteTab; work: WorkSession }) {
   const { key, businessMode, page } = tab;
-  const active = useStore(work.navigation, (place) => routeTabKey(place.businessMode, place.page) === key);
+  // Two entries share a tab.
+  const entry = useStore(work.navigation, (place) =>
+    routeTabKey(place.businessMode, place.page) === key ? place.page : undefined,
+  );
+  const active = entry !== undefined;
   const session = useStore(work.session, ({ record }) => (record.access_token ? record : null));
   const { wallet } = useStore(work.rechargeWallet);
   const openRequest = useStore(work.handOffs.state, ({ videoTools }) => videoTools[businessMode]);
@@ -26,6 +30,7 @@ const TabPage = memo(function TabPage({ tab, work }: { tab: RouteTab; work: Work
     <Layer active={active}>
       <WorkspacePageRouter
         page={page}
+        entry={entry}
         title={getPageTitle(page, businessMode)}
         businessMode={businessMode}
         apiClient={work.api}

@@ -1,20 +1,23 @@
 import { Hourglass } from 'lucide-react';
-import { Suspense } from 'react';
+import { Suspense, useEffect } from 'react';
 import type { PageId } from '../../core/base/page-id.ts';
-import { useWhenShown } from '../../forms/use-when-shown.ts';
 import { Empty, Message, OverviewPage } from '../../ui/index.ts';
 import type { PageInputs } from './page-inputs.ts';
 import { fixedInputs, pageComponent, pageName } from './pages.ts';
 
-/** The page of that id. Its code is loaded when it is first opened. */
-export function WorkspacePageRouter({ page, ...inputs }: PageInputs & { page: PageId }) {
+/** The page of that id. Its code is loaded when it is first opened. While it shows, `entry` is the one that opened it. */
+export function WorkspacePageRouter({
+  page,
+  entry,
+  ...inputs
+}: PageInputs & { page: PageId; entry: PageId | undefined }) {
   const Page = pageComponent(page);
   const name = pageName(page, inputs.businessMode);
   if (!Page) return <UnavailablePage title={name} />;
   return (
     <Suspense fallback={<PageLoadingPlaceholder title={name} />}>
       <Page {...inputs} {...fixedInputs(page)} />
-      <PageFocus active={inputs.active} />
+      {entry && <PageFocus key={entry} />}
     </Suspense>
   );
 }
@@ -23,8 +26,8 @@ export function WorkspacePageRouter({ page, ...inputs }: PageInputs & { page: Pa
  * Whoever opens a page goes on in it: at its main control, where it names one, else before its first. It stands behind the
  * page, so that it waits for its code.
  */
-function PageFocus({ active }: { active: boolean }) {
-  useWhenShown(active, () => {
+function PageFocus() {
+  useEffect(() => {
     const page = document.querySelector<HTMLElement>('main');
     const focused = document.activeElement;
     const isTaken = focused?.closest('[role="dialog"]') || (page?.contains(focused) && focused?.checkVisibility());
@@ -32,7 +35,7 @@ function PageFocus({ active }: { active: boolean }) {
     const controls = page?.querySelectorAll<HTMLElement>('[data-main-control]') ?? [];
     const control = [...controls].find((one) => one.checkVisibility()) ?? page;
     control?.focus({ preventScroll: true });
-  });
+  }, []);
   return null;
 }
 
