@@ -22,6 +22,11 @@ test('a stored task', () => {
   });
 });
 
+test('a film that could not be saved was not a failure to make it', () => {
+  const message = '目录没有写入权限，请重新选择目录';
+  expect(local({ page: 'video', status: '保存失败', message }).failureReason).toBe(message);
+});
+
 test.each([
   ['部分完成', 'succeeded'],
   ['等待恢复', 'running'],

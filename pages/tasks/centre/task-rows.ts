@@ -50,7 +50,8 @@ export function taskCenterRowFromLocal(task: StoredGenerationTask): TaskCenterRo
   const type = taskCenterTypeLabel(workspace || page || '');
   const isVideo = pageFacts(page).makesFilms === true || keyOfText(workspace) === 'video';
   const reason = message || '任务失败';
-  const failure = isVideo ? publicVideoFailureMessage : taskCenterFailureText;
+  // A film that couldn't be saved has been made: only the folder is at fault.
+  const failure = isVideo && !status.includes('保存') ? publicVideoFailureMessage : taskCenterFailureText;
   return {
     id: `local-${id}`,
     taskId: taskId || id,
