@@ -159,13 +159,10 @@ describe('a private pose picture', () => {
       network: {
         fetch,
         bridge: {
-          poseUploadAsset: async ({ kind, mime }) => ({
-            assetId: 'a',
-            kind: kind as 'depth',
-            size: 3,
-            mime,
-            createdAt: 't',
-          }),
+          poseUploadAsset: async ({ kind, filename, mime }) => {
+            if (filename === 'lost.png') throw new Error('PlatformAccountSessionError: SESSION_CALLBACK_FAILED');
+            return { assetId: 'a', kind: kind as 'depth', size: 3, mime, createdAt: 't' };
+          },
         },
       },
     });
@@ -176,6 +173,7 @@ describe('a private pose picture', () => {
     ['own', png(20 * 1024 ** 2 + 1), '姿势图片不能超过 20 MiB'],
     ['own', new File(['abc'], 'a.jpg', { type: 'image/jpeg' }), '姿势图片格式不受支持'],
     ['own', png(4), '私有姿势上传回执无效'],
+    ['own', new File(['abc'], 'lost.png', { type: 'image/png' }), '素材上传失败，请检查网络后重试'],
   ])('is refused', async (accessToken, file, message) => {
     await expect(client(accessToken).uploadPoseAsset('depth', file)).rejects.toThrow(message);
   });

@@ -1,6 +1,7 @@
 import type { DesktopBridge } from '../../../../bridge/desktop-bridge.ts';
 import type { PoseAssetKind, PoseAssetUploadReceipt } from '../../../../bridge/pose.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { uploadFailureError } from '../uploads/upload-errors.ts';
 
 const mostBytes = 20 * 1024 ** 2;
 /** The host takes no longer name. */
@@ -21,7 +22,10 @@ export async function uploadPoseAsset(
   const upload = bridge?.poseUploadAsset;
   refuseUnless(upload !== undefined, '私有姿势上传尚未就绪');
   const bytes = new Uint8Array(await file.arrayBuffer());
-  const asset = await upload({ kind, filename: file.name.slice(-longestName), mime, bytes });
+  // The host names no reason, and has nothing to object to but the way there.
+  const asset = await upload({ kind, filename: file.name.slice(-longestName), mime, bytes }).catch((error) => {
+    throw uploadFailureError(error);
+  });
   const isReceipt = Boolean(asset?.assetId) && asset.kind === kind && asset.size === file.size;
   refuseUnless(isReceipt, '私有姿势上传回执无效');
   return asset;
