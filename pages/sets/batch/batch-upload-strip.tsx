@@ -1,6 +1,5 @@
-import { useState } from 'react';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
-import { Button, Message, SectionHead, Strip } from '../../ui/index.ts';
+import { Button, SectionHead, Strip } from '../../ui/index.ts';
 import { type BatchTaskType, materialWord, productKey } from './batch-lines.ts';
 import s from './batch-page.module.css';
 import { FileThumbnail } from './file-thumbnail.tsx';
@@ -15,7 +14,6 @@ type BatchUploadStripProps = {
 
 /** The pictures that become lines. What is chosen replaces what was there. */
 export function BatchUploadStrip({ taskType, files, lineCount, onFiles }: BatchUploadStripProps) {
-  const [notice, setNotice] = useState('');
   const isEmpty = files.length === 0;
   const remove = !isEmpty && (
     <Button kind="quiet" size="xs" onClick={() => onFiles([])}>
@@ -30,11 +28,7 @@ export function BatchUploadStrip({ taskType, files, lineCount, onFiles }: BatchU
         title={isEmpty ? invitation : `已选择 ${files.length} 个文件`}
         hint={`已上传 ${files.length} · 线路 ${lineCount} · 并发 3`}
         onFiles={onFiles}
-        onNotice={setNotice}
       />
-      <Message bare tone="warning">
-        {notice}
-      </Message>
       {!isEmpty && (
         <div className={s.chosen}>
           <Strip>

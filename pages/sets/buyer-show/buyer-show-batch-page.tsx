@@ -7,7 +7,7 @@ import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { BatchPage, Button, Message, SectionHead, Tag, WorkMessage } from '../../ui/index.ts';
+import { BatchPage, Button, SectionHead, Tag, WorkMessage } from '../../ui/index.ts';
 import s from './batch-page.module.css';
 import { missingTypeText } from './batch-requests.ts';
 import { lacksType } from './batch-rows.ts';
@@ -26,7 +26,6 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
   const [choices, setChoices] = useState(firstChoices);
   const [bulk, setBulk] = useState({ category: '', scene: '' });
   const [outputDir, chooseOutputDir] = useToolOutputDir('buyer_show_batch', businessMode);
-  const [fileNotice, setFileNotice] = useState('');
   const list = useRef<HTMLDivElement>(null);
 
   const { capability, pending, busy } = workflow;
@@ -79,11 +78,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
             icon={Plus}
             disabled={locked}
             onFiles={editing((files) => batch.add(files, bulk.category, bulk.scene))}
-            onNotice={setFileNotice}
           />
-          <Message bare tone="warning">
-            {fileNotice}
-          </Message>
           <BatchSettings
             capability={capability}
             choices={choices}

@@ -1,7 +1,7 @@
 import { type ComponentProps, useRef, useState } from 'react';
 import { MaterialSourceDialog } from '../../forms/assets/material-source-dialog.tsx';
 import { acceptedImageFiles, pictureAccept } from '../../forms/images/picked-pictures.ts';
-import { DropTarget } from '../../ui/index.ts';
+import { DropTarget, Message } from '../../ui/index.ts';
 import type { MaterialKind } from './material.ts';
 
 const accepted: Record<MaterialKind, string> = {
@@ -16,9 +16,12 @@ type MaterialDropProps = Omit<ComponentProps<typeof DropTarget>, 'accept' | 'onP
 export function MaterialDrop({ kind, onFiles, multiple = true, ...look }: MaterialDropProps) {
   const chooser = useRef<HTMLInputElement>(null);
   const [isAsking, setAsking] = useState(false);
+  const [notice, setNotice] = useState('');
   const accept = accepted[kind];
   function take(files: readonly File[]) {
     const fitting = acceptedImageFiles(files, accept);
+    const others = files.length - fitting.length;
+    setNotice(others > 0 ? `格式不支持，已略过 ${others} 个文件` : '');
     if (fitting.length > 0) onFiles(multiple ? fitting : fitting.slice(0, 1));
   }
 
@@ -32,6 +35,9 @@ export function MaterialDrop({ kind, onFiles, multiple = true, ...look }: Materi
         onPaste={take}
         onPress={() => setAsking(true)}
       />
+      <Message bare tone="warning">
+        {notice}
+      </Message>
       <input
         ref={chooser}
         type="file"
