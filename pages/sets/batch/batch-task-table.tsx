@@ -28,7 +28,7 @@ export function BatchTaskTable({ rows, taskLabel, outputCount, onRefresh }: Batc
           { head: '线路名称', cell: ({ name }) => name, wrap: 84 },
           { head: '素材预览', cell: (row) => <BatchRowThumbnails row={row} /> },
           { head: '任务类型', cell: () => taskLabel },
-          { head: '模板/规则', cell: ({ ruleText }) => ruleText || '内置规则', wrap: 60 },
+          { head: '模板/规则', cell: ({ ruleText }) => ruleText || '内置规则', wrap: 100 },
           { head: '输出张数', cell: () => outputCount, number: true },
           { head: '状态', width: '24%', cell: (row) => <LineState row={row} /> },
         ]}
