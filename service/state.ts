@@ -15,6 +15,7 @@ export class ServiceState {
   /** How long a generation takes. */
   taskMs = 4000;
   private isClosed = false;
+  private saving: NodeJS.Timeout | undefined;
 
   private constructor(folder: string, clock: Clock) {
     this.folder = folder;
@@ -36,13 +37,20 @@ export class ServiceState {
     return path.join(this.folder, 'state.json');
   }
 
-  /** Nothing is stored any more: whoever stops the service may remove its folder. */
+  /** Nothing is stored after this: whoever stops the service may remove its folder. */
   close(): void {
+    if (this.saving) this.store();
     this.isClosed = true;
   }
 
+  /** Each time all records are written, so what many requests change at once is written together. */
   save(): void {
-    if (this.isClosed) return;
+    if (!this.isClosed) this.saving ??= setTimeout(() => this.store(), 50);
+  }
+
+  private store(): void {
+    clearTimeout(this.saving);
+    this.saving = undefined;
     const draft = `${this.file()}.new`;
     writeFileSync(draft, JSON.stringify(this.records));
     renameSync(draft, this.file());
