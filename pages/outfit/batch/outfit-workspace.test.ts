@@ -142,8 +142,7 @@ test('a model that was closed when the page opened can be used once it is open',
   vi.spyOn(apiClient, 'getGenerationV2Capabilities').mockRejectedValueOnce(new Refusal('服务维护中'));
   const page = await openPage(computer);
   expect(page.capabilityOf('image_gpt_2_5')).toMatchObject({ available: false, message: '服务维护中' });
-  page.lookAfter();
-  await computer.pass(0);
+  await computer.pass(30_000);
   expect(page.capabilityOf('image_gpt_2_5').available).toBe(true);
 });
 

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { Refusal } from '../../core/base/refusal.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { lookupAnswer } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
@@ -90,6 +91,25 @@ test.each(['image_gpt_2_5', 'image_gpt'])('a refusal by the service of %s is sho
     model === 'image_gpt' ? '提交被拒绝，请检查模型、素材或余额' : '点数不足',
     true,
   ]);
+});
+
+test('what never left isn’t sent by asking about it: its picture may have been made meanwhile', async () => {
+  const page = await openPage();
+  await page.arrange([1]);
+  const { apiClient } = page;
+  const ask = apiClient.getGenerationV2Capabilities;
+  let asked = 0;
+  vi.spyOn(apiClient, 'getGenerationV2Capabilities').mockImplementation(() => {
+    asked += 1;
+    // The request is written down by then, and about to leave.
+    return asked === 3 ? Promise.reject(new Refusal('网络连接失败')) : ask();
+  });
+  await page.generate();
+  expect([page.message(), page.view().newer.pending.length]).toEqual(['网络连接失败', 1]);
+  await page.generate();
+  await page.passMinutes(2);
+  await page.computer.passWhile(page.recover());
+  expect([page.message(), page.computer.sentIds.length]).toEqual(['任务尚未提交，请确认后再生成', 1]);
 });
 
 test('nothing leaves once the page is gone', async () => {

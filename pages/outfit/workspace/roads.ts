@@ -93,9 +93,5 @@ export function createRoads(
     offeredTiers,
     assertOffered,
     readPending,
-    /** A model that was closed may be open by now. */
-    lookAfter(): void {
-      if (!known.available) void newer.operations.refreshCapability();
-    },
   };
 }

@@ -3,7 +3,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { OutfitPage } from '../older-road/pending-outfit.ts';
@@ -210,7 +210,6 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     offeredTiers: roads.offeredTiers,
     assertOffered: roads.assertOffered,
     readPending: roads.readPending,
-    lookAfter: roads.lookAfter,
     send,
 
     start(): void {
@@ -256,10 +255,13 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
       aboutTasks(async (assertWanted) => {
         const idsOf = (requests: readonly { id: string }[]) =>
           requests.map(({ id }) => id).filter((id) => !ids || ids.includes(id));
-        const [olderIds, newerIds] = [idsOf(older.view().pending), idsOf(newer.view().pending)];
+        // The newer road would send the others, whose pictures may have been ordered anew since.
+        const newerIds = idsOf(newer.view().pending.filter(isToBeFollowed));
+        const olderIds = idsOf(older.view().pending);
         if (olderIds.length > 0) await older.operations.recoverPending(olderIds);
         assertWanted();
         if (newerIds.length > 0) await newer.operations.recoverPending(newerIds);
+        else if (newer.view().pending.length > 0) show('任务尚未提交，请确认后再生成');
       }),
 
     /** Gives up what never left. A batch that is being prepared or sent stops before its next step. */

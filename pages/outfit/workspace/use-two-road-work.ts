@@ -9,14 +9,11 @@ import type { OutfitPage } from '../older-road/pending-outfit.ts';
 import { pageParts } from './page-parts.ts';
 import type { PageState, TwoRoadSetup } from './two-road-view.ts';
 
-const lookAfterPauseMs = 15_000;
-
 interface Work<View> {
   view: StoreApi<View>;
   start: () => void;
   stop: () => void;
   readTasks: () => void;
-  lookAfter: () => void;
 }
 
 type PageProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'>;
@@ -39,9 +36,7 @@ export function useTwoRoadWork<View, Own extends Work<View>>(
   useLayoutEffect(() => {
     window.addEventListener(taskStoreChangeEvent, work.readTasks);
     work.start();
-    const timer = setInterval(work.lookAfter, lookAfterPauseMs);
     return () => {
-      clearInterval(timer);
       window.removeEventListener(taskStoreChangeEvent, work.readTasks);
       work.stop();
     };
