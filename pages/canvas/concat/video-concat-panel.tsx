@@ -46,11 +46,13 @@ function ConcatForm({ onClose }: { onClose: () => void }) {
     const target = nodeById.get(targetId ?? '');
     return target !== undefined && (isNodeBusy(target) || recoveryNodeIds.has(target.id));
   });
+  const isSent = useDocument(({ submittingNodeIds }) => submittingNodeIds.has(targetId ?? ''));
   const [rows, setRows] = useState(() => firstRows(initialParams, candidates));
   const [transition, setTransition] = useState(initialParams?.transition_seconds ?? null);
   /** What was said of the clips as they were is no longer true. */
   const [isEdited, setEdited] = useState(false);
-  const isOff = isBusy || isLoading || isWorking;
+  /** Reading the canvas again closes no field: somebody may be typing in it. */
+  const isOff = isBusy || isSent || isWorking;
 
   function change(next: readonly ClipRow[]): void {
     setRows([...next]);
@@ -78,7 +80,7 @@ function ConcatForm({ onClose }: { onClose: () => void }) {
           {!error && notice && !isEdited && <Message>{notice}</Message>}
           <Button
             kind="spend"
-            busy={(isBusy || isWorking) && '处理中…'}
+            busy={isOff && '处理中…'}
             disabled={refusal !== '' || isLoading || candidates.length === 0}
             onClick={submit}
           >

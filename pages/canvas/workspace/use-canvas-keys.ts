@@ -9,12 +9,22 @@ export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
   const isListening = isShown && !isCovered;
   useEffect(() => {
     if (!canvas || !isListening) return undefined;
+    const listening = new AbortController();
+    const { signal } = listening;
+    // A field can be closed under the seller's hands: what he goes on typing must not delete a card.
+    let isTyping = false;
+    const look = ({ target }: Event) => {
+      isTyping = target instanceof Element && target.matches('input:disabled, textarea:disabled');
+    };
     const press = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || isEditable(event.target)) return;
+      if (event.defaultPrevented || isTyping || isEditable(event.target)) return;
       if (runKey(canvas, event)) event.preventDefault();
     };
-    window.addEventListener('keydown', press);
-    return () => window.removeEventListener('keydown', press);
+    for (const type of ['focusin', 'focusout', 'pointerdown']) {
+      window.addEventListener(type, look, { capture: true, signal });
+    }
+    window.addEventListener('keydown', press, { signal });
+    return () => listening.abort();
   }, [canvas, isListening]);
 }
 
