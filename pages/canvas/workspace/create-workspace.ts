@@ -153,7 +153,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...createDerivativeActions({ document, local, changes, preparation, say, takeUndoSnapshot, ...selection }),
     ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
     ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection, ...board }),
-    ...createDocumentText({ document, changes, screen, flights, say, takeUndoSnapshot, ...drafts }),
+    ...createDocumentText({ board, document, changes, screen, flights, say, takeUndoSnapshot, ...drafts }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await document.reload()),
     clearNotice() {

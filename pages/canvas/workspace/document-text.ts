@@ -1,4 +1,7 @@
 import type { StoreApi } from 'zustand/vanilla';
+import type { createBoardView } from '../board/board-view.ts';
+import { boxOf } from '../board/boxes.ts';
+import { freePlace, nextPlace } from '../board/new-node-place.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import { canvasNodeDefaultSize } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
@@ -8,6 +11,7 @@ import type { Say } from './say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from './workspace.ts';
 
 interface DocumentTextParts {
+  board: ReturnType<typeof createBoardView>;
   document: CanvasDocumentBase;
   changes: DocumentChanges;
   screen: StoreApi<ScreenState>;
@@ -21,7 +25,7 @@ const besideVideo = 100;
 
 /** The text of a card, worked on outside of it. It never takes the place of one that was written meanwhile. */
 export function createDocumentText(parts: DocumentTextParts) {
-  const { document, changes, screen, flights, say, takeUndoSnapshot, setNodePrompt } = parts;
+  const { board, document, changes, screen, flights, say, takeUndoSnapshot, setNodePrompt } = parts;
   const texts = {
     openScriptAssist(node) {
       const text = nodeDocumentText(node);
@@ -29,13 +33,19 @@ export function createDocumentText(parts: DocumentTextParts) {
     },
 
     async placeScript(videoId, script) {
-      const video = document.nodeOf(videoId);
-      if (!video || !document.isOpen()) return;
+      if (!document.isOpen()) return;
       takeUndoSnapshot();
-      const place = { x: video.position.x - canvasNodeDefaultSize.width - besideVideo, y: video.position.y };
+      const { nodes } = document.state.getState();
+      // It may have been deleted while the script was written.
+      const video = document.nodeOf(videoId);
+      const wanted = video
+        ? { x: video.position.x - canvasNodeDefaultSize.width - besideVideo, y: video.position.y }
+        : nextPlace(nodes.length, board.view.getState(), board.boardRect());
+      const place = freePlace({ ...canvasNodeDefaultSize, ...wanted }, nodes.map(boxOf));
       const card = await changes.addNode('markdown', place);
       if (card && (await changes.writeNodePayload(card.id, { markdown: script, text: script }, 'edit'))) {
-        await changes.addEdge(card.id, videoId, 'instruction');
+        board.bringIntoSight(card);
+        if (video) await changes.addEdge(card.id, videoId, 'instruction');
         return;
       }
       // It was paid for.
