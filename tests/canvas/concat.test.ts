@@ -75,8 +75,7 @@ test('a run whose reply was lost is found, and shows its end in the panel', asyn
   service.faults.order({ path: '/run', kind: 'drop-reply' });
   await join();
   expect(canvas.concat.getState()).toMatchObject({ phase: 'unknown', notice: '正在恢复连接' });
-  await computer.pass(1);
-  await until(() => phase() === 'pending');
+  await computer.passUntil(() => phase() === 'pending');
   service.clock.advance(600_000);
   await until(() => phase() === 'succeeded');
   expect(computer.charges()).toHaveLength(1);
@@ -86,8 +85,7 @@ test('a run that ended before anybody could ask for it is over once its video is
   service.state.taskMs = 1;
   service.faults.order({ path: '/run', kind: 'drop-reply' });
   await join();
-  await computer.pass(1);
-  await until(() => phase() !== 'unknown');
+  await computer.passUntil(() => phase() !== 'unknown');
   expect(canvas.concat.getState()).toMatchObject({ phase: 'succeeded', error: '', notice: '视频拼接完成' });
   await join();
   expect(computer.charges()).toHaveLength(2);
@@ -101,4 +99,29 @@ test('a refused run leaves the form ready for the next try', async () => {
   await until(() => !canvas.document.getState().loading);
   await join();
   expect([phase(), cards(), computer.charges().length]).toEqual(['pending', 2, 1]);
+});
+
+test('a canvas that was changed elsewhere, or a deleted card, leaves the form ready too', async () => {
+  const other = await computer.open();
+  await other.addNode('image', { x: 2000, y: 0 });
+  await join();
+  expect(canvas.concat.getState()).toMatchObject({ phase: 'idle', error: '拼接操作未完成，请重试' });
+  await until(() => !canvas.document.getState().loading);
+  service.faults.order({ path: '/nodes/', method: 'PATCH', kind: 'refuse', status: 500, body: {} });
+  await join();
+  await canvas.removeNode(canvas.concat.getState().targetId ?? '');
+  await join();
+  expect([phase(), cards(), computer.charges().length]).toEqual(['pending', 3, 1]);
+});
+
+test('a failed run says why in words for the seller', async () => {
+  const refreshCanvasRun: typeof computer.client.refreshCanvasRun = async (...run) => {
+    const reply = (await computer.client.refreshCanvasRun(...run)) as object;
+    return { ...reply, status: 'failed', error_message: 'ffmpeg: exit code 1 (worker-7)' };
+  };
+  canvas = await computer.open({ ...computer.client, refreshCanvasRun });
+  await join();
+  service.clock.advance(5_000);
+  await until(() => phase() === 'failed');
+  expect(canvas.concat.getState().error).toBe('视频拼接失败，可修改片段后重试');
 });

@@ -62,9 +62,12 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     const node = nodeOf(state.getState().selectedId ?? '');
     const target = node && joinsVideos(node) ? node : undefined;
     const id = target?.id ?? null;
-    if (id === existingTargetId) return;
+    const { targetId } = store.getState();
+    // No other choice would let go of a card that is gone.
+    const isDeleted = targetId !== null && !nodeOf(targetId);
+    if (id === existingTargetId && !isDeleted) return;
     existingTargetId = id;
-    if (id === store.getState().targetId) return;
+    if (id === targetId) return;
     turn = Symbol('concat');
     store.setState(startAt(target), true);
   }
@@ -108,6 +111,11 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     const wanted = { ...canvasNodeDefaultSize, x: position.x + size.width + besideSource, y: position.y };
     const node = await changes.addNode('video', freePlace(wanted, state.getState().nodes.map(boxOf)));
     if (!isWanted()) return undefined;
+    if (!node && state.getState().conflict) {
+      // The service has refused it, so there is none.
+      store.setState({ phase: 'idle' });
+      throw new Refusal('拼接操作未完成，请重试');
+    }
     if (!node) throw new Refusal('目标节点创建结果尚未确认，请刷新画布确认，勿重复新建');
     store.setState({ targetId: node.id, phase: 'idle' });
     select(node.id);
@@ -192,6 +200,8 @@ const joined: Partial<ConcatState> = { phase: 'succeeded', notice: '视频拼接
 
 function outcomeOf({ status, error_message }: CanvasRun): Partial<ConcatState> {
   if (status === 'succeeded') return joined;
-  if (status === 'failed') return { phase: status, error: error_message || '视频拼接失败，可修改片段后重试' };
+  if (status === 'failed') {
+    return { phase: status, error: canvasErrorText(new Error(error_message ?? ''), '视频拼接失败，可修改片段后重试') };
+  }
   return { phase: 'cancelled', error: '原任务已取消；取消不保证已停止服务端处理' };
 }
