@@ -5,6 +5,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { cancelledRequest, isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { resumeOlderTask } from '../../core/tasks/older-task.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
@@ -63,19 +64,20 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
 
   function tellOfEnd(group: readonly StoredGenerationTask[]): void {
     const key = batchCompletionNoticeKey(group);
-    if (told.has(key) || !batchRowsFinished(group) || isBatchCompletionAcked(key, storage)) return;
+    const isOver = batchRowsFinished(group) && !group.some(canStillBeSent);
+    if (told.has(key) || !isOver || isBatchCompletionAcked(key, storage)) return;
     told.add(key);
     const [first] = group;
-    // The seller has just read why these didn't leave.
-    const counted = isBegun(group) ? group.filter(({ status }) => status !== '提交失败') : group;
-    if (!first || counted.length === 0) return;
+    if (!first) return;
+    // The seller has given these up, or has just read why they didn't leave.
+    const isKnown = (task: StoredGenerationTask) =>
+      isCancelled(task) || (isUnsent(task) && begun.has(batchStorageGroupId(first.id)));
+    const counted = group.filter((task) => !isKnown(task));
+    if (counted.length === 0) return;
     const { businessMode, outputDir = '' } = first;
     const message = batchRowsSummary(counted);
     notices.setState((others) => [...others, { key, businessMode, message, outputDir }], true);
   }
-
-  const isBegun = ([first]: readonly StoredGenerationTask[]) =>
-    first !== undefined && begun.has(batchStorageGroupId(first.id));
 
   /** Goes on with what nobody follows, and with files that couldn't be saved. It never sends. */
   async function goOn(task: StoredGenerationTask): Promise<void> {
@@ -112,10 +114,10 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
 
     /** After every change of the list of tasks. */
     look({ businessMode, taskType, isPreparing }: PageState): void {
-      for (const type of ['detail', 'video'] as const) {
-        const group = latest(businessMode, type);
-        if (isBegun(group) || (type === taskType && !isPreparing)) tellOfEnd(group);
-      }
+      const stored = tasks.loadGenerationTasks();
+      // Several may run at once, and each has an end of its own.
+      for (const groupId of begun) tellOfEnd(stored.filter(({ id }) => batchStorageGroupId(id) === groupId));
+      if (!isPreparing) tellOfEnd(latest(businessMode, taskType));
     },
 
     /** Now and then: a line may have been lost since. */
@@ -131,6 +133,12 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
 }
 
 export type BatchFollower = ReturnType<typeof createBatchFollower>;
+
+const isCancelled = ({ status }: StoredGenerationTask) => status === cancelledRequest.status;
+
+/** A sheet of the 3.5 model whose start has failed is kept, and the seller may go on with it. */
+const canStillBeSent = (task: StoredGenerationTask) =>
+  task.generationRoute === 'v2' && isUnsent(task) && !isCancelled(task);
 
 /** Sheets of the 3.5 model have a workflow that looks after them; what has no task yet is looked up by the sweep. */
 function isOpen({ taskId, status = '', generationRoute }: StoredGenerationTask): boolean {

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { detailLines, materialsOfProduct, noBatchMaterials, productKey, withProducts } from './batch-lines.ts';
 import { batchOrder, photo, template } from './batch-work.fixture.ts';
 import { detailRequest } from './detail-request.ts';
+import { batchRows } from './line-rows.ts';
 import { templatePromptChunks } from './template-prompts.ts';
 
 const frame = { id: 'r-0', businessMode: 'domestic', imageModel: 'image_gpt', matchMode: 'normal' } as const;
@@ -54,4 +56,15 @@ test('a line with a template sends its prompts and says which of the ticked ones
     active_template_prompt_chunks: ['暖光'],
     active_template_prompt_mode: 'combined',
   });
+});
+
+test.each([
+  ['生成中', '40'],
+  ['等待继续生成', undefined],
+  ['已取消生成', undefined],
+  ['准备失败', undefined],
+])('a line shows how far it is only while somebody works on it: %s', (status, progress) => {
+  const task = storedTask({ id: 'batch-0', page: 'batch', workspace: '详情页图片', status, progress: 40 });
+  const [row] = batchRows('domestic', batchOrder([]), [], [task]);
+  expect([row?.status, row?.progress?.toString()]).toEqual([status, progress]);
 });

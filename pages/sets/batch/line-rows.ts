@@ -48,10 +48,11 @@ function stateOfLine(task: StoredGenerationTask | undefined): LineState {
   if (!task) return waiting('等待创建');
   const { completed, failed, badge, statusText, failureText } = taskCardState(task);
   // The service never had it, so nothing was generated that could have failed.
-  if (task.status === '提交失败') return { badge, status: task.status, failure: failureText };
-  if (failed) return { badge, status: statusText, failure: failureText };
+  const unsentStatus = ['提交失败', '准备失败'].find((status) => status === task.status);
+  if (failed) return { badge, status: unsentStatus ?? statusText, failure: failureText };
   if (completed) return { badge, status: `已保存 ${task.outputCount} 个结果` };
   const status = task.status === '上传素材' ? '上传中' : statusText;
+  if (badge !== 'run') return { badge, status };
   return { badge, status, progress: Math.min(Math.max(Number(task.progress) || 0, 0), 100) };
 }
 

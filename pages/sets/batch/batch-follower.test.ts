@@ -1,0 +1,50 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import { batchOrder, batchPages } from './batch-work.fixture.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('a batch that ends while an older one goes on is told, though the older one has said something since', () => {
+  const { start, parts } = batchPages();
+  const { follower, messages } = start();
+  const line = (batch: string, status: string) =>
+    storedTask({ id: `batch-detail-${batch}-0`, page: 'batch', workspace: '详情页图片', taskId: batch, status });
+  follower.begin(['batch-detail-older-0', 'batch-detail-newer-0']);
+  // The page reads the list now and then, and not after each change.
+  parts.tasks.upsertGenerationTasks([line('older', '生成中'), line('newer', '已完成')]);
+  expect(messages()).toEqual(['批量任务已全部完成，共 1 条']);
+});
+
+test('a line that the service turns out never to have taken is counted, for nobody has read of it', async () => {
+  const pages = batchPages();
+  const { run, messages } = pages.start();
+  pages.answers.submit = ({ client_request_id: id }) => {
+    if (String(id).endsWith('-1')) throw new ApiRequestError(502, {}, '');
+    return { task_id: `t_${id}` };
+  };
+  await pages.passWhile(run(batchOrder(['杯.jpg', '鞋.jpg'])));
+  // The sweep has looked its request up.
+  const refused = { status: '提交失败', generationSubmissionState: 'rejected' } as const;
+  pages.parts.tasks.patchGenerationTask(pages.lines()[1]?.id ?? '', refused);
+  expect(messages()).toEqual(['批量任务完成 1 条，失败 1 条']);
+});
+
+test('sheets that the seller can still send keep their batch open; those that he gives up have not failed', () => {
+  const { start, parts } = batchPages();
+  const { follower, messages } = start();
+  const unsent = { generationRoute: 'v2', generationSubmissionState: 'unconfirmed', status: '准备失败' } as const;
+  const sheets = [0, 1, 2].map((place) =>
+    storedTask({ id: `batch-detail-gpt25-${place}`, page: 'batch', workspace: '详情页图片', ...unsent }),
+  );
+  follower.begin(sheets.map(({ id }) => id));
+  parts.tasks.upsertGenerationTasks(sheets);
+  expect(messages()).toEqual([]);
+  parts.tasks.upsertGenerationTasks(
+    sheets.map((sheet, place) => ({
+      ...sheet,
+      ...(place > 0 ? { status: '已取消生成' } : { taskId: 't', status: '已完成' }),
+    })),
+  );
+  expect(messages()).toEqual(['批量任务已全部完成，共 1 条']);
+});
