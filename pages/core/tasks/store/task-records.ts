@@ -20,14 +20,19 @@ export function isGenerationTaskFresh(task: StoredGenerationTask, now = Date.now
 /** Images that the service has made, and the seller hasn't got. */
 export const isUnsaved = ({ status = '' }: Pick<StoredGenerationTask, 'status'>) => /保存.*失败/.test(status);
 
+/** A request of the older route that the service may have taken. Only its record leads to its images. */
+function isOnlyListed({ taskId, generationSubmissionState, regenerateRequest }: StoredGenerationTask): boolean {
+  const hasLeft = Boolean(taskId) || generationSubmissionState === 'unknown';
+  return hasLeft && regenerateRequest?.submitMethod === 'generation';
+}
+
 /**
  * Its images could not be saved; or it is a request of the older route whose images are still to come, or came when its
- * time was up. Only its record leads to them.
+ * time was up.
  */
 function isPaidAndLate(task: StoredGenerationTask, age: number, now: number): boolean {
   if (isUnsaved(task)) return Boolean(task.taskId);
-  const hasLeft = Boolean(task.taskId) || task.generationSubmissionState === 'unknown';
-  if (!hasLeft || task.regenerateRequest?.submitMethod !== 'generation') return false;
+  if (!isOnlyListed(task)) return false;
   const quietMs = now - Date.parse(task.updatedAt ?? '');
   return isTaskRunning(task) || (quietMs <= generationTaskRetentionMs && age - quietMs > generationTaskRetentionMs);
 }
@@ -44,7 +49,7 @@ function leavesAt(task: StoredGenerationTask, now: number): 0 | 1 | 2 {
 
 /**
  * What the store keeps of a list, the newest first. Where there are too many, settled tasks go before those that are
- * still to be followed or saved.
+ * still to be followed or saved. Paid images that would be lost with their record are never among them.
  */
 export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: readonly Task[], now: number): Task[] {
   const updated = (task: Task) => Date.parse(task.updatedAt ?? '') || 0;
@@ -54,7 +59,8 @@ export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: re
   const surplus = newestFirst.length - maxTasks;
   if (surplus <= 0) return newestFirst;
   const oldestFirst = newestFirst.toReversed();
-  const leaving = oldestFirst.toSorted((one, other) => leavesAt(one, now) - leavesAt(other, now));
+  const mayLeave = (task: Task) => leavesAt(task, now) < 2 || !isOnlyListed(task);
+  const leaving = oldestFirst.filter(mayLeave).toSorted((one, other) => leavesAt(one, now) - leavesAt(other, now));
   const left = new Set(leaving.slice(0, surplus));
   return newestFirst.filter((task) => !left.has(task));
 }

@@ -128,6 +128,18 @@ test('120 records stay: settled ones leave before those still to be followed or 
   expect(ids(store.loadGenerationTasks()).slice(-1)).toEqual(['done-119']);
 });
 
+test('a paid request that only its record leads to stays, however many newer ones run', () => {
+  const sent = { taskId: 't', regenerateRequest: { submitMethod: 'generation' as const, payload: {} } };
+  const paid = ['生成中', '保存失败', '已完成'].map((status) =>
+    makeTask(status, { ...sent, status, updatedAt: hoursAgo(3) }),
+  );
+  const newer = Array.from({ length: 120 }, (_, index) =>
+    makeTask(`${index}`, { status: '生成中', generationRoute: 'v2' }),
+  );
+  store.writeGenerationTasks([...paid, ...newer]);
+  expect(ids(store.loadGenerationTasks()).slice(-3)).toEqual(['117', '生成中', '保存失败']);
+});
+
 test('only addresses are kept of result images', () => {
   const address = `https://cdn.example/${'x'.repeat(8192)}`;
   const kept = ['plrn-local://preview/a', 'file:///D:/a.png', 'D:\\a.png', '\\\\nas\\a.png', 'HTTP://cdn.example/a'];
