@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
 import { normalizeTemplateRecords } from '../../forms/templates/template-record.ts';
 import { loadSavedTemplates, writeSavedTemplates } from '../../forms/templates/template-store.ts';
@@ -24,8 +25,9 @@ const templateOf = (name: string) => ({
   payload: { a: 'b' },
 });
 
-function show(fixedTaskType?: 'video') {
-  const inputs = { title: '批量任务', businessMode: 'domestic', apiClient, session, active: true } as const;
+function show(fixedTaskType?: 'video', answers: object = {}) {
+  const client = { ...apiClient, ...answers };
+  const inputs = { title: '批量任务', businessMode: 'domestic', apiClient: client, session, active: true } as const;
   render(
     <Layer>
       <BatchGenerationPage key={fixedTaskType} {...inputs} fixedTaskType={fixedTaskType} />
@@ -79,4 +81,14 @@ test('a new default folder is used by both kinds of batch', async () => {
   await page.getByText('视频批量', { exact: true }).click();
   await expect.element(page.getByLabelText('视频时长')).toHaveValue('8');
   await expect.element(page.getByText(/^E:.*新/)).toBeVisible();
+});
+
+test('while the service is asked again before a start, what the seller has chosen is not called closed', async () => {
+  const { getGenerationV2Capabilities } = imageService().api;
+  const answers = [getGenerationV2Capabilities(), new Promise<never>(() => undefined)];
+  show(undefined, { getGenerationV2Capabilities: async () => (answers.length > 1 ? answers.shift() : answers[0]) });
+  await page.getByLabelText('图片模型').selectOptions('Ombrix3.5');
+  await page.getByRole('button', { name: '开始生成' }).click();
+  await expect.element(page.getByRole('button', { name: '处理中' })).toBeVisible();
+  expect(page.getByText(/不可用|待选择有效比例|正在读取/).elements()).toEqual([]);
 });

@@ -5,7 +5,6 @@ import {
   type GenerationV2Body,
 } from '../../core/contracts/generation-v2/request/canonical-body.ts';
 import { type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
-import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
@@ -46,13 +45,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   const workflow = createImageWorkflow({ account, settings, options, parts: base });
   const { beginQuote } = workflow.operations;
 
-  workflow.subscribe(() => {
-    const known = base.state().perImageWorkflow;
-    const now = workflow.view();
-    // While it is read again, the last answer stays.
-    const isRead = now.capability !== capabilityBeingRead;
-    base.set({ perImageWorkflow: isRead ? now : { ...now, capability: known.capability } });
-  });
+  workflow.subscribe(() => base.set({ perImageWorkflow: workflow.view() }));
 
   async function build(order: SetOrder, key: Record<string, string>): Promise<PendingImageRequest[]> {
     const id = makeClientRequestId('ecommerce-set-gpt25', base.session());

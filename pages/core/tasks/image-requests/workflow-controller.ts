@@ -111,7 +111,8 @@ export function createImageWorkflow(setup: WorkflowSetup) {
 
   async function refreshCapability(): Promise<boolean> {
     if (!run.isCurrent()) return false;
-    run.show({ capability: capabilityBeingRead });
+    // What is open stays so while the service is asked again, as before every start.
+    if (!run.view().capability.available) run.show({ capability: capabilityBeingRead });
     return readCapability();
   }
 
