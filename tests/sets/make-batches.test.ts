@@ -168,10 +168,11 @@ test('whatever keeps a line back is told, and the others go on', async () => {
   await batch.lines('点数不足').waitFor();
   await batch.shell.picture('batch-failures');
 
-  service.faults.order(closedVideoModel);
+  service.faults.order({ ...closedVideoModel, times: 100 });
   await batch.show('视频批量');
   await page.getByText('服务端当前没有开放批量视频模型，请稍后再试。').waitFor();
   expect(await page.getByRole('button', { name: '开始批量生成' }).isDisabled()).toBe(true);
+  service.faults.clear();
   await batch.show('详情页批量');
   await batch.show('视频批量');
   await batch.addPhotos('thermos-white.jpg');

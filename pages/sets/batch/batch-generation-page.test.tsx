@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
@@ -39,6 +39,8 @@ beforeEach(() => {
   beginAccountScope(session);
   writeSavedTemplates(normalizeTemplateRecords(['影棚', '居家', '户外', '礼盒'].map(templateOf)));
 });
+
+afterEach(() => void vi.useRealTimers());
 
 const ticks = page.getByRole('checkbox');
 const ticked = () => ticks.elements().filter((box) => (box as HTMLInputElement).checked).length;
@@ -91,4 +93,17 @@ test('while the service is asked again before a start, what the seller has chose
   await page.getByRole('button', { name: '开始生成' }).click();
   await expect.element(page.getByRole('button', { name: '处理中' })).toBeVisible();
   expect(page.getByText(/不可用|待选择有效比例|正在读取/).elements()).toEqual([]);
+});
+
+test('films can be ordered once the service answers again, without leaving the page', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const fetchVideoCapabilities = vi
+    .fn(apiClient.fetchVideoCapabilities)
+    .mockRejectedValueOnce(new Error('no connection'));
+  show('video', { fetchVideoCapabilities });
+  const start = page.getByRole('button', { name: '开始批量生成' });
+  await expect.element(page.getByText('无法读取视频模型状态，请稍后重试。')).toBeVisible();
+  await expect.element(start).toBeDisabled();
+  vi.advanceTimersByTime(30_000);
+  await expect.element(start).toBeEnabled();
 });

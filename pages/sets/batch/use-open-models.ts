@@ -11,6 +11,9 @@ interface OpenModels {
 const closed = (status: string): OpenModels => ({ models: [], status });
 const beingRead = closed('正在读取视频模型状态…');
 
+/** How often the service is asked again while none is open, or while it can't be reached. */
+const closedPauseMs = 30_000;
+
 /** The video models that the service offers to batches now. They are read again whenever films are shown. */
 export function useOpenModels({
   apiClient,
@@ -24,21 +27,28 @@ export function useOpenModels({
   useEffect(() => {
     if (!isNeeded) return undefined;
     let isWanted = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const tell = (found: OpenModels) => {
-      if (isWanted) setOpen(found);
+      if (!isWanted) return;
+      setOpen(found);
+      if (found.status) timer = setTimeout(read, closedPauseMs);
     };
+    function read(): void {
+      apiClient.fetchVideoCapabilities().then(
+        (reply) => {
+          const models = availableOmniModels(reply);
+          const status = models.length > 0 ? '' : '服务端当前没有开放批量视频模型，请稍后再试。';
+          tell({ models, status });
+        },
+        () => tell(closed('无法读取视频模型状态，请稍后重试。')),
+      );
+    }
     // What was open is most likely so still.
     setOpen((before) => (before.models.length > 0 ? before : beingRead));
-    apiClient.fetchVideoCapabilities().then(
-      (reply) => {
-        const models = availableOmniModels(reply);
-        const status = models.length > 0 ? '' : '服务端当前没有开放批量视频模型，请稍后再试。';
-        tell({ models, status });
-      },
-      () => tell(closed('无法读取视频模型状态，请稍后重试。')),
-    );
+    read();
     return () => {
       isWanted = false;
+      clearTimeout(timer);
     };
   }, [apiClient, isNeeded]);
 
