@@ -19,8 +19,9 @@ export function BoundPoses({ work, apiClient, pool, disabled }: BoundPosesProps)
   const previews = bound?.items.filter(({ previewUrl }) => isDrawableAddress(previewUrl)).slice(0, 4) ?? [];
 
   function bind(items: readonly PoseLibraryItem[], chosen: string) {
-    setBound({ items, family: chosen });
     work.setPosePool(items.map(({ pose }) => pose));
+    // Where they are refused, or find no place, the old ones stay.
+    if (work.form().pool !== pool) setBound({ items, family: chosen });
   }
 
   return (

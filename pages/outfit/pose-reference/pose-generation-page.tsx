@@ -50,7 +50,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
           pending={pending}
           pendingText={`${pending.length} 个任务正在处理`}
           pendingActions={
-            <Button kind="quiet" size="xs" onClick={() => work.recover()}>
+            <Button kind="quiet" size="xs" disabled={isLocked} onClick={() => work.recover()}>
               恢复任务
             </Button>
           }

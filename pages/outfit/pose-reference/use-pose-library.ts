@@ -47,7 +47,7 @@ export function usePoseLibrary(apiClient: ApiClient, source: PoseSource) {
     setUploading(true);
     try {
       await uploadCustomPoses(apiClient, files, () => refuseUnless(isCurrent(), '账号或页面已切换'));
-      setReading(reading + 1);
+      setReading((before) => before + 1);
     } catch (error) {
       if (isCurrent()) setListing({ items: [], error: messageForSeller(error, '姿势上传失败，请重试') });
     }

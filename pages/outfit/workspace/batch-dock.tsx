@@ -42,6 +42,7 @@ export function BatchDock(props: BatchDockProps) {
         chooseLabel="选择目录"
         action="选择目录"
         owner={owner}
+        disabled={busy !== false}
         onChoose={onFolder}
       />
       {message && <WorkMessage message={publicStatusText(message)} hasFailed={hasFailed} />}
