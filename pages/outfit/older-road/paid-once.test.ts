@@ -61,6 +61,7 @@ test('a request whose reply is lost is looked up, and never sent again', async (
   expect(road.view().message).toBe('网络中断，系统正在查询原任务');
   await passMinutes(computer, 1);
   expect([counts(computer), statuses(computer), computer.journal()]).toEqual([[3, 3], Array(3).fill('已完成'), []]);
+  expect(road.view().message).toBe('');
 });
 
 test.each<[what: string, submit: () => unknown, lookUp: () => unknown, isOpen: boolean, message: string]>([
@@ -153,7 +154,7 @@ test('a picture that can’t be saved is saved later, from the address that the 
     computer.reply(id, 'completed', { result_urls: ['https://media.example/fresh.png'] });
   await passMinutes(computer, 2);
   expect(computer.saved.at(-1)?.images).toEqual(['https://media.example/fresh.png']);
-  expect([statuses(computer), computer.journal()]).toEqual([['已完成'], []]);
+  expect([statuses(computer), computer.journal(), road.view().message]).toEqual([['已完成'], [], '']);
   const saves = computer.saved.length;
   await passMinutes(computer, 10);
   expect(computer.saved.length).toBe(saves);

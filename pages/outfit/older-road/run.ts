@@ -31,12 +31,21 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   let view = initialOutfitLegacyView;
   let isAlive = false;
   let isBlocked = false;
+  /** By request: what the page was told of its troubles. */
+  const troubles = new Map<string, string>();
   const delivery = createEventDelivery<OutfitLegacyEvent>({ tasks: parts.tasks, clock: parts.clock, tell });
 
   function show(changes: Partial<OutfitLegacyView>): void {
     if (!isAlive) return;
     view = { ...view, ...(changes.message !== undefined && { hasFailed: false }), ...changes };
     for (const notify of listeners) notify();
+  }
+
+  /** What was said of these is over, unless it holds for others. */
+  function forgetTroubles(ids: readonly string[]): void {
+    const isOver = ids.some((id) => troubles.get(id) === view.message);
+    for (const id of ids) troubles.delete(id);
+    if (isOver && ![...troubles.values()].includes(view.message)) show({ message: '' });
   }
 
   function isCurrent(): boolean {
@@ -150,6 +159,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
         records.filter((record) => !leaving.includes(record)),
         'follows',
       );
+      forgetTroubles(ids);
       if (state) tell(told.map((task) => ({ task, state, message: task.message ?? '' })));
     },
 
@@ -168,6 +178,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
         records.filter((one) => one !== record),
         'follows',
       );
+      forgetTroubles([id]);
     },
 
     /** The whole journal, as the seller's list has it. */
@@ -194,6 +205,12 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
       const { code } = recordOrEmpty(isRecord(error) ? error.payload : undefined);
       const isPlain = typeof code === 'string' && /^[\w-]{1,48}$/.test(code);
       parts.report({ requestId: id, model, phase, status: errorStatusOf(error), code: isPlain ? code : 'unknown' });
+    },
+
+    /** Stays until the request has left the journal, or something else is said. */
+    showTrouble(id: string, message: string, hasFailed = false): void {
+      troubles.set(id, message);
+      show({ message, hasFailed });
     },
 
     showError(error: unknown): void {
