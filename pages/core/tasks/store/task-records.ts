@@ -26,6 +26,9 @@ function isOnlyListed({ taskId, generationSubmissionState, regenerateRequest }: 
   return hasLeft && regenerateRequest?.submitMethod === 'generation';
 }
 
+const isBeingPrepared = ({ generationRoute, generationSubmissionState }: StoredGenerationTask) =>
+  generationRoute !== 'v2' && generationSubmissionState === 'unconfirmed';
+
 /**
  * Its images could not be saved; or it is a request of the older route whose images are still to come, or came when its
  * time was up.
@@ -49,7 +52,8 @@ function leavesAt(task: StoredGenerationTask, now: number): 0 | 1 | 2 {
 
 /**
  * What the store keeps of a list, the newest first. Where there are too many, settled tasks go before those that are
- * still to be followed or saved. Paid images that would be lost with their record are never among them.
+ * still to be followed or saved. Requests of the older route always stay until then: without its record one is neither
+ * sent nor followed.
  */
 export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: readonly Task[], now: number): Task[] {
   const updated = (task: Task) => Date.parse(task.updatedAt ?? '') || 0;
@@ -59,7 +63,7 @@ export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: re
   const surplus = newestFirst.length - maxTasks;
   if (surplus <= 0) return newestFirst;
   const oldestFirst = newestFirst.toReversed();
-  const mayLeave = (task: Task) => leavesAt(task, now) < 2 || !isOnlyListed(task);
+  const mayLeave = (task: Task) => leavesAt(task, now) < 2 || !(isOnlyListed(task) || isBeingPrepared(task));
   const leaving = oldestFirst.filter(mayLeave).toSorted((one, other) => leavesAt(one, now) - leavesAt(other, now));
   const left = new Set(leaving.slice(0, surplus));
   return newestFirst.filter((task) => !left.has(task));

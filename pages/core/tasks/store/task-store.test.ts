@@ -128,16 +128,17 @@ test('120 records stay: settled ones leave before those still to be followed or 
   expect(ids(store.loadGenerationTasks()).slice(-1)).toEqual(['done-119']);
 });
 
-test('a paid request that only its record leads to stays, however many newer ones run', () => {
+test('a request of the older route stays until its images are saved, however many newer tasks run', () => {
   const sent = { taskId: 't', regenerateRequest: { submitMethod: 'generation' as const, payload: {} } };
-  const paid = ['生成中', '保存失败', '已完成'].map((status) =>
-    makeTask(status, { ...sent, status, updatedAt: hoursAgo(3) }),
-  );
+  const older = [
+    makeTask('uploading', { status: '上传素材', generationSubmissionState: 'unconfirmed' }),
+    ...['生成中', '保存失败', '已完成'].map((status) => makeTask(status, { ...sent, status })),
+  ].map((task) => ({ ...task, updatedAt: hoursAgo(3) }));
   const newer = Array.from({ length: 120 }, (_, index) =>
-    makeTask(`${index}`, { status: '生成中', generationRoute: 'v2' }),
+    makeTask(`${index}`, { status: '生成中', generationRoute: 'v2', generationSubmissionState: 'unconfirmed' }),
   );
-  store.writeGenerationTasks([...paid, ...newer]);
-  expect(ids(store.loadGenerationTasks()).slice(-3)).toEqual(['117', '生成中', '保存失败']);
+  store.writeGenerationTasks([...older, ...newer]);
+  expect(ids(store.loadGenerationTasks()).slice(-4)).toEqual(['116', 'uploading', '生成中', '保存失败']);
 });
 
 test('only addresses are kept of result images', () => {
