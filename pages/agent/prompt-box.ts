@@ -8,19 +8,24 @@ interface ReturnedText {
 
 export type PromptBox = ReturnType<typeof createPromptBox>;
 
-/** What is typed for the agent. It belongs to the conversation that is shown. */
+/** What is typed for the agent. Each conversation has a text of its own. */
 export function createPromptBox() {
   const store = createStore(() => ({ conversationId: '', text: '' }));
+  /** Of the conversations that aren't shown. */
+  const hidden = new Map<string, string>();
   let returned: ReturnedText[] = [];
-  const returnedTo = (id: string) => returned.filter(({ conversationId }) => conversationId === id);
+
+  /** Changes the text of a conversation, whether it is shown or not. */
+  function change(id: string, changed: (text: string) => string): void {
+    const { conversationId, text } = store.getState();
+    if (id === conversationId) store.setState({ text: changed(text) });
+    else hidden.set(id, changed(hidden.get(id) ?? ''));
+  }
 
   return {
     store,
 
-    /**
-     * The box of another conversation is empty, but for texts that came back meanwhile. What was typed before there was
-     * any conversation goes into the first.
-     */
+    /** What was typed before there was any conversation goes into the first. */
     open(conversationId: string): void {
       const box = store.getState();
       if (conversationId === box.conversationId) return;
@@ -29,15 +34,11 @@ export function createPromptBox() {
         store.setState({ conversationId });
         return;
       }
-      const texts = returnedTo(conversationId).map(({ text }) => text);
-      store.setState({ conversationId, text: texts.join('\n') });
+      hidden.set(box.conversationId, box.text);
+      store.setState({ conversationId, text: hidden.get(conversationId) ?? '' });
     },
 
-    write(text: string): void {
-      const { conversationId } = store.getState();
-      store.setState({ text });
-      returned = returned.filter((piece) => piece.conversationId !== conversationId || holds(text, piece.text));
-    },
+    write: (text: string): void => store.setState({ text }),
 
     /** Empties the box for sending. */
     take(): ReturnedText {
@@ -49,32 +50,28 @@ export function createPromptBox() {
 
     /** The message didn't leave: its text stands before what was typed since. */
     giveBack(piece: ReturnedText): void {
-      const { conversationId, text } = store.getState();
-      const belongsTo = piece.conversationId || conversationId;
-      returned.push({ ...piece, conversationId: belongsTo });
-      if (belongsTo === conversationId) store.setState({ text: text ? `${piece.text}\n${text}` : piece.text });
+      const conversationId = piece.conversationId || store.getState().conversationId;
+      returned.push({ ...piece, conversationId });
+      change(conversationId, (text) => (text ? `${piece.text}\n${text}` : piece.text));
     },
 
     /**
      * The message has arrived after all. Left in the box, its text would be sent and paid for again; once the seller has
      * changed it, it is a new message.
      */
-    withdraw(conversationId: string, text: string): void {
-      const piece = returnedTo(conversationId).find((one) => one.text.trim() === text);
+    withdraw(conversationId: string, sent: string): void {
+      const piece = returned.find((one) => one.conversationId === conversationId && one.text.trim() === sent);
       if (!piece) return;
       returned = returned.filter((one) => one !== piece);
-      const box = store.getState();
-      if (box.conversationId === conversationId) store.setState({ text: without(box.text, piece.text) });
+      change(conversationId, (text) => without(text, sent));
     },
   };
 }
 
-/** Where the piece stands in the text on lines of its own; -1 where it doesn't. */
-const placeOf = (text: string, piece: string) => `\n${text}\n`.indexOf(`\n${piece}\n`);
-const holds = (text: string, piece: string) => placeOf(text, piece) >= 0;
-
+/** Takes the piece out where it stands on lines of its own. Blanks around it are no change: they aren't sent. */
 function without(text: string, piece: string): string {
-  const at = placeOf(text, piece);
-  if (at < 0) return text;
-  return [text.slice(0, Math.max(0, at - 1)), text.slice(at + piece.length + 1)].filter(Boolean).join('\n');
+  const lines = text.split('\n');
+  const sought = piece.split('\n');
+  const at = lines.findIndex((_, start) => sought.every((line, index) => lines[start + index]?.trim() === line.trim()));
+  return at < 0 ? text : lines.toSpliced(at, sought.length).join('\n');
 }

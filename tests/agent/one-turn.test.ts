@@ -84,6 +84,31 @@ test('a program that is killed right after sending finds the answer and has noth
   expect(computer.storage.texts.get('plrn-agent-pending-v1:actor-1001')).toBe('[]');
 });
 
+test('a message whose turn was found before its reply was lost leaves no failure on the screen', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  service.faults.order({ path: '/messages', kind: 'hold-reply' });
+  service.faults.order({ path: '/messages', kind: 'drop-reply' });
+  const sent = say(agent, '做一张图');
+  await until(() => expect(turnsOfService()).toHaveLength(1));
+  await agent.recover();
+  service.faults.release();
+  expect(await sent).toBe(true);
+  expect(agent.view.getState().error).toBe('');
+});
+
+test('a step on this computer whose report got no answer is over, and leaves little behind', async () => {
+  const agent = await computer.start({ localTools: { asset_search: async () => ({ items: [] }) } });
+  await isReady(agent);
+  service.faults.order({ path: '/complete', kind: 'drop-reply' });
+  await say(agent, '在素材库里找一找');
+  await until(() => {
+    const run = service.state.records.agent?.runs[0]?.id;
+    expect(computer.storage.texts.get(`plrn-agent-local-v1:actor-1001:${run}`)).toMatch(/^{"phase":"sent"/);
+    expect(agent.view.getState().error).toBe('');
+  });
+});
+
 test('what is typed, and even sent, before the first conversation is there stays in the box', async () => {
   const agent = await computer.start();
   expect(await say(agent, '做一张图')).toBe(false);
@@ -213,6 +238,34 @@ test('what was chosen before the program ended goes out with the next message', 
     context: { instructions: '只用蓝色', selected_asset_ids: ['a2'] },
     messages: [{ content: '你好\n引用素材：图2（a2）' }, {}],
   });
+});
+
+test('a result that was just made goes out with the message, also when an older record comes late', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  await agent.recover();
+  service.faults.order({ path: '/conversations/', method: 'GET', kind: 'hold-reply' });
+  const reading = agent.recover();
+  await until(() => expect(service.faults.list()).toEqual([]));
+  conversations()[0]?.context.references.push(reference(1));
+  agent.patch({ selectedAssetIds: ['a1'] });
+  service.faults.release();
+  await reading;
+  expect(await say(agent, '做一张图')).toBe(true);
+  expect(conversations()[0]?.messages[0]?.content).toBe('做一张图\n引用素材：图1（a1）');
+});
+
+test('settings that were changed meanwhile are not undone by older ones that arrive late', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  service.faults.order({ method: 'PATCH', kind: 'late', ms: 500 });
+  agent.patch({ instructions: '只用蓝色' });
+  const older = agent.lookAfter();
+  await until(() => expect(service.faults.list()).toEqual([]));
+  agent.patch({ instructions: '只用红色' });
+  await say(agent, '你好');
+  await older;
+  expect(conversations()[0]?.context.instructions).toBe('只用红色');
 });
 
 test('a finished answer keeps its text while its steps are read again over a bad line', async () => {

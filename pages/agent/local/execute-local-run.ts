@@ -2,7 +2,7 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { newAgentId } from '../conversation.ts';
 import type { AgentRuntimeState } from '../runtime/runtime-state.ts';
-import { deadlineOf, type LocalRunClaim, runClaimedLocalRun } from './run-journal.ts';
+import { closeLocalRun, deadlineOf, type LocalRunClaim, runClaimedLocalRun } from './run-journal.ts';
 
 const longestTimer = 2 ** 31 - 1;
 
@@ -26,10 +26,18 @@ export async function executeLocalRun(state: AgentRuntimeState, conversationId: 
     state.clearError('local');
     await state.refresh(conversationId);
   } catch (error) {
-    state.fail(error, 'local');
+    if (!finishedRuns.has(runId)) state.fail(error, 'local');
   } finally {
     localRuns.delete(runId);
   }
+}
+
+/** An event has told how a step ended. When the reply to its report was lost, nothing else does. */
+export function localRunEnded({ account, storage, finishedRuns, clearError }: AgentRuntimeState, runId: string): void {
+  if (finishedRuns.has(runId)) return;
+  finishedRuns.add(runId);
+  closeLocalRun(runId, { scope: account.accountScope, storage });
+  clearError('local');
 }
 
 /** Tells the service which computer has taken a step. */

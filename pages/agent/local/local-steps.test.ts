@@ -110,6 +110,14 @@ describe('a step on this computer', () => {
     expect([...storage.texts].flat().join('').length).toBeLessThan(10_000);
   });
 
+  test('that is done is reported as done, also when there is no room to note its outcome', async () => {
+    const { storage, heard, run, journal } = computer();
+    storage.room = 1000;
+    await run({ execute: async () => ({ prompt: '换'.repeat(3000) }) });
+    expect(heard[1]).toMatchObject({ status: 'succeeded' });
+    expect(journal().phase).toBe('sent');
+  });
+
   test('has its time in UTC where no zone is given', () => {
     const noon = Date.UTC(2026, 0, 1, 12);
     for (const text of ['2026-01-01T12:00:00', '2026-01-01T12:00:00Z', '2026-01-01T20:00:00+08:00']) {

@@ -45,12 +45,15 @@ export interface LocalRunContext {
 
 const running = new Map<string, Promise<Fields>>();
 
+const journalKey = (runId: string, { scope }: Pick<LocalRunContext, 'scope'>) =>
+  `plrn-agent-local-v1:${scope}:${runId}`;
+
 /**
  * Does a step at most once, whatever happens to the page, and reports it until the report has arrived. A step that was
  * cut off is reported as uncertain and not repeated.
  */
 export function runClaimedLocalRun(runId: string, context: LocalRunContext): Promise<Fields> {
-  const key = `plrn-agent-local-v1:${context.scope}:${runId}`;
+  const key = journalKey(runId, context);
   const known = running.get(key);
   if (known) return known;
   const exclusive = context.exclusive ?? pageLocks();
@@ -94,15 +97,31 @@ async function runUnderLock(key: string, runId: string, context: LocalRunContext
     const outcome = journal ? uncertain : await execute(claim, context);
     check();
     journal = { phase: 'ready', claim, body: { device_id: deviceId, claim_token: claim.claim_token, ...outcome } };
-    write(journal);
+    try {
+      write(journal);
+    } catch {
+      // Long results may find no room. The step is done all the same, and uncertain only if this report is lost, too.
+    }
   }
 
   check();
-  const { claim, body } = journal;
-  const reply = await context.complete(runId, body);
+  const reply = await context.complete(runId, journal.body);
   check();
-  write({ phase: 'sent', claim: { turn_id: claim.turn_id }, body: { status: body.status } });
+  write(sentJournal(journal));
   return reply;
+}
+
+const sentJournal = ({ claim, body }: Extract<LocalRunJournal, { phase: 'ready' }>): LocalRunJournal => ({
+  phase: 'sent',
+  claim: { turn_id: claim.turn_id },
+  body: { status: body.status },
+});
+
+/** The service has told how the step ended: its report has arrived, also when the reply to it was lost. */
+export function closeLocalRun(runId: string, context: Pick<LocalRunContext, 'scope' | 'storage'>): void {
+  const key = journalKey(runId, context);
+  const journal = readJournal(context.storage, key);
+  if (journal?.phase === 'ready') writeAgentStorage(context.storage, key, sentJournal(journal));
 }
 
 /** For a step that was cut off with the program. */

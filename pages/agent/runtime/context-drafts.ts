@@ -50,8 +50,19 @@ export function patchConversation(state: AgentRuntimeState, changes: Conversatio
   draw(state);
 }
 
-/** Brings the changes of a conversation to the service. What changes meanwhile stays for the next time. */
+/**
+ * Brings the changes of a conversation to the service. What changes meanwhile stays for the next time. One after another:
+ * older settings that arrive last would hold for the next pictures.
+ */
 export async function flushContextDraft(state: AgentRuntimeState, id: string): Promise<void> {
+  const { flushes } = state;
+  while (flushes.has(id)) await Promise.allSettled([flushes.get(id)]);
+  const flush = bringDraft(state, id).finally(() => flushes.delete(id));
+  flushes.set(id, flush);
+  await flush;
+}
+
+async function bringDraft(state: AgentRuntimeState, id: string): Promise<void> {
   const draft = state.drafts[id];
   if (!draft) return;
   const revision = state.draftRevisions.get(id);
@@ -67,6 +78,6 @@ export async function flushContextDraft(state: AgentRuntimeState, id: string): P
 export async function flushAllDrafts(state: AgentRuntimeState): Promise<void> {
   for (const id of Object.keys(state.drafts)) {
     if (!state.isLive()) return;
-    await flushContextDraft(state, id).catch((error) => state.fail(error, 'refresh'));
+    if (!state.flushes.has(id)) await flushContextDraft(state, id).catch((error) => state.fail(error, 'refresh'));
   }
 }

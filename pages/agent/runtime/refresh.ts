@@ -21,11 +21,10 @@ export function withDraft(state: AgentRuntimeState, conversation: AgentConversat
 export function mergeConversation(state: AgentRuntimeState, record: unknown): AgentConversation {
   const conversation = withDraft(state, conversationFromServer(record));
   const { id, assets } = conversation;
-  // The selection in memory alone knows a file that was just added.
-  const chosen = state.selections.get(id);
-  const selectedAssetIds = chosen ? onlyAssetsOf(assets, chosen) : conversation.selectedAssetIds;
-  state.selections.set(id, selectedAssetIds);
-  const merged = { ...conversation, selectedAssetIds };
+  // The selection in memory alone knows what was just added or made. It stays whole: this record may be older.
+  const chosen = state.selections.get(id) ?? conversation.selectedAssetIds;
+  state.selections.set(id, chosen);
+  const merged = { ...conversation, selectedAssetIds: onlyAssetsOf(assets, chosen) };
   state.conversations = conversationOf(state, id)
     ? state.conversations.map((known) => (known.id === id ? merged : known))
     : [merged, ...state.conversations];

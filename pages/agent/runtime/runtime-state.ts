@@ -125,6 +125,8 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
     /** Changes of each conversation's draft, and how often the service took one. */
     draftRevisions: new Map<string, number>(),
     draftsTaken: new Map<string, number>(),
+    /** Drafts on their way to the service. */
+    flushes: new Map<string, Promise<void>>(),
 
     turns: new Map<string, AgentTurnState>(),
     applied: new Map() as AgentEventSequence,

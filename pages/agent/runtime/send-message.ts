@@ -12,7 +12,7 @@ import {
   removePendingMessage,
 } from './pending-messages.ts';
 import { agentReferenceToWire } from './records.ts';
-import { type AgentRuntimeState, activeConversation, type OpenStream } from './runtime-state.ts';
+import { type AgentRuntimeState, activeConversation, conversationOf, type OpenStream } from './runtime-state.ts';
 import { applyEvent, holdStream } from './turn-streams.ts';
 
 const mostReferences = 100;
@@ -34,7 +34,13 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
     if (pendingMessages(state).some((pending) => isSameMessage(pending, message))) {
       throw new Refusal('相同消息正在查询原请求，不会重复发送');
     }
+    const chosen = state.selections.get(conversationId) ?? [];
     await flushContextDraft(state, conversationId);
+    if (message.body.references.length < chosen.length) {
+      // A result can be chosen before the record lists it. Without it the agent would draw something else.
+      await state.refresh(conversationId);
+      message.body.references = referencesTo(chosen, conversationOf(state, conversationId) ?? conversation);
+    }
     if (!state.isLive()) return false;
     addPendingMessage(state, message);
     return await sendPendingMessage(state, message);
@@ -47,19 +53,21 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
 }
 
 function messageOf(conversation: AgentConversation, text: string): AgentPendingMessage {
-  const { id, settings, instructions, canvasId, assets, selectedAssetIds } = conversation;
+  const { id, settings, instructions, canvasId, selectedAssetIds } = conversation;
   const { model, resolution, ratio } = settings;
-  const references = assets.filter((asset) => selectedAssetIds.includes(asset.id)).map(agentReferenceToWire);
   return {
     conversationId: id,
     body: {
       text,
       client_request_id: newAgentId(),
-      references,
+      references: referencesTo(selectedAssetIds, conversation),
       context: { settings: { model, resolution, ratio }, instructions, ...(canvasId && { canvas_id: canvasId }) },
     },
   };
 }
+
+const referencesTo = (ids: readonly string[], { assets }: AgentConversation) =>
+  assets.filter(({ id }) => ids.includes(id)).map(agentReferenceToWire);
 
 function isSameMessage(one: AgentPendingMessage, other: AgentPendingMessage): boolean {
   const content = ({ conversationId, body: { text, context, references } }: AgentPendingMessage) =>
@@ -82,7 +90,9 @@ async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendin
     state.fail(error, 'message');
     await state.refresh(conversationId);
     // Only the answer was lost: the turn runs, and the text must not go back into the box.
-    return !isRefused && !isPending(state, message);
+    const hasArrived = !isRefused && !isPending(state, message);
+    if (hasArrived) state.clearError('message');
+    return hasArrived;
   }
   if (!state.isLive()) {
     stream.abort.abort();

@@ -1,4 +1,5 @@
 import { Refusal } from '../../core/base/refusal.ts';
+import { localRunEnded } from '../local/execute-local-run.ts';
 import { acceptAgentEventSeq } from '../stream/event-order.ts';
 import { type AgentRuntimeEvent, readAgentEventStream } from '../stream/parse-events.ts';
 import { isTurnOver, newAgentTurn, reduceAgentTurn } from '../stream/turn.ts';
@@ -10,6 +11,8 @@ const mostStreams = 8;
 
 /** After these the service knows more than the events tell: a local run, new material or how it ended. */
 const eventsToRefreshAfter = ['tool.local.required', 'tool.completed', 'done'];
+
+const stepEnds = ['tool.completed', 'tool.failed'];
 
 /** Registers a stream until the function that comes back is called. */
 export function holdStream(state: AgentRuntimeState, key: string, turnId = ''): [OpenStream, close: () => void] {
@@ -36,6 +39,7 @@ export function applyEvent(state: AgentRuntimeState, conversationId: string, eve
     state.ledgerVersion = turn.ledgerVersion;
     if (turn.balance !== state.view.getState().balance) state.view.setState({ balance: turn.balance });
   }
+  if (typeof event.run_id === 'string' && stepEnds.includes(event.event)) localRunEnded(state, event.run_id);
   drawSoon(state);
   if (eventsToRefreshAfter.includes(event.event) && !isKnown) void state.refresh(conversationId, false);
 }

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { createPromptBox } from './prompt-box.ts';
+
+/** A box in which "做一张图" came back, because nobody knew whether it had arrived. */
+function boxWithReturned() {
+  const box = createPromptBox();
+  box.open('a');
+  box.write('做一张图');
+  box.giveBack(box.take());
+  return { box, text: () => box.store.getState().text };
+}
+
+test.each([
+  ['that stands there unchanged', ['做一张图'], ''],
+  ['with a blank behind it', ['做一张图 '], ''],
+  ['that was changed and changed back', ['做一张图片', '做一张图'], ''],
+  ['beside other words', ['做一张图\n背景要蓝色'], '背景要蓝色'],
+  ['that became another message', ['做一张图，背景要蓝色'], '做一张图，背景要蓝色'],
+])('once its turn is found, nobody can pay again for a text %s', (_what, typed, left) => {
+  const { box, text } = boxWithReturned();
+  for (const words of typed) box.write(words);
+  box.withdraw('a', '做一张图');
+  expect(text()).toBe(left);
+});
+
+test('every conversation keeps what was typed for it', () => {
+  const { box, text } = boxWithReturned();
+  box.open('b');
+  expect(text()).toBe('');
+  box.write('你好');
+  box.withdraw('a', '做一张图');
+  box.open('a');
+  expect(text()).toBe('');
+  box.open('b');
+  expect(text()).toBe('你好');
+});
