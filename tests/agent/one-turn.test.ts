@@ -26,7 +26,7 @@ afterEach(async () => {
 /** Conversations of the service. */
 const conversations = () => service.state.records.agent?.conversations ?? [];
 
-const until = (check: () => void) => vi.waitFor(check, { timeout: 200_000, interval: 20 });
+const until = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 200_000, interval: 20 });
 const isReady = ({ view }: AgentRuntime) =>
   until(() => expect(view.getState()).toMatchObject({ ready: true, activeId: expect.stringMatching(/./) }));
 const current = ({ view }: AgentRuntime) =>
@@ -84,6 +84,23 @@ test('a program that is killed right after sending finds the answer and has noth
   expect(computer.storage.texts.get('plrn-agent-pending-v1:actor-1001')).toBe('[]');
 });
 
+test('all conversations are there, also when that of a lost message was read before their list', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  await agent.create();
+  service.faults.order({ path: '/messages', kind: 'drop-request' });
+  await say(agent, '做一张图');
+
+  service.faults.order({ path: '/conversations?', kind: 'hold-reply' });
+  const next = await computer.start();
+  await until(() => expect(service.faults.list()).toEqual([]));
+  await next.lookAfter();
+  await until(() => expect(next.view.getState().conversations).toHaveLength(1));
+  service.faults.release();
+  await isReady(next);
+  expect(next.view.getState().conversations).toHaveLength(2);
+});
+
 test('a message whose turn was found before its reply was lost leaves no failure on the screen', async () => {
   const agent = await computer.start();
   await isReady(agent);
@@ -105,6 +122,25 @@ test('a step on this computer whose report got no answer is over, and leaves lit
   await until(() => {
     const run = service.state.records.agent?.runs[0]?.id;
     expect(computer.storage.texts.get(`plrn-agent-local-v1:actor-1001:${run}`)).toMatch(/^{"phase":"sent"/);
+    expect(agent.view.getState().error).toBe('');
+  });
+});
+
+test('the failure of a step on this computer goes away with its turn', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  service.faults.order({
+    path: '/claim',
+    kind: 'refuse',
+    status: 409,
+    body: { detail: '本地任务已被领取' },
+    times: 50,
+  });
+  await say(agent, '在素材库里找一找');
+  await until(() => expect(agent.view.getState().error).toMatch('本地任务已被领取'));
+  await agent.stop(turnsOfService()[0]?.id ?? '');
+  await until(async () => {
+    await agent.lookAfter();
     expect(agent.view.getState().error).toBe('');
   });
 });
@@ -255,16 +291,20 @@ test('a result that was just made goes out with the message, also when an older 
   expect(conversations()[0]?.messages[0]?.content).toBe('做一张图\n引用素材：图1（a1）');
 });
 
-test('settings that were changed meanwhile are not undone by older ones that arrive late', async () => {
+test.each<[string, Fault, (agent: AgentRuntime) => Promise<unknown>]>([
+  ['a draft', { method: 'PATCH', kind: 'late', ms: 500 }, (agent) => agent.lookAfter()],
+  ['a message', { path: '/messages', kind: 'late', ms: 500 }, (agent) => say(agent, '你好')],
+])('the newest settings are not undone by those of %s that arrives late', async (_what, fault, begin) => {
   const agent = await computer.start();
   await isReady(agent);
-  service.faults.order({ method: 'PATCH', kind: 'late', ms: 500 });
   agent.patch({ instructions: '只用蓝色' });
-  const older = agent.lookAfter();
+  service.faults.order(fault);
+  const older = begin(agent);
   await until(() => expect(service.faults.list()).toEqual([]));
   agent.patch({ instructions: '只用红色' });
-  await say(agent, '你好');
+  await agent.lookAfter();
   await older;
+  await agent.lookAfter();
   expect(conversations()[0]?.context.instructions).toBe('只用红色');
 });
 

@@ -33,11 +33,10 @@ export async function executeLocalRun(state: AgentRuntimeState, conversationId: 
 }
 
 /** An event has told how a step ended. When the reply to its report was lost, nothing else does. */
-export function localRunEnded({ account, storage, finishedRuns, clearError }: AgentRuntimeState, runId: string): void {
+export function localRunEnded({ account, storage, finishedRuns }: AgentRuntimeState, runId: string): void {
   if (finishedRuns.has(runId)) return;
   finishedRuns.add(runId);
   closeLocalRun(runId, { scope: account.accountScope, storage });
-  clearError('local');
 }
 
 /** Tells the service which computer has taken a step. */

@@ -74,10 +74,11 @@ async function bringDraft(state: AgentRuntimeState, id: string): Promise<void> {
   storeDrafts(state, others);
 }
 
-/** Never rejects. */
+/** Never rejects. A message on its way brings settings of its own, and newer ones must come after it. */
 export async function flushAllDrafts(state: AgentRuntimeState): Promise<void> {
   for (const id of Object.keys(state.drafts)) {
     if (!state.isLive()) return;
-    if (!state.flushes.has(id)) await flushContextDraft(state, id).catch((error) => state.fail(error, 'refresh'));
+    const isBusy = state.flushes.has(id) || state.view.getState().sending?.conversationId === id;
+    if (!isBusy) await flushContextDraft(state, id).catch((error) => state.fail(error, 'refresh'));
   }
 }

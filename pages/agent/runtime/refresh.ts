@@ -70,7 +70,9 @@ async function readConversation(state: AgentRuntimeState, id: string, resume: bo
     if (turn.requestId) messageArrived(state, id, turn.requestId);
     if (resume && hasMoreToTell(state, turn)) void openTurnEvents(state, id, turn.id);
   }
-  for (const run of recordsOf(record.pending_local_runs)) state.runLocally(id, textOf(run.run_id) || textOf(run.id));
+  const localRuns = recordsOf(record.pending_local_runs);
+  if (localRuns.length === 0) state.clearError('local');
+  for (const run of localRuns) state.runLocally(id, textOf(run.run_id) || textOf(run.id));
 }
 
 function hasMoreToTell({ turns, applied }: AgentRuntimeState, { id, status, latestSeq }: AgentTurnRecord): boolean {

@@ -127,7 +127,7 @@ async function load(
       state.view.setState({ availableModels, ready });
       if (ready) state.clearError('loading');
       else state.fail(new Refusal('Agent 对话服务尚未配置完成，当前可以整理素材和要求。'), 'loading');
-      const hasConversation = state.conversations.length > 0 || (await takeList(state, list.items, show, create));
+      const hasConversation = await takeList(state, list.items, show, create);
       if (ready && hasConversation) {
         await takeHandoff(state, show);
         return;
@@ -139,15 +139,20 @@ async function load(
   }
 }
 
+/** One that is in memory already, made or read before the list came, stays as it is. */
 async function takeList(
   state: AgentRuntimeState,
   items: unknown,
   show: (id: string) => void,
   create: () => Promise<boolean>,
 ): Promise<boolean> {
-  state.conversations = recordsOf(items).map((item) => withDraft(state, conversationFromServer(item)));
+  const listed = recordsOf(items).map((item) => withDraft(state, conversationFromServer(item)));
+  const others = listed.filter(({ id }) => !conversationOf(state, id));
+  state.conversations = [...state.conversations, ...others];
+  draw(state);
   const [first] = state.conversations;
   if (!first) return create();
+  if (state.view.getState().activeId) return true;
   const stored = state.storage.getItem(state.key(activeKey)) ?? '';
   show((conversationOf(state, stored) ?? first).id);
   return true;
