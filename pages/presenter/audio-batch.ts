@@ -54,7 +54,9 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
           if (!(await requests.mayLeave())) return;
           const body = audioRequest(text, voice.id, form, chosenEmotion(form)?.id);
           const signature = digitalHumanRequestSignature('tts', body);
-          if (requests.isOpen('tts', signature)) {
+          const openRequestId = requests.openRequestId('tts', signature);
+          if (openRequestId) {
+            batch.sent(signature, openRequestId);
             open++;
           } else if (batch.hasGot(signature)) {
             known++;

@@ -21,6 +21,7 @@ export function createBatchMemory(requests: PaidRequests, records: () => readonl
       const goesOn = !wasWhole || !Array.from(before.values()).every(isThere);
       const requestIds = new Map<string, string>();
       return {
+        /** By this batch, or earlier and without an answer so far. */
         sent: (signature: string, requestId: string) => requestIds.set(signature, requestId),
         hasGot(signature: string): boolean {
           const requestId = before.get(signature) ?? '';

@@ -60,6 +60,8 @@ test('a lost reply bars the same text until its task is found, also after a rest
       .audios.map(({ script_text: text }) => text)
       .toSorted(),
   ).toEqual(['乙', '甲']);
+  await later.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(['甲', '乙']);
 });
 
 test('the batch goes on once the sweep has found the task of a reply that doesn’t come', async () => {

@@ -39,9 +39,9 @@ export function createPaidRequests(work: PresenterBase) {
   return {
     settle,
 
-    /** The same request has left before, and nobody knows yet what became of it. */
-    isOpen: (kind: PresenterTaskKind, signature: string): boolean =>
-      hasPendingSignature(work.journal.read(), kind, signature),
+    /** The id under which the same request has left before, as long as nobody knows what became of it; else ''. */
+    openRequestId: (kind: PresenterTaskKind, signature: string): string =>
+      work.journal.read().find((entry) => hasPendingSignature([entry], kind, signature))?.clientRequestId ?? '',
 
     /**
      * Asked first for each request of a batch. False: its account has signed out. From then until the request is written

@@ -64,7 +64,9 @@ export function createVideoBatch(
           if (!(await requests.mayLeave())) return;
           const body = videoRequest(form, audio);
           const signature = digitalHumanRequestSignature('video', body, taskIdOf(audio));
-          if (requests.isOpen('video', signature)) {
+          const openRequestId = requests.openRequestId('video', signature);
+          if (openRequestId) {
+            batch.sent(signature, openRequestId);
             open++;
           } else if (batch.hasGot(signature)) {
             known++;

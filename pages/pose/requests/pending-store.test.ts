@@ -151,6 +151,24 @@ it('drops the late answer of another account', async () => {
   expect(storage.getItem('pose:pending:actor-8')).toBeNull();
 });
 
+it('gives a refused request up also when the account had signed out before the answer', async () => {
+  const store = createPosePendingStore({
+    accountScope: 'actor-7',
+    storage,
+    api: {
+      submitPose: async () => {
+        beginAccountScope(null);
+        throw refusal(401);
+      },
+      findPoseTaskByRequest: () => Promise.reject(unknown()),
+    },
+  });
+  await outcomeOf(store.submitDirect({ ...input, clientRequestId: id }, capabilities));
+  beginAccountScope({ actor_user_id: 7 });
+  expect(await outcomeOf(store.recover(id))).toBe('refused 401');
+  expect(store.find(id)).toBeUndefined();
+});
+
 it('keeps every open request and the newest three hundred others', async () => {
   const record = (number: number, changes: object) => ({
     status: 'accepted',

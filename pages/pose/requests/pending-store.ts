@@ -88,7 +88,7 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
 
   /** The second answer that it takes to give a refused request up. */
   async function askAfterRefusal(record: PosePendingRecord, error: unknown): Promise<PoseSubmitReceipt> {
-    assertCurrent();
+    // Also when the account has signed out meanwhile: else its request would stay open for good.
     note({ ...record, refusal: refusalReason(error) });
     const found = await recover(record.body.clientRequestId).catch((outcome: unknown) => {
       if (wasNeverAccepted(outcome)) throw outcome;

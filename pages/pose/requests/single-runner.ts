@@ -30,8 +30,9 @@ export async function runPoseSingle(
     subTasks: [{ subTaskId: mainTaskId, status: 'queued', ...points }],
     ...(queryRoute && { queryRoute }),
   });
-  const task = await api.queryPoseTask(mainTaskId, queryRoute);
-  if (!isCurrent()) return null;
+  // It is paid for: without an answer the page asks again, and nothing has failed.
+  const task = await api.queryPoseTask(mainTaskId, queryRoute).catch(() => null);
+  if (!task || !isCurrent()) return null;
   onTask(task);
   return task;
 }

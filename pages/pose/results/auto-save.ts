@@ -43,22 +43,24 @@ export function createPoseAutoSaver({ accountScope, storage, client, save, isCur
     }
   }
 
-  return {
-    /** What the seller is to be told; null: nothing. */
-    async saveTask(task: PoseTaskView, outputDir: string): Promise<string | null> {
-      const { mainTaskId, status } = task;
-      // Saved with an address missing, the task would count as saved for good.
-      if (!isCurrent() || !isSuccess(status) || !isFinished(task) || resultsOf(task).length === 0) return null;
-      if (isAutoSaved(storage, accountScope, mainTaskId)) return null;
-      const mark = savedMarkKey(accountScope, mainTaskId);
-      const known = saves.get(mark);
-      if (known === 'tried') return null;
-      const saving = known ?? saveResults(task, outputDir, mark);
-      saves.set(mark, saving);
-      const message = await saving;
-      if (message === null) saves.delete(mark);
-      else saves.set(mark, 'tried');
-      return isCurrent() ? message : null;
-    },
-  };
+  /** What the seller is to be told; null: nothing. */
+  async function saveTask(task: PoseTaskView, outputDir: string): Promise<string | null> {
+    const { mainTaskId, status } = task;
+    // Saved with an address missing, the task would count as saved for good.
+    if (!isCurrent() || !isSuccess(status) || !isFinished(task) || resultsOf(task).length === 0) return null;
+    if (isAutoSaved(storage, accountScope, mainTaskId)) return null;
+    const mark = savedMarkKey(accountScope, mainTaskId);
+    const known = saves.get(mark);
+    if (known === 'tried') return null;
+    const saving = known ?? saveResults(task, outputDir, mark);
+    saves.set(mark, saving);
+    const message = await saving;
+    if (message !== null) saves.set(mark, 'tried');
+    else if (saves.get(mark) === saving) saves.delete(mark);
+    // The page that had begun it has gone, and has saved nothing.
+    if (message === null) return saveTask(task, outputDir);
+    return isCurrent() ? message : null;
+  }
+
+  return { saveTask };
 }

@@ -71,17 +71,21 @@ describe('a finished task', () => {
   const task = view('completed', result('a'), result('b'));
 
   /** The program as it is after a start; `refusalOf` says which picture can't be saved. */
-  function start(refusalOf?: (image: string, index: number) => string) {
+  function start(
+    refusalOf?: (image: string, index: number) => string,
+    store = { ...storage, setItem: (key: string, text: string) => storage.setItem(key, text) },
+    isCurrent = () => true,
+  ) {
     const host = savingHost(refusalOf);
     const saver = createPoseAutoSaver({
       accountScope: 'actor-7',
-      storage: { ...storage, setItem: (key, text) => storage.setItem(key, text) },
+      storage: store,
       client: {
         queryPoseTask: async () => task,
         getPoseResultAccess: async (_task, id) => ({ url: `https://media.example/${id}`, expiresInSeconds: 1 }),
       },
       save: host.save,
-      isCurrent: () => true,
+      isCurrent,
     });
     return { save: () => saver.saveTask(task, 'D:\\'), calls: host.saveGeneratedImages.mock.calls };
   }
@@ -91,6 +95,16 @@ describe('a finished task', () => {
     expect(await Promise.all([save(), save()])).toEqual(['已自动保存 2 张图片', '已自动保存 2 张图片']);
     expect([await save(), await start().save()]).toEqual([null, null]);
     expect(calls.map(([{ baseName, onlyOnce }]) => [baseName, onlyOnce])).toEqual([['pose_studio_t_1', true]]);
+  });
+
+  it('is saved by the next page when the one that had begun has gone', async () => {
+    let isOpen = true;
+    const before = start(undefined, storage, () => isOpen);
+    const begun = before.save();
+    isOpen = false;
+    const { save, calls } = start(undefined, storage);
+    expect(await Promise.all([begun, save(), save()])).toEqual([null, '已自动保存 2 张图片', '已自动保存 2 张图片']);
+    expect([before.calls.length, calls.length]).toEqual([0, 1]);
   });
 
   it('that was saved in part is tried again after the next start', async () => {

@@ -9,9 +9,7 @@ import type { CurrentTask } from './current-task.ts';
 import type { PoseBase } from './pose-base.ts';
 import type { PoseTaskItem } from './pose-view.ts';
 import type { TaskItems } from './task-items.ts';
-import { acceptedChanges as accepted, type TaskQuestions } from './task-questions.ts';
-
-const recovering = '正在恢复连接';
+import { acceptedChanges as accepted, recovering, type TaskQuestions } from './task-questions.ts';
 
 /**
  * Keeps up with every request until its picture is there. Nothing here sends one: those that may have left are looked up
@@ -36,7 +34,10 @@ export function createTaskFollower(
         const task = (await pending.recover(id)) ?? (record.mainTaskId ? await lookUp(record) : null);
         if (!isWanted()) return;
         items.patchTaskItem(id, task ? accepted(task) : { status: 'submit_unknown', error: recovering });
-        if (task && !hasCard(record) && !view.getState().currentTask) current.show(task);
+        if (!task || hasCard(record)) return;
+        const { notice, currentTask } = view.getState();
+        if (notice?.text === recovering) base.show('');
+        if (!currentTask) current.show(task);
       } catch (error) {
         if (!isWanted()) return;
         failRefusedFolderJob(record, error);

@@ -92,6 +92,35 @@ describe('a run', () => {
     expect(await savedNames(await open())).toHaveLength(2);
   });
 
+  it.each([
+    ['reply', '正在恢复连接', () => (page.answers.reply = () => Promise.reject(lostReply()))],
+    ['task', undefined, () => (page.api.queryPoseTask = () => Promise.reject(lostReply()))],
+  ])('of one picture has not failed when the question for its %s does', async (_what, said, fail) => {
+    const work = await open();
+    work.selectMode('text');
+    work.loadMode();
+    await settled();
+    work.changeCustomerImages([photo()]);
+    work.changeTextPrompt('叉腰');
+    fail();
+    await work.submitPoseChange();
+    expect(work.shown().notice?.text).toBe(said);
+    await later();
+    expect([work.shown().notice, work.shown().currentTask?.mainTaskId]).toEqual([undefined, 'v2_1']);
+  });
+
+  it('says nothing of a failure when it was changed and may have left', async () => {
+    const work = await open();
+    work.changeCustomerImages([photo()]);
+    await choose(work, 't1');
+    page.answers.reply = async () => {
+      work.changeTextPrompt('双手');
+      throw lostReply();
+    };
+    await work.submitPoseChange();
+    expect([statuses(work), work.shown().notice]).toEqual([['submit_unknown'], undefined]);
+  });
+
   it('of poses that the program draws sends a different one with each picture', async () => {
     const work = await open();
     work.selectMode('smart');
@@ -105,6 +134,14 @@ describe('a run', () => {
     work.changeCount(4);
     await work.submitPoseChange();
     expect(work.shown().notice?.text).toMatch('系统姿势可用素材只有 3 张，不足 4 张');
+
+    const { templates } = page.answers;
+    page.answers.templates = () => {
+      work.changeCount(1);
+      return templates();
+    };
+    await work.submitPoseChange();
+    expect([work.shown().notice, page.sent.poses.length]).toEqual([undefined, 3]);
   });
 
   it.each([
@@ -189,6 +226,20 @@ describe('a folder', () => {
     expect(again.shown().notice?.text).toBe('文件夹任务已提交。');
     await later();
     expect(await savedNames(again)).toHaveLength(8);
+  });
+
+  it('that was hidden while its photos were uploaded waits for the next press', async () => {
+    const work = await open();
+    const upload = page.api.uploadPoseAsset;
+    page.api.uploadPoseAsset = async (...picture) => {
+      await settled();
+      page.page.active = false;
+      return upload(...picture);
+    };
+    await begin(work);
+    page.page.active = true;
+    expect(statuses(await open())).toEqual(['queued', 'queued', 'queued', 'queued']);
+    expect(page.sent.poses).toEqual([]);
   });
 
   it('shows a job as taken once its record says so, whatever fails then', async () => {

@@ -37,7 +37,11 @@ export function storedTaskItems(
       ...keptOf(known(clientRequestId)),
     };
   });
-  const unsent = [...jobs.values()].map(({ index, ...job }) => folderTaskItem(plan as PoseFolderBatch, job, index));
+  const unsent = [...jobs.values()].map(({ index, ...job }) => {
+    // Without a record nothing has left: it waits for the next press, whatever it was at when its run ended.
+    const status = ['uploading', 'quoting', 'submitting'].includes(job.status) ? 'queued' : job.status;
+    return folderTaskItem(plan as PoseFolderBatch, { ...job, status }, index);
+  });
   return [...ofRecords, ...unsent];
 }
 

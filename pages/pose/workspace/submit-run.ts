@@ -15,6 +15,7 @@ import { canSubmit, requestInput } from './request-input.ts';
 import type { TaskRestore } from './restore-tasks.ts';
 import type { TaskHistory } from './task-history.ts';
 import type { TaskItems } from './task-items.ts';
+import { recovering } from './task-questions.ts';
 
 interface RunParts {
   items: TaskItems;
@@ -59,14 +60,19 @@ export function createSubmission(base: PoseBase, { items, current, restore, fold
     const sending = { api: apiClient, pending, newRequestId: newId };
     if (mode === 'text' && input.count === 1) {
       const isRunCurrent = () => isWanted() && isSameInput();
-      await runPoseSingle({ ...sending, isCurrent: isRunCurrent, onTask: current.show }, input, capabilities);
+      const parts = { ...sending, isCurrent: isRunCurrent, onTask: current.show };
+      await runPoseSingle(parts, input, capabilities).catch((error: unknown) => {
+        if (!hasMatchingUnknownRequest(pending.readAll(), input)) throw error;
+        base.show(recovering, 'busy');
+      });
     } else {
       const poseSources = mode === 'smart' ? await drawSources(input.count, isCurrent) : input.poseSources;
       if (!isCurrent()) return;
       const isRunCurrent = () => isShown() && isSameInput();
       const ordered = { ...input, count: poseSources?.length ?? input.count, ...(poseSources && { poseSources }) };
       const parts = { ...sending, isCurrent: isRunCurrent, onProgress: showProgress };
-      const failed = (await runPoseBatch(parts, ordered, capabilities)).find(({ error }) => error !== undefined);
+      const outcomes = await runPoseBatch(parts, ordered, capabilities);
+      const failed = outcomes.find(({ error, clientRequestId: id }) => error !== undefined && !pending.find(id));
       // Otherwise its card says why.
       if (failed && !isSameInput() && isWanted()) base.showFailure(failed.error);
     }
@@ -112,10 +118,8 @@ export function createSubmission(base: PoseBase, { items, current, restore, fold
           keyOf: ({ receiptId }) => receiptId,
           invalid: '我的姿势列表回执无效',
         });
-    if (!templates || !references) return undefined;
-    const sources = pickSmartPoseSources({ sourceMode, templates, references, count });
     base.show('');
-    return sources;
+    return templates && references && pickSmartPoseSources({ sourceMode, templates, references, count });
   }
 
   return {

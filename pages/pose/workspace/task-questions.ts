@@ -5,6 +5,9 @@ import { wasNeverAccepted } from '../requests/refusals.ts';
 import type { PoseBase } from './pose-base.ts';
 import type { PoseTaskItem } from './pose-view.ts';
 
+/** What is said of a request while nobody knows what became of it. */
+export const recovering = '正在恢复连接';
+
 /** What a card learns from an answer of the service. */
 export const acceptedChanges = (task: PoseTaskView): Partial<PoseTaskItem> => ({
   status: 'accepted',
