@@ -19,7 +19,7 @@ export function createTaskFollower(
   base: PoseBase,
   items: TaskItems,
   current: CurrentTask,
-  { isAsking, once, lookUp, isLeftToRun, failRefusedFolderJob }: TaskQuestions,
+  { isAsking, once, lookUp, isLeftToRun, acceptFolderJob, failRefusedFolderJob }: TaskQuestions,
 ) {
   const { apiClient, view, pending, isWanted } = base;
   const throttle = createRecoveryPollThrottle();
@@ -34,10 +34,12 @@ export function createTaskFollower(
         const task = (await pending.recover(id)) ?? (record.mainTaskId ? await lookUp(record) : null);
         if (!isWanted()) return;
         items.patchTaskItem(id, task ? accepted(task) : { status: 'submit_unknown', error: recovering });
-        if (!task || hasCard(record)) return;
-        const { notice, currentTask } = view.getState();
-        if (notice?.text === recovering) base.show('');
-        if (!currentTask) current.show(task);
+        if (!task) return;
+        acceptFolderJob(record, task);
+        const { notice, currentTask, taskItems } = view.getState();
+        const isOpen = taskItems.some(({ status }) => status === 'submit_unknown');
+        if (!isOpen && notice?.tone === 'busy' && notice.text.endsWith(recovering)) base.show('');
+        if (!hasCard(record) && !currentTask) current.show(task);
       } catch (error) {
         if (!isWanted()) return;
         failRefusedFolderJob(record, error);

@@ -242,6 +242,17 @@ describe('a folder', () => {
     expect(page.sent.poses).toEqual([]);
   });
 
+  it('is done once the job whose reply was lost is found, also after a restart', async () => {
+    const work = await open();
+    page.answers.reply = () => (page.sent.poses.length === 4 ? Promise.reject(lostReply()) : Promise.resolve());
+    await begin(work);
+    expect(work.shown().notice?.text).toBe('部分任务正在恢复连接');
+    await later();
+    const done = '本批已提交；如需处理其他文件夹请新建批次';
+    expect([work.shown().notice, work.blockingMessage()]).toEqual([undefined, done]);
+    expect((await open()).blockingMessage()).toBe(done);
+  });
+
   it('shows a job as taken once its record says so, whatever fails then', async () => {
     const work = await open();
     await begin(work);

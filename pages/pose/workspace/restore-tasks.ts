@@ -17,7 +17,7 @@ export function createTaskRestore(
   base: PoseBase,
   items: TaskItems,
   current: CurrentTask,
-  { once, lookUp, isLeftToRun, failRefusedFolderJob }: TaskQuestions,
+  { once, lookUp, isLeftToRun, acceptFolderJob, failRefusedFolderJob }: TaskQuestions,
 ) {
   const { accountScope, storage, view, pending, folders, isWanted } = base;
   const beginRestore = newestOnly();
@@ -44,7 +44,9 @@ export function createTaskRestore(
       if (!isLive() || isLeftToRun(record)) return;
       try {
         const task = await lookUp(record);
-        if (task && isLive()) items.patchTaskItem(id, accepted(task));
+        if (!task || !isLive()) return;
+        items.patchTaskItem(id, accepted(task));
+        if (!record.mainTaskId) acceptFolderJob(record, task);
       } catch (error) {
         if (!isLive()) return;
         failRefusedFolderJob(record, error);
