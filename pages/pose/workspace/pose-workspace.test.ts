@@ -109,6 +109,28 @@ describe('a run', () => {
     expect([work.shown().notice, work.shown().currentTask?.mainTaskId]).toEqual([undefined, 'v2_1']);
   });
 
+  it('of one picture that can not be saved says so also when another task shows', async () => {
+    const work = await open();
+    work.selectMode('text');
+    work.loadMode();
+    await settled();
+    work.changeCustomerImages([photo()]);
+    page.answers.status = 'processing';
+    for (const words of ['叉腰', '回眸']) {
+      work.changeTextPrompt(words);
+      await work.submitPoseChange();
+    }
+    const { queryPoseTask } = page.api;
+    page.api.queryPoseTask = (taskId, route) => {
+      page.answers.status = taskId === 'v2_1' ? 'completed' : 'processing';
+      return queryPoseTask(taskId, route);
+    };
+    page.host.saveGeneratedImages.mockRejectedValue(new Error('目录没有写入权限'));
+    await later();
+    await savedNames(work);
+    expect(work.shown().notice?.text).toMatch('目录没有写入权限');
+  });
+
   it('says nothing of a failure when it was changed and may have left', async () => {
     const work = await open();
     work.changeCustomerImages([photo()]);

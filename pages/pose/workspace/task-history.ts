@@ -63,10 +63,13 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
           if (message !== null) base.show(message);
         });
       }
-      for (const { clientRequestId, task } of taskItems) {
-        if (!task) continue;
+      for (const { clientRequestId, task, isSingle } of taskItems) {
+        if (!task || (isSingle && task.mainTaskId === currentTask?.mainTaskId)) continue;
         void autoSaver.saveTask(task, outputDir).then((saveMessage) => {
-          if (saveMessage !== null) items.patchTaskItem(clientRequestId, { saveMessage });
+          if (saveMessage === null) return;
+          // It has no card that could say so.
+          if (isSingle) base.show(saveMessage);
+          else items.patchTaskItem(clientRequestId, { saveMessage });
         });
       }
     },
