@@ -37,7 +37,8 @@ export function createTaskFollower(
         if (!task) return;
         acceptFolderJob(record, task);
         const { notice, currentTask, taskItems } = view.getState();
-        const isOpen = taskItems.some(({ status }) => status === 'submit_unknown');
+        const isOpen = taskItems.some((item) => item.status === 'submit_unknown' && item.batchId === record.batchId);
+        // That was the last one of its run.
         if (!isOpen && notice?.tone === 'busy' && notice.text.endsWith(recovering)) base.show('');
         if (!hasCard(record) && !currentTask) current.show(task);
       } catch (error) {
