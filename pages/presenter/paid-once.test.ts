@@ -281,6 +281,17 @@ test('a video whose reply is late is looked up, and a refused one says why', asy
   expect(page.journal()).toEqual([]);
 });
 
+test('a late reply ends the batch, and the notice says that the others can still be ordered', async () => {
+  const { page, work } = await pageWithAudios('甲', '乙');
+  page.answers.reply = async () => Promise.reject(timeUp());
+  await work.submitVideoBatch();
+  expect(page.sent).toHaveLength(1);
+  expect(work.view.getState().notice).toEqual({
+    text: '视频提交响应超时，已找回 1 个任务并继续查询结果。其他内容仍可继续提交。',
+    tone: 'info',
+  });
+});
+
 test('a request without an answer stays barred, and pressing again is no success', async () => {
   const { page, work } = await pageWithAudios('甲');
   page.answers.reply = async () => Promise.reject(lostReply());

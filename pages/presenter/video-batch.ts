@@ -99,6 +99,7 @@ export function createVideoBatch(
   }
 
   async function showFailure(error: unknown, requestId: string, isLast: boolean): Promise<void> {
+    const others = isLast ? '' : '其他内容仍可继续提交。';
     if (!(error instanceof UncertainOutcome)) {
       const text = refusalText(error);
       view.setState((state) => markedFailed(state, requestId, text));
@@ -106,10 +107,10 @@ export function createVideoBatch(
     } else if (!isTimeoutFailure(error)) {
       show('任务正在后台确认，其他内容仍可继续提交。', unconfirmedTone(isLast));
     } else if (await history.recoverTimedOutVideo(requestId)) {
-      show('视频提交响应超时，已找回 1 个任务并继续查询结果。', 'success');
+      show(`视频提交响应超时，已找回 1 个任务并继续查询结果。${others}`, isLast ? 'success' : 'info');
     } else {
       await history.refreshVideoHistory();
-      show('视频仍在处理中，请稍后刷新结果。', 'busy');
+      show(`视频仍在处理中，请稍后刷新结果。${others}`, unconfirmedTone(isLast));
     }
   }
 
