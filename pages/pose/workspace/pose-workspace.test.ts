@@ -275,6 +275,17 @@ describe('a folder', () => {
     expect((await open()).blockingMessage()).toBe(done);
   });
 
+  it('that ended with the program right after its last job was sent is done, too', async () => {
+    const work = await open();
+    page.answers.reply = () => (page.sent.poses.length === 4 ? new Promise(() => undefined) : Promise.resolve());
+    void begin(work);
+    await expect.poll(() => page.sent.poses).toHaveLength(4);
+    work.hide();
+    const again = await open();
+    await later();
+    expect(again.blockingMessage()).toBe('本批已提交；如需处理其他文件夹请新建批次');
+  });
+
   it('shows a job as taken once its record says so, whatever fails then', async () => {
     const work = await open();
     await begin(work);

@@ -42,7 +42,7 @@ export function createTaskQuestions(base: PoseBase) {
   function settleFolderJob({ batchId, body }: PosePendingRecord, outcome: Partial<PoseFolderJob>): void {
     const plan = folders.read();
     const job = plan?.jobs.find(({ clientRequestId }) => clientRequestId === body.clientRequestId);
-    if (!plan || plan.batchId !== batchId || job?.status !== 'submit_unknown' || job.mainTaskId) return;
+    if (!plan || plan.batchId !== batchId || !job || job.mainTaskId) return;
     const folderPlan = { ...plan, jobs: plan.jobs.map((one) => (one === job ? { ...job, ...outcome } : one)) };
     // On a full store the next run looks it up once more.
     writeStoredJson(storage, folderBatchKey(accountScope), folderPlan);
