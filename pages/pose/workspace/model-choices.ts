@@ -104,13 +104,15 @@ export function createModelChoices(base: PoseBase) {
       const isNewest = beginLoad();
       const { isSameMode } = base.remember();
       const isCurrent = () => isNewest() && isShown() && isSameMode();
-      const { mode, capabilities: known } = view.getState();
+      const { mode, capabilities: known, notice } = view.getState();
+      // A run may have failed while another page was shown: that is still to be read.
+      const isUnread = notice?.tone === 'danger' && notice.text !== noModels;
       view.setState({
         // What is shown stays until the answer: the fields would jump at each visit.
         capabilities: known?.mode === mode ? known : undefined,
         capabilitiesLoading: true,
         capabilitiesFailed: false,
-        notice: undefined,
+        notice: isUnread ? notice : undefined,
       });
       try {
         const capabilities = await apiClient.getPoseCapabilities(mode, conditionOf(mode));
@@ -118,7 +120,7 @@ export function createModelChoices(base: PoseBase) {
       } catch {
         if (!isCurrent()) return;
         view.setState(loadFailed);
-        base.show('暂时无法获取可用模型，请重新加载', 'danger');
+        base.show(noModels, 'danger');
       }
     },
 
@@ -137,6 +139,7 @@ export function createModelChoices(base: PoseBase) {
   };
 }
 
+const noModels = '暂时无法获取可用模型，请重新加载';
 const loadFailed = { capabilities: undefined, capabilitiesFailed: true, capabilitiesLoading: false };
 
 const firstOf = (option: PoseModelOption | undefined) => ({

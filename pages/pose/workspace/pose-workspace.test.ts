@@ -182,6 +182,31 @@ describe('a run', () => {
   });
 });
 
+it.each(['text', 'image'] as const)(
+  'a run by %s that is refused while another page shows says so afterwards',
+  async (mode) => {
+    const work = await open();
+    work.selectMode(mode);
+    work.loadMode();
+    await settled();
+    work.changeCustomerImages([photo()]);
+    if (mode === 'text') work.changeTextPrompt('叉腰');
+    else await choose(work, 't1');
+    page.answers.refuse = () => {
+      page.page.active = false;
+      throw refusal(402);
+    };
+    const run = work.submitPoseChange();
+    work.hide();
+    await run;
+    page.page.active = true;
+    ends.push(work.followWhileShown());
+    work.loadMode();
+    await settled();
+    expect([cards(work), work.shown().notice?.text]).toEqual([[], '服务拒绝了请求']);
+  },
+);
+
 describe('the library', () => {
   it('keeps what is chosen while its poses load anew, also when they fail to', async () => {
     const work = await open();

@@ -94,7 +94,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
         view.setState({ draftSelection: [], confirmedSelection: [] });
         previews.dropLocalUploads(() => true);
       }
-      view.setState({ mode });
+      view.setState({ mode, notice: undefined });
       base.bumpInputVersion();
     },
 

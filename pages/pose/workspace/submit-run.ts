@@ -74,7 +74,7 @@ export function createSubmission(base: PoseBase, { items, current, restore, fold
       const outcomes = await runPoseBatch(parts, ordered, capabilities);
       const failed = outcomes.find(({ error, clientRequestId: id }) => error !== undefined && !pending.find(id));
       // Otherwise its card says why.
-      if (failed && !isSameInput() && isWanted()) base.showFailure(failed.error);
+      if (failed && !isRunCurrent() && isWanted()) base.showFailure(failed.error);
     }
     void history.refresh();
   }
