@@ -41,9 +41,10 @@ test('every photo of a folder gets both poses, also when the program is killed h
   await poses.bringFolder(models);
   await poses.choosePoses('双手叉腰', '侧身坐姿');
   await poses.shell.picture('pose-folder-filled');
-  service.faults.order({ path: 'pose/generate', kind: 'hold-reply', times: 3 });
+  // All that are sent at once: the sixth can't leave before the program ends.
+  service.faults.order({ path: 'pose/generate', kind: 'hold-reply', times: 5 });
   await poses.start().click();
-  await expect.poll(() => charges().length, patiently).toBeGreaterThanOrEqual(3);
+  await expect.poll(() => charges().length, patiently).toBe(5);
   await poses.shell.picture('pose-folder-busy');
   await program.crash();
   service.faults.clear();
@@ -57,7 +58,7 @@ test('every photo of a folder gets both poses, also when the program is killed h
   await again.poses.page.getByText('文件夹内容与上次批次不一致，请选择原始文件夹').waitFor();
   await again.poses.bringFolder(models);
   await again.poses.page.getByText('3 张模特图 × 2 个姿势 = 6 个独立任务，最多 5 个并发').waitFor();
-  if (await again.poses.start().isEnabled()) await again.poses.start().click();
+  await again.poses.start().click();
   await expect.poll(() => again.poses.files().length, patiently).toBe(6);
   await expect.poll(again.poses.pictures, patiently).toBe(6);
   expect(charges()).toHaveLength(6);
