@@ -159,6 +159,19 @@ test('a file that is chosen before the first conversation is there comes into it
   expect(current(agent)).toMatchObject({ assets: [{ name: 'a.png' }], selectedAssetIds: [expect.any(String)] });
 });
 
+test('a file that was just added stays, also when an older record comes late', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  await agent.recover();
+  service.faults.order({ path: '/conversations/', method: 'GET', kind: 'hold-reply' });
+  const reading = agent.recover();
+  await until(() => expect(service.faults.list()).toEqual([]));
+  await agent.addFile(new File(['x'], 'a.png'));
+  service.faults.release();
+  await reading;
+  expect(current(agent)).toMatchObject({ assets: [{ name: 'a.png' }], selectedAssetIds: [expect.any(String)] });
+});
+
 test('a text that came back is taken out of the box once its turn is found, and what stands beside it stays', async () => {
   const agent = await computer.start();
   await isReady(agent);

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/base/read-first.ts';
+import { type Fields, isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { writeAgentStorage } from '../conversation.ts';
 import { type AgentContextDraft, type AgentRuntimeState, activeConversation } from './runtime-state.ts';
@@ -62,13 +62,19 @@ export async function flushContextDraft(state: AgentRuntimeState, id: string): P
   await flush;
 }
 
+/** Changes a conversation at the service, and gives its new record. Readings under way may know nothing of it. */
+export async function changeContext(state: AgentRuntimeState, id: string, context: Fields): Promise<Fields> {
+  const record = await state.api.patch(id, context);
+  state.changesTaken.set(id, (state.changesTaken.get(id) ?? 0) + 1);
+  return record;
+}
+
 async function bringDraft(state: AgentRuntimeState, id: string): Promise<void> {
   const draft = state.drafts[id];
   if (!draft) return;
   const revision = state.draftRevisions.get(id);
-  await state.api.patch(id, { ...draft });
+  await changeContext(state, id, { ...draft });
   if (!state.isLive()) return;
-  state.draftsTaken.set(id, (state.draftsTaken.get(id) ?? 0) + 1);
   if (state.draftRevisions.get(id) !== revision) return;
   const { [id]: _taken, ...others } = state.drafts;
   storeDrafts(state, others);

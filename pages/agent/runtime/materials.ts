@@ -3,6 +3,7 @@ import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import type { CanvasAgentHandoff } from '../../forms/workspace-page.ts';
 import { agentDefaultImageSettings, newAgentId } from '../conversation.ts';
+import { changeContext } from './context-drafts.ts';
 import { agentFileKind } from './file-kind.ts';
 import { agentReferenceToWire, conversationIdOf } from './records.ts';
 import { mergeConversation } from './refresh.ts';
@@ -56,7 +57,7 @@ export async function addFile(state: AgentRuntimeState, file: File): Promise<voi
     if (!state.isLive()) return;
     if (!url) throw new Refusal('素材上传未完成');
     const reference = agentReferenceToWire({ id: newAgentId(), name: file.name, url, kind, role: 'reference' });
-    const record = await state.api.patch(conversation.id, { references: [reference] });
+    const record = await changeContext(state, conversation.id, { references: [reference] });
     if (!state.isLive()) return;
     const { id, assets, selectedAssetIds } = mergeConversation(state, record);
     const added = assets.find((asset) => asset.url === url);

@@ -56,11 +56,11 @@ function startRefresh(state: AgentRuntimeState, id: string, resume: boolean): Pr
 
 async function readConversation(state: AgentRuntimeState, id: string, resume: boolean): Promise<void> {
   if (!state.isLive()) return;
-  const draftsTaken = state.draftsTaken.get(id);
+  const changesTaken = state.changesTaken.get(id);
   const record = await state.api.detail(id);
   if (!state.isLive()) return;
-  // The record may be older than a draft that the service took meanwhile, and would bring the old settings back.
-  if (draftsTaken !== state.draftsTaken.get(id)) return readConversation(state, id, resume);
+  // The record may be older than a change that the service took meanwhile, and would undo it here.
+  if (changesTaken !== state.changesTaken.get(id)) return readConversation(state, id, resume);
 
   const turns = turnsOf(record);
   for (const turn of turns) state.turnRecords.set(turn.id, turn);

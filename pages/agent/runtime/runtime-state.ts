@@ -122,9 +122,9 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
     selections: new Map<string, readonly string[]>(),
     refreshes: new Map<string, Refresh>(),
     drafts: {} as Record<string, AgentContextDraft>,
-    /** Changes of each conversation's draft, and how often the service took one. */
+    /** How often each conversation's draft was changed, and the conversation at the service. */
     draftRevisions: new Map<string, number>(),
-    draftsTaken: new Map<string, number>(),
+    changesTaken: new Map<string, number>(),
     /** Drafts on their way to the service. */
     flushes: new Map<string, Promise<void>>(),
 
