@@ -123,13 +123,16 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     if (!base.isWanted()) {
       const snapshot = hasPrompts ? analysisSnapshot(outcome) : failureSnapshot(outcome);
       if (base.markPendingAnalysisCompleted(record, snapshot)) base.announceLateAnswer();
+      else base.updateParkedSetTask({ ...record, status: 'completed_analysis', analysisSnapshot: snapshot });
     } else if (hasPrompts) follower.settle(record, outcome);
     else follower.failPendingSetTask(record, outcome);
   }
 
   /** Another sign-in may have ordered something else meanwhile: that stays. */
   function deferWithTaskId(record: EcommerceSetPendingTask, taskId = ''): void {
-    if (base.replacePendingSetTask(withPollingTaskId(record, taskId, true))) base.announceLateAnswer();
+    const deferred = withPollingTaskId(record, taskId, true);
+    if (base.replacePendingSetTask(deferred)) base.announceLateAnswer();
+    else base.updateParkedSetTask(deferred);
   }
 
   return {

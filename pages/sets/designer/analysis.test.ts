@@ -217,6 +217,46 @@ test.each([
   },
 );
 
+test('a crash takes neither the prompts that have just come nor what was typed during the analysis', async () => {
+  const { page, work } = await openWithPhoto();
+  work.updateSetItem(1, '分析前写的');
+  page.answers.queryAnalysis = () => ({ status: 'running' });
+  void work.startAnalysis();
+  await page.pass(1);
+  work.updateSetItem(2, '我自己写的');
+  await page.pass(1);
+  const later = page.open();
+  expect(prompts(later).slice(0, 2)).toEqual(['分析前写的', '我自己写的']);
+  page.answers.queryAnalysis = () => analysisReply(4);
+  await page.pass(3);
+  expect(prompts(later)).toEqual(['第 1 屏', '我自己写的', '第 3 屏', '第 4 屏']);
+
+  page.answers.analyse = () => analysisReply(4);
+  later.updateMaterials(() => [materialOf('cup', 'product')]);
+  await later.startAnalysis();
+  expect(prompts(page.open())).toEqual(['第 1 屏', '第 2 屏', '第 3 屏', '第 4 屏']);
+});
+
+test('a reply that comes after the next sign-in has begun other work sets its photo free', async () => {
+  const { page, work } = await openWithPhoto();
+  let answer = () => {};
+  page.answers.analyse = () => new Promise((resolve) => (answer = () => resolve({ task_id: 'an1' })));
+  void work.startAnalysis();
+  await page.pass(1);
+  page.leave(work);
+  const later = page.open();
+  later.updateMaterials(() => [materialOf('lamp', 'product')]);
+  page.answers.analyse = () => analysisReply(4);
+  await later.startAnalysis();
+  later.updateMaterials(() => [materialOf('cup', 'product')]);
+  expect(analysisBlocker(later.view.getState())).not.toBe('');
+  answer();
+  await page.pass(0);
+  // The page does so every 15 seconds.
+  await later.sweepParked();
+  expect(analysisBlocker(later.view.getState())).toBe('');
+});
+
 test('typed prompts outlive a restart, and a damaged store of earlier requests lets nothing new leave', async () => {
   const { page, work } = await openWithPhoto();
   work.changeSetCount(6);

@@ -51,8 +51,9 @@ function openDraftReason(state: DesignerState, draftKey: string): Reason {
   const isSame = (request: PendingImageRequest) =>
     request.details?.generationDraftKey === draftKey || pendingRequestMatchesDraft(request, state);
   const open = state.perImageWorkflow.pending.filter((request) => mayHaveLeft(request) && isSame(request));
-  if (open.length > 0 && open.every(isUnsaved)) return '图片已生成，重新保存到本地后可再次生成';
-  return open.length > 0 || state.openDrafts.includes(draftKey) ? openRequestText : '';
+  if (!open.every(isUnsaved) || state.openDrafts.includes(draftKey)) return openRequestText;
+  const hasUnsaved = open.length > 0 || state.unsavedDrafts.includes(draftKey);
+  return hasUnsaved ? '图片已生成，重新保存到本地后可再次生成' : '';
 }
 
 /** A request that doesn't know its draft, and asks for just what one of the rows would. */

@@ -64,6 +64,8 @@ export interface DesignerState extends SetChoices, PromptOrigin {
   regenerating: readonly string[];
   /** Sets of older models, some images of which are still open: each may be ordered anew once they have ended. */
   openDrafts: readonly string[];
+  /** Those whose images are made, and some couldn't be saved: nobody should pay for them once more. */
+  unsavedDrafts: readonly string[];
   /** An older model makes an image anew that belongs to another set than the shown one. */
   isRemaking: boolean;
   /** Records whose files are being written. */
@@ -103,6 +105,7 @@ export const firstState: DesignerState = {
   runningSetId: '',
   regenerating: [],
   openDrafts: [],
+  unsavedDrafts: [],
   isRemaking: false,
   savingIds: [],
   saved: undefined,

@@ -170,21 +170,39 @@ test('no row stays locked by images whose records have gone', async () => {
   expect(slotsOf(work)).toEqual(['succeeded', 'running', 'succeeded']);
 });
 
-test('images that could not be saved are saved again, and only those', async () => {
-  const { page, work } = await order('image_gpt_2_5');
-  page.answers.save = (image) => (image.includes('-2.png') ? '目录没有写入权限，请重新选择目录' : '');
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'images of %s that could not be saved are saved again, and only those, before they can be ordered again',
+  async (model) => {
+    const { page, work } = await order(model);
+    page.answers.save = (image) => (image.includes('-2.png') ? '目录没有写入权限，请重新选择目录' : '');
+    void work.startSetGeneration();
+    await page.pass(5);
+    expect(page.set().set).toMatchObject({ status: '保存失败' });
+    expect(work.view.getState().status).toBe('save_failed');
+    expect(blockerOf(work)).toBe('图片已生成，重新保存到本地后可再次生成');
+    page.answers.save = () => '';
+    const before = page.saved.length;
+    await Promise.all([work.resaveShownSet(), page.pass(10)]);
+    expect(page.saved.slice(before).map(({ imageNumbers }) => imageNumbers)).toEqual([[2]]);
+    expect(page.set().set).toMatchObject({ status: '已完成' });
+    expect(work.view.getState().perImageWorkflow.pending).toEqual([]);
+    expect(blockerOf(work)).toBe('');
+  },
+);
+
+test('unsaved images can be saved also when the list of tasks has let go of their set', async () => {
+  const { page, work } = await order('image_gpt');
+  page.answers.save = () => '目录没有写入权限，请重新选择目录';
   void work.startSetGeneration();
-  await page.pass(2);
-  expect(page.set().set).toMatchObject({ status: '保存失败' });
-  expect(work.view.getState().status).toBe('save_failed');
-  expect(blockerOf(work)).toBe('图片已生成，重新保存到本地后可再次生成');
+  await page.pass(5);
+  const createdAt = new Date(Date.now() - 3 * 86_400_000).toISOString();
+  page.tasks.writeGenerationTasks(page.tasks.loadGenerationTasks().map((task) => ({ ...task, createdAt })));
+  const [image, ...others] = page.tasks.loadGenerationTasks();
+  expect([others.length, page.set().set]).toEqual([3, undefined]);
   page.answers.save = () => '';
-  const before = page.saved.length;
-  await Promise.all([work.resaveShownSet(), page.pass(10)]);
-  expect(page.saved.slice(before).map(({ imageNumbers }) => imageNumbers)).toEqual([[2]]);
-  expect(page.set().set).toMatchObject({ status: '已完成' });
-  expect(work.view.getState().perImageWorkflow.pending).toEqual([]);
-  expect(blockerOf(work)).toBe('');
+  if (image) work.restoreTaskRecord(image);
+  await Promise.all([work.resaveShownSet(), page.pass(3)]);
+  expect(page.tasks.loadGenerationTasks().map(({ status }) => status)).toEqual(Array(4).fill('已完成'));
 });
 
 test('files that are missing of a set are saved also once an image of it was made anew', async () => {

@@ -39,7 +39,9 @@ export function createDesignerWork(setup: DesignerSetup) {
 
   base.view.subscribe((now, before) => {
     const kept = ['rows', 'mode', 'count', 'model', 'pending'] as const;
-    if (kept.some((name) => now[name] !== before[name])) choices.keepDraftSoon();
+    // What an analysis may replace, and what it has brought, lies nowhere else.
+    if (!before.pending !== !now.pending) choices.keepDraft();
+    else if (kept.some((name) => now[name] !== before[name])) choices.keepDraftSoon();
     // Images that were never sent look otherwise once nothing leaves any more.
     if (isSending(now) !== isSending(before)) view.follow();
   });
@@ -98,11 +100,11 @@ export function createDesignerWork(setup: DesignerSetup) {
       const { currentSetId, shownGroup } = base.state();
       const tasks = base.setDesignerTasks();
       const unsaved = tasks.filter((task) => isUnsaved(task) && regenerationGroupId(task.id, tasks) === shownGroup);
+      // Unsaved images stay longer in the list of tasks than the record of their set.
       const setIds = new Set(unsaved.map(({ id, generationBatchId }) => generationBatchId ?? id));
-      const sets = tasks.filter(({ id }) => (setIds.size > 0 ? setIds.has(id) : id === currentSetId));
       const saved = new Set<string>();
-      for (const set of sets) {
-        for (const { id } of await saver.resaveSetRecord(set)) saved.add(id);
+      for (const setId of setIds.size > 0 ? setIds : [currentSetId]) {
+        for (const { id } of await saver.resaveSetRecord(setId)) saved.add(id);
       }
       // The ledger of the 3.5 model lets go of what is saved by now.
       const ids = perImageWorkflow.view().pending.flatMap(({ id }) => (saved.has(id) ? id : []));

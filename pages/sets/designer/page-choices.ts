@@ -12,7 +12,6 @@ import {
   type SetChoices,
   type SetMode,
 } from './set-choices.ts';
-import { isLost } from './set-request.ts';
 
 const draftPauseMs = 300;
 
@@ -111,12 +110,11 @@ export function createPageChoices(base: DesignerBase) {
     },
   };
 
-  /** While an analysis is under way its record has the last word. One whose reply was lost has none. */
   function keepDraft(): void {
-    const { mode, count, model, rows, prompts, pending } = state();
-    if (pending && !isLost(pending)) return;
+    const { mode, count, model, rows, prompts, meanwhile } = state();
     const all = rows.reduce((list, { index, prompt }) => withPrompt(list, index, prompt), [...prompts]);
-    writeSetPromptDraft(base.storage, base.account, base.businessMode, { mode, count, model, prompts: all });
+    const { typedRows } = meanwhile;
+    writeSetPromptDraft(base.storage, base.account, base.businessMode, { mode, count, model, prompts: all, typedRows });
   }
 
   function switchRatio(): void {

@@ -55,6 +55,16 @@ export function createParkedTasks(storage: TextStore, now: () => number) {
       }
     },
 
+    /** An answer that nobody expected any more: with it the request bars no other one for good. */
+    updateParkedSetTask(record: EcommerceSetPendingTask): void {
+      const { ownerKey, clientRequestId } = record;
+      try {
+        change(ownerKey, (tasks) => tasks.map((task) => (task.clientRequestId === clientRequestId ? record : task)));
+      } catch {
+        // It stays as it was: open.
+      }
+    },
+
     unparkSetTask({ ownerKey, clientRequestId }: EcommerceSetPendingTask): void {
       try {
         change(ownerKey, (tasks) => tasks.filter((task) => task.clientRequestId !== clientRequestId));

@@ -13,6 +13,8 @@ interface SetPromptDraft extends Pick<SetChoices, 'mode' | 'count' | 'model'> {
   version: 1;
   /** Of all twelve images, '' where there is none. */
   prompts: string[];
+  /** Those typed since an analysis was ordered, which leaves them alone. Older drafts don't have it. */
+  typedRows?: readonly number[];
 }
 
 const draftKeyOf = (account: AccountScopeSnapshot, businessMode: BusinessMode) =>
@@ -29,13 +31,14 @@ export function readSetPromptDraft(
 
 function isDraft(draft: unknown): draft is SetPromptDraft {
   if (!isRecord(draft) || draft.version !== 1) return false;
-  const { count, mode, model, prompts } = draft;
+  const { count, mode, model, prompts, typedRows = [] } = draft;
   const isWhole = Array.isArray(prompts) && prompts.length === mostImages;
   return (
     isEcommerceSetCount(count) &&
     isSetMode(mode) &&
     isSetModel(model) &&
     isWhole &&
+    Array.isArray(typedRows) &&
     prompts.every((prompt) => typeof prompt === 'string')
   );
 }

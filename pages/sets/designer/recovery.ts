@@ -31,9 +31,10 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
   function restoreDraft(): void {
     const draft = readSetPromptDraft(base.storage, base.account, base.businessMode);
     if (!draft) return;
-    const { mode, count, model, prompts } = draft;
+    const { mode, count, model, prompts, typedRows = [] } = draft;
     const ratio = defaultSetRatio(mode);
-    base.set({ mode, count, model, ratio, prompts, rows: setPromptItems({ mode, count, ratio }, prompts) });
+    const meanwhile = { typedRows, hasOtherInput: false };
+    base.set({ mode, count, model, ratio, prompts, meanwhile, rows: setPromptItems({ mode, count, ratio }, prompts) });
     if (prompts.some((prompt) => prompt.trim())) base.remark('已恢复本地提示词草稿，请重新上传商品图后生成');
   }
 
@@ -75,7 +76,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     const prompts = mode === base.state().mode ? base.state().prompts : [];
     const own = items.filter(isPromptItem);
     const rows = own.length > 0 ? own : setPromptItems({ mode, count, ratio }, prompts);
-    base.set({ mode, count, ratio, model, resolution, format, rows });
+    base.set({ mode, count, ratio, model, resolution, format, prompts, rows });
   }
 
   /** Asks for the tasks that the page waits for no longer. Whatever fails is asked again. */

@@ -83,9 +83,10 @@ export function createSetSaver(base: DesignerBase) {
   }
 
   /** The seller asks for the files of a set: of those that are missing, else of all. Gives the records. */
-  async function resaveSetRecord(set: StoredGenerationTask): Promise<StoredGenerationTask[]> {
-    const images = base.setDesignerTasks().filter((task) => isImageOf(set.id, task) && hasEnded(task) && imageOf(task));
-    const own = images.length > 0 ? images : [set];
+  async function resaveSetRecord(setId: string): Promise<StoredGenerationTask[]> {
+    const tasks = base.setDesignerTasks();
+    const images = tasks.filter((task) => isImageOf(setId, task) && hasEnded(task) && imageOf(task));
+    const own = images.length > 0 ? images : tasks.filter(({ id }) => id === setId);
     const unsaved = own.filter(isUnsaved);
     const wanted = unsaved.length > 0 ? unsaved : own;
     for (const { id, taskId = '' } of wanted) {

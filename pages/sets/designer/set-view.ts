@@ -1,4 +1,5 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { DesignerBase } from './designer-base.ts';
 import { isSending } from './designer-state.ts';
 import type { SetSlotState, SetSlots } from './image-results.ts';
@@ -25,12 +26,10 @@ export function createSetView(base: DesignerBase) {
     });
     // Once they are stored, the change itself brings us back.
     if (changed.length > 0 && base.tasks.upsertGenerationTasks(changed)) return;
-    const openDrafts = tasks.flatMap((set) => {
-      const { generationDraftKey: key } = set.details ?? {};
-      const isOpen = isSet(set) && tasks.some((task) => isImageOf(set.id, task) && isOlder(task) && !hasEnded(task));
-      return key && isOpen ? [key] : [];
-    });
+    const openDrafts = draftsWith(tasks, (image) => !hasEnded(image));
+    const unsavedDrafts = draftsWith(tasks, isUnsaved);
     if (openDrafts.join() !== base.state().openDrafts.join()) base.set({ openDrafts });
+    if (unsavedDrafts.join() !== base.state().unsavedDrafts.join()) base.set({ unsavedDrafts });
     const isElsewhere = ({ set }: { set: StoredGenerationTask }) =>
       regenerationGroupId(set.id, tasks) !== base.state().shownGroup;
     const isRemaking = findOlderRouteRegenerations(tasks).some(isElsewhere);
@@ -75,6 +74,14 @@ export function createSetView(base: DesignerBase) {
 
 /** Those of the 3.5 model have a ledger. */
 const isOlder = ({ generationRoute }: StoredGenerationTask) => generationRoute !== 'v2';
+
+/** Sets of the older models that have such an image. */
+const draftsWith = (tasks: readonly StoredGenerationTask[], isMeant: (image: StoredGenerationTask) => boolean) =>
+  tasks.flatMap((set) => {
+    const { generationDraftKey: key } = set.details ?? {};
+    const hasOne = isSet(set) && tasks.some((task) => isImageOf(set.id, task) && isOlder(task) && isMeant(task));
+    return key && hasOne ? [key] : [];
+  });
 
 export type SetView = ReturnType<typeof createSetView>;
 
