@@ -8,6 +8,11 @@ import type { Service } from '../../service/service.ts';
 import { until } from '../program/until.ts';
 import { signedInClient } from '../service-client/signed-in-client.ts';
 
+const upload = async (_client: unknown, file: File) => ({
+  url: `https://cdn.example/${file.name}`,
+  assetId: `asset-${file.name}`,
+});
+
 /** How often a card is looked at. */
 const glance = 5;
 
@@ -29,17 +34,13 @@ export async function canvasComputer(service: Service) {
   let account = beginAccountScope({ actor_user_id: 1001 });
 
   /** A second window on the same canvas, or the first. */
-  async function open(apiClient: ApiClient = client): Promise<CanvasWorkspace> {
+  async function open(apiClient: ApiClient = client, parts: { upload?: typeof upload } = {}): Promise<CanvasWorkspace> {
     const opened = createCanvasWorkspace({
       account,
       apiClient,
       canvasId,
       businessMode: 'domestic',
-      parts: {
-        store: () => storage,
-        clock,
-        upload: async (_client, file) => ({ url: `https://cdn.example/${file.name}`, assetId: `asset-${file.name}` }),
-      },
+      parts: { store: () => storage, clock, upload, ...parts },
       page: () => ({
         outputDir: '',
         isSignedIn: true,

@@ -195,6 +195,59 @@ test('a run that the service has stopped is over at once', async () => {
   expect([journal(), computer.quotaChanges()]).toEqual(['[]', 1]);
 });
 
+test('a late answer to 停止 leaves the next run of the card alone', async () => {
+  let answer = (_run: unknown) => {};
+  const answered = new Promise<unknown>((resolve) => {
+    answer = resolve;
+  });
+  const open = await computer.open({ ...computer.client, cancelCanvasRun: () => answered });
+  await generate(open, card);
+  const run = open.document.getState().runs[card];
+  const stopping = open.cancelRun(card);
+  await computer.passUntil(() => isFree(open));
+  service.faults.order({ path: '/run', kind: 'hold-reply' });
+  void generate(open, card);
+  await until(() => computer.charges().length === 2);
+  answer({ ...run, status: 'cancelled' });
+  await stopping;
+  expect(journal()).toContain(card);
+});
+
+test('a run whose end was seen before the canvas was opened again frees its card here too', async () => {
+  const other = (await canvas.addNode('image', { x: 400, y: 0 }))?.id ?? '';
+  await generate(canvas, card);
+  let isDown = true;
+  const refreshCanvasRun: typeof computer.client.refreshCanvasRun = async (...ids) => {
+    if (isDown) throw new ApiRequestError(0, {}, '');
+    return computer.client.refreshCanvasRun(...ids);
+  };
+  const later = await computer.open({ ...computer.client, refreshCanvasRun });
+  await computer.passUntil(() => journal() === '[]');
+  await later.reload();
+  await generate(later, other);
+  isDown = false;
+  await computer.passUntil(() => later.document.getState().recoveryNodeIds.size === 0);
+});
+
+test('a file that was on its way during a run never takes the place of the paid picture', async () => {
+  let arrive = () => {};
+  const arrived = new Promise<{ url: string; assetId: string }>((resolve) => {
+    arrive = () => resolve({ url: 'https://cdn.example/shoe.png', assetId: 'asset' });
+  });
+  const upload = () => arrived;
+  const open = await computer.open(computer.client, { upload });
+  const files = [new File(['x'], 'shoe.png', { type: 'image/png' })];
+  const uploading = open.uploadIntoNode(card, files);
+  await generate(open, card);
+  expect(await open.uploadIntoNode(card, files)).toBe(false);
+  expect(noticeOf(open)).toBe('此节点正在处理中，可继续操作其他节点');
+  await computer.passUntil(() => isFree(open));
+  arrive();
+  expect([await uploading, noticeOf(open)]).toEqual([false, '素材上传成功，但节点未保存，请重试']);
+  expect(cardOf(open, card).current_payload).toEqual(cardOf(open, card).last_output_payload);
+  expect(await open.uploadIntoNode(card, files)).toBe(true);
+});
+
 test('nothing is sent that could not be written down', async () => {
   computer.storage.room = 10;
   await generate(canvas, card);

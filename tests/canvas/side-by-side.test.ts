@@ -128,19 +128,22 @@ test('a copy shows at once and takes its changes along when the service has made
   });
 });
 
-test('a reference picture is uploaded, joined to its card and drawn from, once', async () => {
-  const picture = await add('image', 800);
-  canvas.select(picture);
-  URL.createObjectURL = () => 'blob:photo';
-  canvas.addReferenceImages([new File(['x'], 'shoe.png', { type: 'image/png' })]);
-  service.faults.order({ path: 'client/canvas', method: 'POST', kind: 'refuse', status: 500, body: {}, skip: 1 });
-  await generate(canvas, picture);
-  expect(noticeOf(canvas)).toBe('参考图关联失败，尚未生成');
-  service.faults.clear();
-  await generate(canvas, picture);
-  expect(kept()?.nodes).toHaveLength(2);
-  expect(kept()?.edges).toMatchObject([{ target_node_id: picture, edge_type: 'reference' }]);
-});
+test.each([{ kind: 'refuse', status: 500, body: {} }, { kind: 'drop-reply' }] as const)(
+  'a reference picture is uploaded, joined to its card and drawn from, once, after $kind',
+  async (fault) => {
+    const picture = await add('image', 800);
+    canvas.select(picture);
+    URL.createObjectURL = () => 'blob:photo';
+    canvas.addReferenceImages([new File(['x'], 'shoe.png', { type: 'image/png' })]);
+    service.faults.order({ path: 'client/canvas', method: 'POST', ...fault, skip: 1 });
+    await generate(canvas, picture);
+    expect(noticeOf(canvas)).toBe('参考图关联失败，尚未生成');
+    service.faults.clear();
+    await generate(canvas, picture);
+    expect(kept()?.nodes).toHaveLength(2);
+    expect(kept()?.edges).toMatchObject([{ target_node_id: picture, edge_type: 'reference' }]);
+  },
+);
 
 test('groups keep their change until the service has made it', async () => {
   const nodes = [cardOf(canvas, await add('markdown')), cardOf(canvas, await add('image', 400))];

@@ -21,7 +21,12 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
 
   const showEdges = (edges: readonly CanvasEdge[]) => document.show({ edges });
 
-  async function patchNode(nodeId: string, changes: Fields, fallback = '节点未能保存'): Promise<boolean> {
+  async function patchNode(
+    nodeId: string,
+    changes: Fields,
+    fallback = '节点未能保存',
+    isNeeded?: () => boolean,
+  ): Promise<boolean> {
     const isSaved = await document.change(
       fallback,
       async (mark) => {
@@ -32,6 +37,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         document.takeNode(reply as CanvasNode);
         return true;
       },
+      isNeeded,
     );
     return isSaved === true;
   }
@@ -59,8 +65,14 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         },
       ),
 
-    async writeNodePayload(nodeId: string, payload: Fields, reason = 'manual_edit'): Promise<boolean> {
-      const isSaved = await patchNode(nodeId, { current_payload: payload, commit_reason: reason }, '内容未能保存');
+    async writeNodePayload(
+      nodeId: string,
+      payload: Fields,
+      reason = 'manual_edit',
+      isNeeded?: () => boolean,
+    ): Promise<boolean> {
+      const content = { current_payload: payload, commit_reason: reason };
+      const isSaved = await patchNode(nodeId, content, '内容未能保存', isNeeded);
       if (isSaved) local.endDerivative(currentId(nodeId));
       return isSaved;
     },

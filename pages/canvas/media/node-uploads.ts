@@ -7,7 +7,8 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
-import { isAudioNode } from '../document/node-reading.ts';
+import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
+import { busyCard } from '../runs/open-runs.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from '../workspace/workspace.ts';
 import type { CanvasUpload, uploadCanvasMedia } from './canvas-upload.ts';
@@ -45,16 +46,30 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     };
   }
 
+  /** A run fills the card, or may do so. */
+  function hasOpenRun(nodeId: string): boolean {
+    const node = document.nodeOf(nodeId);
+    return document.state.getState().recoveryNodeIds.has(nodeId) || (node !== undefined && isNodeRunning(node));
+  }
+
   async function uploadIntoNode(nodeId: string, [file]: readonly File[], isWanted = isOpen): Promise<boolean> {
     const node = document.nodeOf(nodeId);
     // A picture in a text card would take the place of its text.
     if (!isWanted() || !node || !file || node.type === 'markdown') return false;
+    if (hasOpenRun(nodeId)) {
+      say(busyCard);
+      return false;
+    }
+    const lastRunId = () => document.state.getState().runs[nodeId]?.run_id;
+    const runBefore = lastRunId();
+    // What a run has made meanwhile was paid for.
+    const isFree = () => !hasOpenRun(nodeId) && lastRunId() === runBefore;
     const end = beginUpload(nodeId);
     try {
       const kind = fileKind(file);
       checkKind(node, kind);
       const uploaded = await upload(document.apiClient, file, isWanted, kind);
-      if (!(await changes.writeNodePayload(nodeId, mediaPayload(file, kind, uploaded), 'upload'))) {
+      if (!(await changes.writeNodePayload(nodeId, mediaPayload(file, kind, uploaded), 'upload', isFree))) {
         if (!isWanted()) return false;
         throw new Error('素材上传成功，但节点未保存，请重试');
       }

@@ -103,6 +103,9 @@ export function createRunFollower(parts: FollowParts) {
       try {
         const reply = await apiClient.cancelCanvasRun(canvasId, run.run_id);
         if (!document.isWanted()) return false;
+        const entry = openRuns.entryOf(nodeId);
+        // The answer was slow, and the card has begun its next run.
+        if (entry && entry.runId !== run.run_id) return true;
         if (isCanvasRun(reply)) showRun(reply);
         // Otherwise it is followed until the service has stopped it.
         if (isCanvasRun(reply) && isRunOver(reply)) await finish(nodeId);

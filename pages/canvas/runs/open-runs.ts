@@ -3,6 +3,8 @@ import type { CanvasDocumentBase } from '../document/document.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
 import type { RunEntry, RunJournal } from './run-journal.ts';
 
+export const busyCard = '此节点正在处理中，可继续操作其他节点';
+
 /** Which cards a run may begin at, and which wait for the end of their last one. */
 export function createOpenRuns(document: CanvasDocumentBase, local: LocalNodes, journal: RunJournal) {
   const { state } = document;
@@ -29,10 +31,10 @@ export function createOpenRuns(document: CanvasDocumentBase, local: LocalNodes, 
     return () => mark('submittingNodeIds', nodeId, false);
   }
 
-  /** Another window may have written to it. */
+  /** The canvas may have been open before, and still write to it. What is settled there is still to be found here. */
   function readJournal(): boolean {
     try {
-      entries = journal.read();
+      entries = new Map([...entries, ...journal.read()]);
       return true;
     } catch (error) {
       document.show({ notice: canvasErrorText(error) });
@@ -77,7 +79,7 @@ export function createOpenRuns(document: CanvasDocumentBase, local: LocalNodes, 
       const isRunning = node.status === 'running' || node.status === 'pending';
       if (isRunning && !local.isDerivativePending(nodeId)) return undefined;
       if (recoveryNodeIds.has(nodeId)) {
-        document.show({ notice: '此节点正在处理中，可继续操作其他节点' });
+        document.show({ notice: busyCard });
         return undefined;
       }
       local.endDerivative(nodeId);

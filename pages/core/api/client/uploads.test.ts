@@ -93,3 +93,12 @@ it('sends a toolbox video without anything of the sign-in and stops with its cal
   fetch.mockResolvedValueOnce(new Response('', { status: 500 }));
   await expect(client.uploadVideoToolsFile('https://storage.example/a', file)).rejects.toThrow('video_upload_failed');
 });
+
+it.each(['prepareUpload', 'completeUpload'] as const)('%s gives up on a reply that never comes', async (step) => {
+  vi.useFakeTimers();
+  const { client } = setUp('https://service.example', () => new Promise(() => {}));
+  const failed = expect(client[step]({})).rejects.toMatchObject({ status: 0 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  await failed;
+});
