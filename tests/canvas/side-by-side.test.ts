@@ -62,6 +62,21 @@ test('of two programs on one canvas the second to change it reads it again, and 
   expect(await other.patchNode(text, { title: '文案' })).toBe(true);
 });
 
+test('nothing is paid for when the text that feeds it could not be saved before', async () => {
+  const [text, picture] = [await add('markdown'), await add('image', 400)];
+  await canvas.addEdge(text, picture);
+  await (await computer.open()).patchNode(text, { title: '卖点' });
+  const saved = canvas.saveCardText(text, '米白鞋底');
+  await generate(canvas, picture);
+  expect([computer.charges().length, noticeOf(canvas)]).toEqual([0, '文字节点保存失败，尚未生成']);
+  expect([await saved, cardOf(canvas, text).current_payload]).toEqual([
+    true,
+    { markdown: '米白鞋底', text: '米白鞋底' },
+  ]);
+  await generate(canvas, picture);
+  expect(computer.charges()).toHaveLength(1);
+});
+
 test('a change whose answer was lost is found again without talk of other places', async () => {
   const text = await add('markdown');
   service.faults.order({ path: `nodes/${text}`, kind: 'drop-reply' });

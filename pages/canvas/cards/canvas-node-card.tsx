@@ -42,7 +42,7 @@ export const CanvasNodeCard = memo(function CanvasNodeCard({
           node={node}
           busyLabel={busyLabel}
           isUploadingAny={uploadingNodeId !== ''}
-          onEditText={(text) => canvas.writeNodePayload(id, { markdown: text, text }, 'edit')}
+          onEditText={(text) => canvas.saveCardText(id, text)}
           onDimensions={(width, height) => onMediaSize(node, width, height)}
           onDuration={(seconds) => void canvas.persistVideoMetadata(node, seconds)}
         />

@@ -19,6 +19,9 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
   const { apiClient, canvasId, state, currentId } = document;
   const { flushLayout } = layout;
 
+  /** Cards whose content could not be saved, in that order. */
+  const failedWrites: string[] = [];
+
   const showEdges = (edges: readonly CanvasEdge[]) => document.show({ edges });
 
   async function patchNode(
@@ -44,6 +47,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
 
   return {
     patchNode,
+    failedWrites: failedWrites as readonly string[],
 
     addNode: (type: CanvasNodeType, { x, y }: Point): Promise<CanvasNode | undefined> =>
       document.change(
@@ -74,6 +78,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       const content = { current_payload: payload, commit_reason: reason };
       const isSaved = await patchNode(nodeId, content, '内容未能保存', isNeeded);
       if (isSaved) local.endDerivative(currentId(nodeId));
+      else failedWrites.push(currentId(nodeId));
       return isSaved;
     },
 

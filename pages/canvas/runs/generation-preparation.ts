@@ -124,13 +124,18 @@ export function createGenerationPreparation(parts: PreparationParts) {
     form: CanvasGenerationForm,
     references: readonly Reference[],
   ): Promise<RunReply | undefined> {
+    const failuresBefore = changes.failedWrites.length;
     const settings = checkedSettings(node, form, references);
     for (const reference of references) await uploadReference(node.id, reference, form.model);
     for (const [position, reference] of references.entries()) {
       if (!document.isOpen()) return undefined;
       await linkReference(node, reference, position);
     }
-    return sender.send(node.id, settings);
+    return sender.send(node.id, settings, () => {
+      // A text that was just typed may still have been on its way.
+      const isUnsaved = ({ id }: CanvasNode) => changes.failedWrites.includes(id, failuresBefore);
+      if (upstreamNodes(state.getState(), node.id).some(isUnsaved)) throw new Error('文字节点保存失败，尚未生成');
+    });
   }
 
   /** Does one thing with a card that may run, and says why it failed. */

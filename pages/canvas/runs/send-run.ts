@@ -37,10 +37,15 @@ export const retiredModel = '该视频模型已下线，历史结果仍可查看
 export function createRunSender({ document, layout, openRuns, follower }: SendParts) {
   const { apiClient, canvasId, state } = document;
 
-  async function prepare(nodeId: string, settings: Fields | undefined): Promise<RunEntry | undefined> {
+  async function prepare(
+    nodeId: string,
+    settings: Fields | undefined,
+    check: () => void,
+  ): Promise<RunEntry | undefined> {
     if (!document.isOpen()) return undefined;
     try {
       const mark = await document.nextChange();
+      check();
       document.checkHeld(nodeId);
       if (settings) {
         const change = { editor_state: settings, ...mark };
@@ -115,8 +120,11 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
   }
 
   return {
-    /** Sends what the card holds. New settings are saved in the same turn, so that nothing comes between. */
-    async send(nodeId: string, settings?: Fields): Promise<RunReply | undefined> {
+    /**
+     * Sends what the card holds. New settings are saved in the same turn, so that nothing comes between. `check` fails when
+     * something that was asked for before has kept the run from being what the seller sees.
+     */
+    async send(nodeId: string, settings?: Fields, check = () => {}): Promise<RunReply | undefined> {
       const node = document.nodeOf(nodeId);
       if (!node) return undefined;
       if (isRetiredModel(node, (settings ?? node.editor_state)?.logical_model_key)) {
@@ -125,7 +133,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
       }
       if (!(await layout.flushLayout())) return undefined;
       return document.turn(async () => {
-        const entry = await prepare(nodeId, settings);
+        const entry = await prepare(nodeId, settings, check);
         return entry && leave(entry);
       });
     },

@@ -26,7 +26,12 @@ const besideVideo = 100;
 /** The text of a card, worked on outside of it. It never takes the place of one that was written meanwhile. */
 export function createDocumentText(parts: DocumentTextParts) {
   const { board, document, changes, screen, flights, say, takeUndoSnapshot, setNodePrompt } = parts;
+  const write = (nodeId: string, text: string) => changes.writeNodePayload(nodeId, { markdown: text, text }, 'edit');
+
   const texts = {
+    /** The canvas may have changed elsewhere, so a refused text gets a second try. */
+    saveCardText: async (nodeId, text) => (await write(nodeId, text)) || write(nodeId, text),
+
     openScriptAssist(node) {
       const text = nodeDocumentText(node);
       if (document.isOpen()) screen.setState({ textWork: { nodeId: node.id, baseText: text, text, mode: 'assist' } });
@@ -43,7 +48,7 @@ export function createDocumentText(parts: DocumentTextParts) {
         : nextPlace(nodes.length, board.view.getState(), board.boardRect());
       const place = freePlace({ ...canvasNodeDefaultSize, ...wanted }, nodes.map(boxOf));
       const card = await changes.addNode('markdown', place);
-      if (card && (await changes.writeNodePayload(card.id, { markdown: script, text: script }, 'edit'))) {
+      if (card && (await write(card.id, script))) {
         board.bringIntoSight(card);
         if (video) await changes.addEdge(card.id, videoId, 'instruction');
         return;
@@ -63,7 +68,7 @@ export function createDocumentText(parts: DocumentTextParts) {
         if (![textWork.baseText, textWork.text].includes(nodeDocumentText(node))) {
           throw new Error('原文档已更新，请重新打开后编辑');
         }
-        if (!(await changes.writeNodePayload(node.id, { markdown: text, text }, 'edit'))) return false;
+        if (!(await write(node.id, text))) return false;
         if (screen.getState().textWork === textWork) screen.setState({ textWork: null });
         return true;
       } catch (error) {

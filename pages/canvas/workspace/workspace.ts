@@ -265,6 +265,8 @@ export interface CanvasWorkspace {
   scriptAssistRefusal: () => string;
   /** A text card that feeds the video for which the script was written. */
   placeScript: (videoId: string, script: string) => Promise<void>;
+  /** What was typed into a card. */
+  saveCardText: (nodeId: string, text: string) => Promise<boolean>;
   /** Into the card whose text is being worked on. */
   saveDocumentText: (text: string) => Promise<boolean>;
 
