@@ -98,7 +98,7 @@ it.each(['prepareUpload', 'completeUpload'] as const)('%s gives up on a reply th
   vi.useFakeTimers();
   const { client } = setUp('https://service.example', () => new Promise(() => {}));
   const failed = expect(client[step]({})).rejects.toMatchObject({ status: 0 });
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(180_000);
   vi.useRealTimers();
   await failed;
 });

@@ -12,11 +12,11 @@ interface VideoToolsFile {
 
 export const uploadMethods = (send: Send) => ({
   fetchUploadConfig: () => send.get('/client/upload/config'),
-  prepareUpload: (body: Body) => send.post('/client/upload/prepare', body, limitedTo(60)),
+  prepareUpload: (body: Body) => send.post('/client/upload/prepare', body, limitedTo(180)),
   uploadToOss: (url: string, file: Blob, headers: Record<string, unknown> = {}) =>
     putToSignedUrl(url, file, headers, send.network()),
   uploadViaServer: (url: string, file: Blob, kind: string) => postFile(send, url, file, kind),
-  completeUpload: (body: Body) => send.post('/client/upload/complete', body, limitedTo(60)),
+  completeUpload: (body: Body) => send.post('/client/upload/complete', body, limitedTo(180)),
 
   prepareVideoToolsUpload: async ({ fileName, contentType, size, kind }: VideoToolsFile) =>
     send.post('/client/video/tools/upload/prepare', { fileName, contentType, size, kind }, limitedTo(30)),
