@@ -52,6 +52,9 @@ export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentP
     /** A comment will be asked for once the service has taken the request for the photos. */
     want: (generationTaskId: string, texts: ShowTexts) => void commentSources.set(generationTaskId, texts),
 
+    /** The seller has changed his mind before the request for the photos left. */
+    forgo: (generationTaskId: string) => void commentSources.delete(generationTaskId),
+
     /** Told again with every later query of the photos. */
     photosAccepted(generationTaskId: string): void {
       const texts = commentSources.get(generationTaskId);

@@ -110,6 +110,8 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     tell(reason, true);
     if (reason || !product) return;
     setPastMessage('');
+    // A request that was prepared before goes as it is, but a comment costs points of its own.
+    if (!withComment) for (const { id } of unsent) comments.forgo(id);
     const account = currentAccountScope();
     const build = async () => {
       const revision = draftRevisionRef.current;

@@ -1,0 +1,52 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
+import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
+import { BuyerShowPage } from './buyer-show-page.tsx';
+
+const session = { access_token: 't', actor_user_id: 7 };
+
+afterEach(() => void vi.unstubAllGlobals());
+
+test('a comment that the seller no longer wants when the photos are sent on is not paid for', async () => {
+  beginAccountScope(session);
+  rememberOutputDir('buyer_show', 'domestic', 'D:\\买家秀');
+  vi.stubGlobal('pelorin', savingHost());
+  const service = imageService();
+  const { submit } = service.answers;
+  service.answers.submit = () => Promise.reject(new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''));
+  service.answers.query = () => new Promise(() => undefined);
+  const generateContentPackage = vi.fn(async () => ({ data: { body: '很好看' } }));
+  const apiClient = {
+    ...service.api,
+    generateContentPackage,
+    fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
+    uploadViaServer: async () => ({ url: 'https://up.example/p.png' }),
+  } as unknown as ApiClient;
+  render(
+    <Layer>
+      <BuyerShowPage title="买家秀生成" businessMode="domestic" apiClient={apiClient} session={session} />
+    </Layer>,
+  );
+  const canvas = new OffscreenCanvas(8, 8);
+  canvas.getContext('2d');
+  const picture = await canvas.convertToBlob();
+  await page.getByLabelText('上传商品图').upload(new File([picture], '杯.png', { type: 'image/png' }));
+  await page.getByLabelText('商品名称').fill('杯子');
+  await page.getByLabelText('母图清晰度').selectOptions('1K');
+  await page.getByRole('button', { name: '生成 4 张买家秀' }).click();
+  const goOn = page.getByRole('button', { name: '继续生成' });
+  await expect.element(goOn).toBeEnabled();
+
+  service.answers.submit = submit;
+  await page.getByLabelText('同时生成评语').click();
+  await goOn.click();
+  await expect.element(page.getByText(/这份任务正在处理/)).toBeVisible();
+  expect([service.sent.length, generateContentPackage.mock.calls.length]).toEqual([2, 0]);
+});
