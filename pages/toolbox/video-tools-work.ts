@@ -6,6 +6,7 @@ import { refuseFullDisk } from '../core/base/full-disk.ts';
 import { Refusal } from '../core/base/refusal.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import type { Clock } from '../core/tasks/clock.ts';
+import { errorStatusOf } from '../core/tasks/image-requests/request-messages.ts';
 import { isLostReply } from '../core/tasks/older-replies.ts';
 import { makeClientRequestId } from '../core/tasks/request-ids.ts';
 import { readPublicMediaAsFile } from '../forms/assets/library-bridge.ts';
@@ -46,6 +47,12 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     view.setState({ cards: withJobs(cards, jobs) });
     journal.remove(jobs.map(({ requestId }) => requestId));
     if (hasBillingChanged(cards, jobs)) onTaskSettled();
+  }
+
+  /** Requests that have become no job, and the cards that stood for them. */
+  function forget(ids: readonly string[]): void {
+    journal.remove(ids);
+    show({ cards: state().cards.filter(({ id }) => !ids.includes(id)) });
   }
 
   async function choose(fileName: string, fileOf: () => Promise<File>): Promise<void> {
@@ -120,11 +127,15 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
       noteJobs([parseVideoToolJob(videoToolEnvelope(reply))]);
       if (isWanted()) onTaskSettled();
     } catch (error) {
-      const isRefused = isFinalToolHttpError(error) && !isLostReply(error);
-      if (hasLeft && isRefused) journal.remove([id]);
+      const status = errorStatusOf(error);
+      // 200: a successful reply carried the refusal.
+      const isRefused = (status === 200 || isFinalToolHttpError(error)) && !isLostReply(error);
       // Anything else says nothing about the request: the list of jobs will.
-      if (hasLeft && !isRefused) show({ cards: withJobs(state().cards, [cardOfRequest(request)]) });
-      else fail(error, '提交失败，请稍后重试');
+      if (hasLeft && !isRefused) return show({ cards: withJobs(state().cards, [cardOfRequest(request)]) });
+      if (hasLeft) forget([id]);
+      // The service no longer holds what it has read.
+      if (status === 404) show({ preparation: null });
+      fail(error, '提交失败，请稍后重试');
     } finally {
       show({ submitting: false });
     }
@@ -162,10 +173,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
       try {
         // The service takes nothing for a video any more that it no longer holds.
         const isOver = ({ createdAt }: ToolRequest) => clock.now() - createdAt > videoToolPreparationMaxAgeMs;
-        const over = journal.read().flatMap((request) => (isOver(request) ? request.id : []));
-        journal.remove(over);
-        const cards = state().cards.filter(({ id }) => !over.includes(id));
-        show({ cards: withJobs(cards, journal.read().map(cardOfRequest)) });
+        forget(journal.read().flatMap((request) => (isOver(request) ? request.id : [])));
+        show({ cards: withJobs(state().cards, journal.read().map(cardOfRequest)) });
       } catch (error) {
         fail(error, '');
       }
