@@ -123,6 +123,7 @@ test.each<[what: string, answers: unknown[], changes: Partial<OlderTask>, state:
   ['a lost connection', [lostConnection], {}, 'recover', { ...open, generationSubmissionState: 'unknown' }],
   ['a gateway that gave up', [refused(504)], {}, 'recover', { ...open, generationSubmissionState: 'unknown' }],
   ['a reply that can not be read', [refused(200, { code: 'invalid_json' })], {}, 'recover', open],
+  ['an answer that the page can not accept', [new Refusal('任务响应不完整')], {}, 'recover', open],
   ['a task without a number', [{ status: 'processing' }], {}, 'recover', open],
   [
     'words of its page',

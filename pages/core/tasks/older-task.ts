@@ -4,7 +4,7 @@ import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
 import type { Fields } from '../base/read-first.ts';
 import { Refusal } from '../base/refusal.ts';
-import { isTaskQueryRecoveryError, TaskQueryRecoveryError } from '../base/request-errors.ts';
+import { ApiRequestError, isTaskQueryRecoveryError, TaskQueryRecoveryError } from '../base/request-errors.ts';
 import { payloadHasResultUrls } from '../base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
@@ -130,8 +130,10 @@ export async function runOlderTask(
       isAccepted = true;
       return reply;
     } catch (cause) {
-      if (hasLeft && isLostReply(cause)) throw new TaskQueryRecoveryError('', '提交状态同步中');
-      throw cause;
+      // An answer that can't be accepted is no refusal: the service may have taken the request.
+      const isRefused = cause instanceof ApiRequestError && !isLostReply(cause);
+      if (!hasLeft || isRefused || isTaskQueryRecoveryError(cause)) throw cause;
+      throw new TaskQueryRecoveryError('', '提交状态同步中');
     } finally {
       onAnswered?.(isAccepted);
     }
