@@ -58,3 +58,12 @@ test.each<[what: string, task: Partial<StoredGenerationTask>, kind: string]>([
   expect(repetitionOf(tasks, 's').kind).toBe(kind);
   expect(repetitionOf(tasks, 'other').kind).toBe('new');
 });
+
+test('an order that is under way counts before an earlier one that was written to since', () => {
+  const ofOrder = (changes: Partial<StoredGenerationTask>) => film({ details: { signature: 's' }, ...changes });
+  const tasks = [
+    ofOrder({ id: 'first', status: '已完成', taskId: 't1' }),
+    ofOrder({ id: 'second', status: '等待恢复', generationSubmissionState: 'unknown' }),
+  ];
+  expect(repetitionOf(tasks, 's').kind).toBe('running');
+});

@@ -13,7 +13,8 @@ type Repetition =
   | { kind: 'new' };
 
 export function repetitionOf(tasks: readonly StoredGenerationTask[], signature: string): Repetition {
-  const earlier = tasks.find(({ details }) => details?.signature === signature);
+  const placed = tasks.filter(({ details }) => details?.signature === signature);
+  const earlier = placed.find(isTaskRunning) ?? placed[0];
   if (!earlier) return { kind: 'new' };
   const { id, taskId, status = '', generationSubmissionState: state } = earlier;
   if (isTaskRunning(earlier)) {
