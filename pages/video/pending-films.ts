@@ -48,6 +48,7 @@ export function createPendingFilms(storage: TextStore, tasks: TaskList) {
     /** Forgets what has come to its end, and gives back to the list of tasks what that has lost. */
     tidy(mode: BusinessMode): void {
       const pending = read(mode);
+      if (pending.length === 0) return;
       const listed = new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
       const open = pending.filter(({ id }) => isTaskRunning(listed.get(id) ?? {}));
       if (open.length < pending.length) lists.write(keyOf(mode), open, lists.textOf(open), true);
@@ -63,3 +64,22 @@ function assertPendingFilm(record: unknown): asserts record is StoredGenerationT
 }
 
 export const pendingFilms = createPendingFilms(pageStorage, taskStore);
+
+/**
+ * Goes on for as long as somebody is signed in, whichever pages are open: the list of tasks drops films that have ended, and
+ * those must not come back.
+ */
+export function followPendingFilms(): () => void {
+  const tidy = () => {
+    for (const mode of ['domestic', 'crossBorder'] as const) {
+      try {
+        pendingFilms.tidy(mode);
+      } catch {
+        // A list that can't be read stays as it is. The next order says so.
+      }
+    }
+  };
+  tidy();
+  window.addEventListener(taskStore.taskStoreChangeEvent, tidy);
+  return () => window.removeEventListener(taskStore.taskStoreChangeEvent, tidy);
+}

@@ -5,6 +5,7 @@ import { desktopBridge } from '../../core/base/desktop.ts';
 import { isPageId } from '../../core/base/page-id.ts';
 import { useLegacyTaskRecovery } from '../../core/tasks/restore/legacy-recovery.ts';
 import { syncTemplatesFromCloud } from '../../forms/templates/template-sync.ts';
+import { followPendingFilms } from '../../video/pending-films.ts';
 import type { WorkSession } from './work-session.ts';
 
 /** What goes on beside the pages while somebody is signed in. All of it stops with the sign-in. */
@@ -18,6 +19,7 @@ export function useWorkSessionLoops(work: WorkSession): void {
   useEffect(() => work.followSessionCheck(checkSeconds), [work, checkSeconds]);
   useEffect(() => notices.follow(), [notices]);
   useEffect(() => notices.followTickets(page), [notices, page]);
+  useEffect(followPendingFilms, []);
   useLegacyTaskRecovery(api, record);
 
   useEffect(() => {
