@@ -1,4 +1,4 @@
-import { type Dispatch, type SetStateAction, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { SmartScriptApplication } from '../../forms/workspace-page.ts';
 import type { VideoModel } from '../models/video-model.ts';
@@ -13,7 +13,7 @@ export interface ScriptInputs {
 export function useScript(
   { smartScriptApplication: script, onSmartScriptApplied }: ScriptInputs,
   model: VideoModel | undefined,
-  setDraft: Dispatch<SetStateAction<VideoDraft>>,
+  setDraft: (draft: VideoDraft) => void,
 ) {
   const [account] = useState(currentAccountScope);
   const [leftOut, setLeftOut] = useState('');
@@ -23,7 +23,7 @@ export function useScript(
   const apply = useEffectEvent((application: SmartScriptApplication) => {
     if (!model || application.id === appliedId.current || !isAccountScopeCurrent(account)) return;
     appliedId.current = application.id;
-    setDraft((draft) => draftOfScript(draft, application));
+    setDraft(draftOfScript({ modelId: model.id }, application));
     setLeftOut(leftOutOfScript(model, application));
     onSmartScriptApplied(application.id);
   });

@@ -10,7 +10,7 @@ interface VideoModels {
   failure: string;
 }
 
-/** The models that can be used now. They are read again when the page is shown and had none. */
+/** What the service offers. Read again whenever the page is shown: a model may have been closed, or out of reach. */
 export function useVideoModels({
   apiClient,
   session,
@@ -18,16 +18,19 @@ export function useVideoModels({
 }: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active'>): VideoModels & { reload: () => void } {
   const [{ models, failure }, setModels] = useState<VideoModels>({ models: [], failure: '' });
   const [round, setRound] = useState(0);
-  const isNeeded = active && Boolean(session?.access_token) && models.length === 0;
+  const isNeeded = active && Boolean(session?.access_token);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another round is another try
   useEffect(() => {
     if (!isNeeded) return undefined;
     let isWanted = true;
     const tell = (found: VideoModels) => {
-      if (isWanted) setModels(found);
+      if (!isWanted) return;
+      const isLeftOut = ({ id }: VideoModel) => !found.models.some((model) => model.id === id);
+      // The one that the seller has chosen may stand in a document that could not be read this time.
+      setModels((before) => ({ ...found, models: [...found.models, ...before.models.filter(isLeftOut)] }));
     };
-    setModels({ models: [], failure: '' });
+    tell({ models: [], failure: '' });
     readVideoModels(apiClient).then(
       (found) => tell({ models: found, failure: found.length > 0 ? '' : '服务端当前没有开放视频模型，请稍后再试' }),
       (error) => tell({ models: [], failure: messageForSeller(error, '无法读取视频模型状态，请稍后重试') }),

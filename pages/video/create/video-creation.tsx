@@ -36,7 +36,8 @@ export function VideoCreation(props: VideoCreationProps) {
 
   function change(changes: Partial<VideoDraft>) {
     setLeftOut('');
-    setDraft((current) => ({ ...current, ...changes }));
+    // The model that the seller has seen stays, also when another one opens and comes first.
+    setDraft((current) => ({ ...current, modelId: current.modelId || (model?.id ?? ''), ...changes }));
   }
 
   return (

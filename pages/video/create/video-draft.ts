@@ -57,10 +57,13 @@ function nearest(offered: readonly number[], wish: number): number {
 const isSameText = (one: string, other = '') => one.toLowerCase() === other.toLowerCase();
 
 /** A script becomes prompt, pictures and settings. What was entered before gives way to it. */
-export function draftOfScript(draft: VideoDraft, { scriptText, imageRefs, settings }: DirectorScript): VideoDraft {
+export function draftOfScript(
+  { modelId }: Pick<VideoDraft, 'modelId'>,
+  { scriptText, imageRefs, settings }: DirectorScript,
+): VideoDraft {
   const { durationSeconds, aspectRatio, resolution } = settings;
   return {
-    modelId: draft.modelId,
+    modelId,
     prompt: scriptText,
     materialMode: 'references',
     materials: materialsOfScript(imageRefs).map((material) => ({ ...material, role: 'reference_image' })),
