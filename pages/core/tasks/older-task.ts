@@ -27,6 +27,8 @@ import { type TaskParts, taskParts } from './task-parts.ts';
 export interface OlderTask {
   /** As the seller sees it first. Its id is the request's, and `outputDir` and `saveAs` say where the results go. */
   task: StoredGenerationTask;
+  /** The list of tasks has it already. */
+  isListed?: boolean;
   /** What is sent, or how it is made: files are uploaded here, and `say` writes into the record how far they are. */
   body: Fields | ((say: (message: string) => void) => Promise<Fields>);
   /** `submitGeneration` unless given. */
@@ -80,6 +82,7 @@ export async function runOlderTask(
   apiClient: Pick<ApiClient, 'submitGeneration' | 'queryTask'>,
   {
     task,
+    isListed = false,
     body,
     submit = apiClient.submitGeneration,
     patience = imageTaskPollOptions(),
@@ -113,14 +116,19 @@ export async function runOlderTask(
   };
   const ended: Omit<OlderTaskOutcome, 'state'> = {};
 
+  /** Before a request leaves, the seller gives it up by closing its card. */
+  const assertKept = () => refuseUnless(!wasListed || stored() !== undefined, '任务卡片已关闭，本次未提交');
+
   async function sendOnce(): Promise<unknown> {
     let hasLeft = false;
     let isAccepted = false;
     try {
+      assertKept();
       const payload = typeof body === 'function' ? await body(say) : body;
       const reply = await submit(payload, async () => {
         // Files may take minutes to upload.
         refuseUnless(isCurrent(), '账号已切换，本次未提交');
+        assertKept();
         const regenerateRequest = { submitMethod: 'generation', payload } as const;
         const left = { ...steps.sending, regenerateRequest, generationSubmissionState: 'unknown' } as const;
         const isStored = (await begin('sending', left)) && stored()?.regenerateRequest !== undefined;
@@ -199,7 +207,8 @@ export async function runOlderTask(
     if (isCurrent()) await saveResults(reply).catch(asOpenEnd);
   }
 
-  if (!stored()) tasks.upsertGenerationTasks([task]);
+  if (!isListed && !stored()) tasks.upsertGenerationTasks([task]);
+  const wasListed = isListed || stored() !== undefined;
   try {
     const taskId = stored()?.taskId;
     const submitted = taskId ? readSubmission({ task_id: taskId }) : await order();

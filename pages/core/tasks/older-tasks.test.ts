@@ -33,7 +33,8 @@ function order(count: number) {
   const parts = { tasks, clock, ...savingHost(), keepPreviews: () => undefined, announceQuotaChange: () => undefined };
   const onCount = (count: PressCounts) => counts.push(count);
   const run = runOlderTasks(api, requests, { atOnce: 3, onCount }, parts);
-  return { run, waiting, pass, tasks: tasks.loadGenerationTasks, counts };
+  const close = (id = '') => tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter((task) => task.id !== id));
+  return { run, ids, waiting, pass, tasks: tasks.loadGenerationTasks, close, counts };
 }
 
 test('seven requests leave three at a time, are followed together, and stand each for itself', async () => {
@@ -65,6 +66,20 @@ test('what waits for its turn stays here once another account has signed in', as
   beginAccountScope({ actor_user_id: 8 });
   for (const { answer } of waiting) answer({ task_id: 't' });
   expect([endsOf(await run), waiting.length]).toEqual([undefined, 3]);
+});
+
+test('what the seller closes before its turn has come is never sent', async () => {
+  const { run, ids, waiting, pass, tasks, close, counts } = order(5);
+  await settled();
+  close(ids[4]);
+  for (let sent = 0; sent < 5; sent += 1) {
+    waiting.shift()?.answer({ task_id: `t${sent}` });
+    await settled();
+  }
+  await pass(1_000);
+  expect(endsOf(await run)).toMatchObject({ saved: 4, failed: 1, reason: '任务卡片已关闭，本次未提交' });
+  expect(tasks().map(({ id }) => id)).not.toContain(ids[4]);
+  expect(counts.at(-1)).toMatchObject({ accepted: 4, answered: 5 });
 });
 
 test('more requests than the list of tasks can hold are refused before anything leaves', async () => {

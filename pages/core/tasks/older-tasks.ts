@@ -45,7 +45,7 @@ export async function runOlderTasks(
   const records = [...(summary ? [summary] : []), ...requests.map(({ task }) => task)];
   const hasRoom = records.length <= roomForTasks(tasks.loadGenerationTasks(), clock.now());
   refuseUnless(hasRoom, '进行中的任务过多，请减少图片，或等部分任务完成后再提交');
-  tasks.upsertGenerationTasks(records);
+  const isListed = tasks.upsertGenerationTasks(records);
 
   const counts: PressCounts = { accepted: 0, answered: 0, made: 0 };
   const count = (changes: Partial<PressCounts>) => {
@@ -61,7 +61,7 @@ export async function runOlderTasks(
       };
       const onStep = (name: TaskStep, record: Changes) => count({ step: { name, record } });
       const run = isAccountScopeCurrent(account)
-        ? runOlderTask(apiClient, { ...request, onStep, onAnswered }, parts)
+        ? runOlderTask(apiClient, { ...request, isListed, onStep, onAnswered }, parts)
         : Promise.resolve({ state: 'abandoned' } as const);
       runs.push(run);
       void run.then(({ state }) => {
