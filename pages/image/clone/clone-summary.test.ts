@@ -40,3 +40,11 @@ test.each<[clones: Clone[], status: string, progress: number, message: string]>(
 test('nothing is said before anything was sent', () => {
   expect(changedSummaries(listOf([{ status: '上传素材' }, { status: '上传素材' }]))).toEqual([]);
 });
+
+test('once the seller has saved what could not be saved, nothing has failed', () => {
+  const ended = { ...summary, status: '部分失败', outputCount: '2' };
+  const [, ...clones] = listOf([saved, saved]);
+  expect(changedSummaries([ended, ...clones])).toMatchObject([{ id: 's', state: { status: '已完成' } }]);
+  // What the seller has closed says nothing about it.
+  expect(changedSummaries([ended, ...clones.slice(1)])).toEqual([]);
+});

@@ -19,14 +19,19 @@ export const cloneDetails = (summaryId: string, index: number) => ({
 
 type SummaryState = Pick<StoredGenerationTask, 'status' | 'progress' | 'message' | 'resultImages'>;
 
-/** What has changed about the summaries of a list that aren't at their end. */
+/**
+ * What has changed about the summaries of a list. Of those that have ended only one that had failed may change: the seller
+ * saves again what could not be saved.
+ */
 export function changedSummaries(tasks: readonly StoredGenerationTask[]): { id: string; state: SummaryState }[] {
-  const open = tasks.filter((task) => task.details?.taskRole === summaryRole && isTaskRunning(task));
-  return open.flatMap((summary) => {
+  const summaries = tasks.filter(({ details, status = '' }) => details?.taskRole === summaryRole && !isTaskDone(status));
+  return summaries.flatMap((summary) => {
     const clones = tasks
       .filter(({ details }) => details?.parentRequestId === summary.id)
       .sort((one, other) => placeOf(one) - placeOf(other));
     const state = summaryOf(clones);
+    const isWhole = state.status === '已完成' && clones.length === Number(summary.outputCount);
+    if (!isTaskRunning(summary) && !isWhole) return [];
     const fields = Object.keys(state) as (keyof SummaryState)[];
     const isNew = fields.some((field) => JSON.stringify(state[field]) !== JSON.stringify(summary[field]));
     return isNew ? [{ id: summary.id, state }] : [];
