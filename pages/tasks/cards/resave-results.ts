@@ -4,7 +4,7 @@ import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
-import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 
 export type OnResave = (task: StoredGenerationTask, folder: string) => unknown;
@@ -35,6 +35,12 @@ export async function resaveResults(
   const { generationOriginalResultImages: originals = [], saveAs } = task;
   const isKnown = originals.length > 0 && (saveAs?.slice !== undefined || originals.length === images.length);
   const isSettled = isTaskDone(status) || isAboutSaving;
+  // The reports of packages are made of these.
+  const filesOf = ({ savedPaths }: SaveOutcome) =>
+    task.generationRoute === 'v2' &&
+    isAboutSaving && {
+      details: { ...task.details, 保存目录: folder, 已保存路径: savedPaths.filter(Boolean).join('\n') },
+    };
   const outcome = await saveTaskResults({ ...task, outputDir: folder }, undefined, {
     images: [...images],
     // Cut and saved images are files of this computer, and may have been deleted since.
@@ -42,6 +48,7 @@ export async function resaveResults(
     copy: { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
     describe: (saved) => ({
       ...(isSettled ? { status: saved.complete ? '已完成' : '保存失败' } : { progress: task.progress }),
+      ...filesOf(saved),
       message: saveOutcomeMessage(saved),
     }),
   });

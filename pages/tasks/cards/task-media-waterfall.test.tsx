@@ -98,7 +98,8 @@ test('a task without pictures is taken up by the page, and nothing opens', async
 
 test('a failed save asks for a folder first, and then has its files', async () => {
   const address = 'https://img.example/1.png';
-  store({ status: '保存失败', taskId: 't1', resultImages: [address], message: '磁盘空间不足' });
+  const task = { taskId: 't1', generationRoute: 'v2', resultImages: [address] } as const;
+  store({ ...task, status: '保存失败', message: '磁盘空间不足' });
   show();
   // Its actions stand there without a pointer over the card.
   const resave = page.getByRole('button', { name: '重新保存' });
@@ -113,7 +114,8 @@ test('a failed save asks for a folder first, and then has its files', async () =
   expect(bridge.saveGeneratedImages).toHaveBeenCalledWith(
     expect.objectContaining({ images: [address], outputDir: 'E:\\other', baseName: 'resave_task-1' }),
   );
-  expect(loadGenerationTasks()[0]).toMatchObject({ status: '已完成', outputDir: 'E:\\other' });
+  const details = { 已保存路径: 'E:\\other\\resave_task-1_0.png' };
+  expect(loadGenerationTasks()[0]).toMatchObject({ status: '已完成', outputDir: 'E:\\other', details });
 });
 
 test('a tile that is gone from this computer is cut anew', async () => {
