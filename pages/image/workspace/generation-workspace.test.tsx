@@ -28,12 +28,15 @@ async function motherPicture(): Promise<Blob> {
 
 let host: ReturnType<typeof savingHost>;
 let sent: Fields[];
+/** The service answers a request once this is over. */
+let thinking: Promise<void>;
 
 beforeEach(async () => {
   beginAccountScope(session);
   rememberOutputDir('product', 'domestic', 'D:\\主图');
   host = savingHost();
   sent = [];
+  thinking = Promise.resolve();
   const bytes = new Uint8Array(await (await motherPicture()).arrayBuffer());
   const downloadBinary = async () => ({ ok: true, status: 200, bytes, contentType: 'image/png' });
   vi.stubGlobal('pelorin', { ...host, downloadBinary });
@@ -52,6 +55,7 @@ function show() {
     async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
       await onBody?.(body);
       sent.push(body);
+      await thinking;
       return { task_id: 'task-1' };
     },
     queryTask: async () => ({ status: 'completed', result_urls: ['https://media.example/mother.png'] }),
@@ -97,6 +101,23 @@ test('a task that was left running is taken up, cut as it was ordered, and not s
   await expect.poll(savedTiles).toEqual([4]);
   await expect.poll(() => loadGenerationTasks()[0]?.status).toBe('已完成');
   expect(sent).toEqual([]);
+});
+
+test('two quick presses order one picture, and looking at another card meanwhile leaves the button alive', async () => {
+  let answer = () => {};
+  thinking = new Promise((go) => {
+    answer = go;
+  });
+  const regenerateRequest = { submitMethod: 'generation', payload: { client_request_id: 'r' } } as const;
+  upsertGenerationTask(storedTask({ page: 'product', status: '已完成', taskId: 'task-0', regenerateRequest }));
+  show();
+  await page.getByRole('button', { name: '重新生成' }).dblClick();
+  await expect.poll(() => sent.length).toBe(1);
+  await page.getByRole('button', { name: '查看' }).last().click();
+  answer();
+  await expect.element(page.getByRole('button', { name: /^开始生成/ })).toBeEnabled();
+  await expect.poll(savedTiles).toEqual([4]);
+  expect(sent).toHaveLength(1);
 });
 
 test('Escape closes the film about the page', async () => {

@@ -71,7 +71,7 @@ export function GenerationWorkspace(props: GenerationWorkspaceProps) {
         emptyTitle="暂无图片任务"
         emptyDescription="生成结果会显示在这里。"
         onRestore={work.restore}
-        onRegenerate={work.regenerateWorkspaceTask}
+        onRegenerate={runtime.status === 'submitting' ? undefined : work.regenerateWorkspaceTask}
       />
     </WorkPage>
   );

@@ -59,9 +59,8 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
   async function run(request: OlderTask): Promise<void> {
     const { id } = request.task;
     view.setState({ shownId: id, refusal: '', isSubmitting: true });
-    const onAnswered = () => {
-      if (view.getState().shownId === id) view.setState({ isSubmitting: false });
-    };
+    // Whatever the page speaks of by then.
+    const onAnswered = () => view.setState({ isSubmitting: false });
     await runOlderTask(apiClient, { ...request, onAnswered });
   }
 
