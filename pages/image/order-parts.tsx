@@ -30,7 +30,7 @@ export function OrderDock({ orders, note, saveLabel = '重新保存所选结果'
     <>
       <PendingRequests requests={workflow.pending} onCancel={() => void workflow.cancelPending()} />
       <WorkMessage message={publicText(message || note || '')} hasFailed={hasFailed} />
-      <OutputFolderRow folder={outputDir} chooseLabel="选择保存位置" onChoose={orders.changing(orders.chooseOutputDir)}>
+      <OutputFolderRow folder={outputDir} chooseLabel="选择保存位置" onChoose={orders.chooseFolder}>
         {orders.shown.canSaveAgain && (
           <Button size="xs" disabled={workflow.busy} onClick={() => void workflow.saveSelected()}>
             {saveLabel}

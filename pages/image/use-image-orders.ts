@@ -1,10 +1,17 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import type { PageId } from '../core/base/page-id.ts';
+import { isTaskDone } from '../core/base/status-words.ts';
 import { sentDraftText } from '../core/tasks/draft-keys.ts';
-import { mayHaveLeft, type PendingImageRequest, unsentOfDraft } from '../core/tasks/image-requests/pending-request.ts';
+import {
+  isUnsent,
+  mayHaveLeft,
+  type PendingImageRequest,
+  unsentOfDraft,
+} from '../core/tasks/image-requests/pending-request.ts';
 import type { OlderTask } from '../core/tasks/older-task.ts';
 import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-tasks.ts';
+import { loadGenerationTasks, taskStoreChangeEvent } from '../core/tasks/store/task-store.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
 import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
@@ -23,7 +30,14 @@ type OlderOrder = Pick<Together, 'atOnce' | 'summary'> & {
   words: OrderWords;
 };
 
-const nothingToSay = { message: '', hasFailed: false };
+interface Notice {
+  message: string;
+  hasFailed: boolean;
+  /** Requests of which it says that their pictures aren't all there. */
+  about?: readonly string[];
+}
+
+const nothingToSay: Notice = { message: '', hasFailed: false };
 
 /** What the pages share whose press orders several pictures, on either road: folder, messages, and what is under way. */
 export function useImageOrders(
@@ -31,7 +45,7 @@ export function useImageOrders(
   { page, workspace, capabilityWorkflowId }: OrderPage,
 ) {
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
-  const [notice, setNotice] = useState(nothingToSay);
+  const [{ about, ...notice }, setNotice] = useState(nothingToSay);
   const [isSubmitting, setSubmitting] = useState(false);
   /** Presses on the older road whose pictures are still to come. */
   const [openPresses, setOpenPresses] = useState(0);
@@ -49,12 +63,23 @@ export function useImageOrders(
       setShown({ taskId, canSaveAgain: generationRoute === 'v2' && images.length > 0 }),
   });
 
+  // Lost replies are found, and the seller saves again what could not be saved.
+  useEffect(() => {
+    if (!about) return undefined;
+    const follow = () => {
+      const done = loadGenerationTasks().filter(({ id, status = '' }) => about.includes(id) && isTaskDone(status));
+      if (done.length === about.length) setNotice(nothingToSay);
+    };
+    window.addEventListener(taskStoreChangeEvent, follow);
+    return () => window.removeEventListener(taskStoreChangeEvent, follow);
+  }, [about]);
+
   /** The page speaks of its last press alone; the cards of the others speak for themselves. */
   function beginPress() {
     const press = ++lastPress.current;
     setNotice(nothingToSay);
-    return (message: string, hasFailed = false) => {
-      if (press === lastPress.current) setNotice({ message, hasFailed });
+    return (message: string, hasFailed = false, more: Pick<Notice, 'about'> = {}) => {
+      if (press === lastPress.current) setNotice({ message, hasFailed, ...more });
     };
   }
 
@@ -62,8 +87,13 @@ export function useImageOrders(
     const tell = beginPress();
     // The pictures would be paid for and not saved.
     if (!outputDir) return tell('请先选择保存目录', true);
+    let isLeaving = true;
     const onCount = (counts: PressCounts) => {
-      if (counts.answered === requests.length) setSubmitting(false);
+      // Once: pictures of this press still come while the next one leaves.
+      if (isLeaving && counts.answered === requests.length) {
+        isLeaving = false;
+        setSubmitting(false);
+      }
       tell(progressText(words, counts, requests.length));
     };
     setShown({ taskId: '', canSaveAgain: false });
@@ -75,7 +105,9 @@ export function useImageOrders(
       const ends = endsOf(outcomes);
       if (!ends) return;
       const [taskId = ''] = outcomes.flatMap((end) => end.submitted?.taskId || []);
-      tell(endText(words, ends, taskId), ends.failed > 0);
+      const isWhole = ends.open + ends.failed === 0;
+      const more = isWhole ? {} : { about: requests.map(({ task }) => task.id) };
+      tell(endText(words, ends, taskId), ends.failed > 0, more);
       setShown({ taskId, canSaveAgain: false });
     } catch (error) {
       setSubmitting(false);
@@ -95,10 +127,25 @@ export function useImageOrders(
     await workflow.beginQuote(upload, { draftKey });
   }
 
+  /** What was refused for the form as it was may be right by now. */
+  const changing =
+    <Value>(change: (value: Value) => void) =>
+    (value: Value) => {
+      workflow.invalidateQuote();
+      setNotice((known) => (known.hasFailed ? nothingToSay : known));
+      change(value);
+    };
+
   return {
     workflow,
     outputDir,
-    chooseOutputDir,
+
+    /** Also for what waits to be sent. */
+    chooseFolder: changing((folder: string) => {
+      chooseOutputDir(folder);
+      const unsent = workflow.busy ? [] : workflow.pending.filter(isUnsent);
+      for (const { id } of unsent) workflow.changeFolder(id, folder);
+    }),
     isBusy: isSubmitting || workflow.busy,
     isWorking: openPresses > 0 || workflow.pending.some(mayHaveLeft),
     shown,
@@ -106,15 +153,7 @@ export function useImageOrders(
     refuse: (reason: string) => beginPress()(reason, true),
     sendOlder,
     sendNewer,
-
-    /** What was refused for the form as it was may be right by now. */
-    changing:
-      <Value>(change: (value: Value) => void) =>
-      (value: Value) => {
-        workflow.invalidateQuote();
-        setNotice((known) => (known.hasFailed ? nothingToSay : known));
-        change(value);
-      },
+    changing,
 
     /** What the main button does with a form of the 3.5 model. `task` is what the page calls an order. */
     newerButton(draftKey: string, tier: string, task: string) {

@@ -24,7 +24,9 @@ type SummaryState = Pick<StoredGenerationTask, 'status' | 'progress' | 'message'
  * saves again what could not be saved.
  */
 export function changedSummaries(tasks: readonly StoredGenerationTask[]): { id: string; state: SummaryState }[] {
-  const summaries = tasks.filter(({ details, status = '' }) => details?.taskRole === summaryRole && !isTaskDone(status));
+  const summaries = tasks.filter(
+    ({ details, status = '' }) => details?.taskRole === summaryRole && !isTaskDone(status),
+  );
   return summaries.flatMap((summary) => {
     const clones = tasks
       .filter(({ details }) => details?.parentRequestId === summary.id)

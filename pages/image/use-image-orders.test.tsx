@@ -1,0 +1,117 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { ApiClient } from '../core/api/client/create-client.ts';
+import { beginAccountScope, currentAccountScope } from '../core/base/account-scope.ts';
+import type { Fields } from '../core/base/read-first.ts';
+import { transportError } from '../core/base/request-errors.ts';
+import { imageService } from '../core/tasks/image-requests/image-service.fixture.ts';
+import { pageLedger } from '../core/tasks/image-requests/ledger.ts';
+import { posterRequests } from '../core/tasks/image-requests/poster-requests.fixture.ts';
+import { newOlderTask } from '../core/tasks/older-task.ts';
+import { rememberOutputDir } from '../core/tasks/output-folders.ts';
+import { savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
+import { loadGenerationTasks, patchGenerationTask } from '../core/tasks/store/task-store.ts';
+import { render } from '../ui/render.fixture.ts';
+import { useImageOrders } from './use-image-orders.ts';
+import { whiteOrderWords } from './white/white-words.ts';
+
+const session = { access_token: 't', actor_user_id: 7 };
+const poster = { page: 'poster', workspace: 'poster' } as const;
+const folder = 'D:\\图片';
+
+let host: ReturnType<typeof savingHost>;
+let uploads: (() => void)[];
+let isDrawn: boolean;
+let submit: (body: Fields) => unknown;
+
+beforeEach(() => {
+  beginAccountScope(session);
+  rememberOutputDir(poster.page, 'domestic', folder);
+  host = savingHost();
+  vi.stubGlobal('pelorin', host);
+  uploads = [];
+  isDrawn = false;
+  submit = ({ id }) => ({ task_id: id });
+  return () => vi.unstubAllGlobals();
+});
+
+/** Its first button orders one picture. The test says when the photo is uploaded. */
+function OrderPage({ apiClient }: { apiClient: ApiClient }) {
+  const base = { apiClient, session, businessMode: 'domestic' } as const;
+  const orders = useImageOrders(base, { ...poster, capabilityWorkflowId: 'poster' });
+  const order = () => {
+    const id = `order-${uploads.length + 1}`;
+    const task = newOlderTask({ id, businessMode: 'domestic', ...poster, outputDir: folder });
+    const body = () => new Promise<Fields>((go) => uploads.push(() => go({ id })));
+    return orders.sendOlder({ requests: [{ task, body }], words: whiteOrderWords(1) });
+  };
+  return (
+    <>
+      <button type="button" onClick={order}>
+        {orders.isBusy ? '正在提交' : '开始生成'}
+      </button>
+      <button type="button" onClick={() => orders.chooseFolder('E:\\新图片')}>
+        选择
+      </button>
+      <button type="button" onClick={() => orders.sendNewer(async () => [], 'draft')}>
+        继续生成
+      </button>
+      <p role="status">{orders.message}</p>
+    </>
+  );
+}
+
+function show() {
+  const newer = imageService().api;
+  const apiClient = {
+    ...newer,
+    async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
+      await onBody?.(body);
+      return submit(body);
+    },
+    async queryTask(taskId: string, route?: 'v2') {
+      if (route === 'v2') return newer.queryTask(taskId, route);
+      return isDrawn ? { status: 'completed', result_urls: ['https://media.example/1.png'] } : { status: 'processing' };
+    },
+  };
+  render(<OrderPage apiClient={apiClient as unknown as ApiClient} />);
+  return page.getByRole('button').first();
+}
+
+const statusOf = (id: string) => loadGenerationTasks().find((task) => task.id === id)?.status;
+
+test('while a press leaves, the pictures of the one before it don’t free the button', async () => {
+  const button = show();
+  await button.click();
+  await expect.element(button).toHaveTextContent('正在提交');
+  uploads[0]?.();
+  await expect.element(button).toHaveTextContent('开始生成');
+
+  await button.click();
+  await expect.element(button).toHaveTextContent('正在提交');
+  isDrawn = true;
+  await expect.poll(() => statusOf('order-1')).toBe('已完成');
+  await expect.element(button).toHaveTextContent('正在提交');
+  uploads[1]?.();
+  await expect.element(button).toHaveTextContent('开始生成');
+});
+
+test('what was said of a lost reply goes once the picture is there', async () => {
+  submit = () => Promise.reject(transportError('network_error'));
+  await show().click();
+  await expect.poll(() => uploads.length).toBe(1);
+  uploads[0]?.();
+  const message = page.getByRole('status');
+  await expect.element(message).toHaveTextContent('1 张处理中，结果会自动更新');
+  patchGenerationTask('order-1', { status: '已完成' });
+  await expect.element(message).toBeEmptyDOMElement();
+});
+
+test('what was left unsent is saved where the page saves by then', async () => {
+  const left = posterRequests(1, folder);
+  pageLedger.mergeImageRecoveryRecords('domestic', left, currentAccountScope(), poster);
+  show();
+  await page.getByRole('button', { name: '选择' }).click();
+  await page.getByRole('button', { name: '继续生成' }).click();
+  await expect.poll(() => host.saveGeneratedImages.mock.calls).toMatchObject([[{ outputDir: 'E:\\新图片' }]]);
+});
