@@ -25,10 +25,8 @@ const failure = (error: string): AgentStreamReply => ({ ok: false, status: 0, co
 export const agentOperations = {
   agentStreamStart: operation<[request: AgentStreamRequest], AgentStreamReply>('agent-stream-start', {
     refused: failure('untrusted_sender'),
-    unavailable: failure('network_error'),
   }),
   agentStreamCancel: operation<[request: { streamId: string }], { ok: boolean }>('agent-stream-cancel', {
     refused: { ok: false },
-    unavailable: { ok: false },
   }),
 };

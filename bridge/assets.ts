@@ -112,7 +112,6 @@ export const assetOperations = {
   >('list-local-assets'),
   importLocalAssets: operation<[request: ImportAssetsRequest], ImportAssetsReply>('import-local-assets', {
     refused: importFailure('媒体导入来源不受信任'),
-    unavailable: importFailure('导入资产失败'),
   }),
   updateLocalAsset: operation<
     [
@@ -126,18 +125,13 @@ export const assetOperations = {
       },
     ],
     { ok: true; item: LocalAssetItem } | { ok: false; error: string }
-  >('update-local-asset', { unavailable: { ok: false, error: '更新资产失败' } }),
-  deleteLocalAsset: operation<[id: string], { ok: boolean; deleted: boolean; error?: string }>('delete-local-asset', {
-    unavailable: { ok: false, deleted: false, error: '删除资产失败' },
-  }),
+  >('update-local-asset'),
+  deleteLocalAsset: operation<[id: string], { ok: boolean; deleted: boolean; error?: string }>('delete-local-asset'),
   readLocalAssetFile: operation<
     [id: string],
     { ok: boolean; id: string; name: string; mimeType: string; bytes: Uint8Array; error?: string }
-  >('read-local-asset-file', {
-    unavailable: { ok: false, id: '', name: '', mimeType: '', bytes: new Uint8Array(), error: '读取资产失败' },
-  }),
+  >('read-local-asset-file'),
   readPublicMediaFile: operation<[request: PublicMediaRequest], PublicMediaReply>('read-public-media-file', {
     refused: mediaFailure('媒体读取来源不受信任'),
-    unavailable: mediaFailure('读取公开媒体失败'),
   }),
 };

@@ -75,20 +75,9 @@ export interface OutfitDiagnosticEvent {
 export const cloudOperations = {
   apiRequest: operation<[request: BridgeApiRequest], BridgeApiReply>('api-request'),
   /** Whether the disk takes the record of a paid request, which has to outlive a crash. */
-  hasRoomForRecords: operation<[], boolean>('has-room-for-records', { unavailable: true }),
+  hasRoomForRecords: operation<[], boolean>('has-room-for-records'),
   downloadBinary: operation<[request: BinaryDownloadRequest], BinaryDownloadReply>('download-binary'),
-  downloadUpdatePackage: operation<[request: UpdatePackageRequest], UpdatePackageReply>('download-update-package', {
-    unavailable: {
-      ok: false,
-      status: 0,
-      path: '',
-      expectedSha256: '',
-      actualSha256: '',
-      size: 0,
-      message: '更新下载暂不可用',
-      reason: 'download-error',
-    },
-  }),
+  downloadUpdatePackage: operation<[request: UpdatePackageRequest], UpdatePackageReply>('download-update-package'),
   diagnosticLog: operation<[], string>('diagnostic-log'),
   latestCompletedTask: operation<[], string>('latest-completed-task'),
   outfitDiagnosticEvent: operation<[event: OutfitDiagnosticEvent], void>('outfit-diagnostic-event'),

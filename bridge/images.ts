@@ -77,12 +77,9 @@ export interface SaveImagesReply {
 }
 
 export const imageOperations = {
-  sliceGeneratedImage: operation<[request: SliceImageRequest], SliceImageResult>('slice-generated-image', {
-    unavailable: { ok: false, sourcePath: '', sourcePreviewUrl: '', paths: [], previewUrls: [], error: 'slice failed' },
-  }),
+  sliceGeneratedImage: operation<[request: SliceImageRequest], SliceImageResult>('slice-generated-image'),
   cacheGeneratedAsset: operation<[request: { url: string; baseName?: string }], CachedAssetReply>(
     'cache-generated-asset',
-    { unavailable: { ok: false, path: '', previewUrl: '', error: 'cache failed' } },
   ),
   saveGeneratedImages: operation<[request: SaveImagesRequest], SaveImagesReply>('save-generated-images'),
   showMediaContextMenu: operation<[request: { asset: string; suggestedName?: string }], void>(

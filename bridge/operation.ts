@@ -6,17 +6,14 @@ export interface Operation<Args extends readonly unknown[] = readonly unknown[],
   readonly channel: string;
   /** Answer to a request from anyone but the trusted page. Absent: the promise rejects with `untrustedSender`. */
   readonly refused?: Reply;
-  /** Answer while no host feature serves the operation. Absent: the promise rejects with `notAvailable`. */
-  readonly unavailable?: Reply;
   readonly types?: { args: Args; reply: Reply };
 }
 
 export const untrustedSender = 'UNTRUSTED_SENDER';
-export const notAvailable = 'NOT_AVAILABLE';
 
 export function operation<Args extends readonly unknown[], Reply>(
   channel: string,
-  answers: { refused?: Reply; unavailable?: Reply } = {},
+  answers: { refused?: Reply } = {},
 ): Operation<Args, Reply> {
   return { channel, ...answers };
 }

@@ -20,15 +20,11 @@ export const projectOperations = {
   saveDirectorProject: operation<
     [request: { rootDir?: string; projectDir?: string; projectName?: string; project: Record<string, unknown> }],
     DirectorProjectReply
-  >('save-director-project', {
-    unavailable: { ok: false, projectDir: '', projectJsonPath: '', folders: [], error: '项目保存失败' },
-  }),
+  >('save-director-project'),
   mergeDirectorVideos: operation<
     [request: { videos: { path: string }[]; projectDir?: string; outputName?: string }],
     MergedVideosReply
-  >('merge-director-videos', {
-    unavailable: { ok: false, outputPath: '', outputDir: '', probes: [], error: '视频合并失败' },
-  }),
+  >('merge-director-videos'),
   productPackagePrepareDirectory: operation<
     [request: { parentDir?: string; folderName?: string }],
     { ok: true; outputDir: string }

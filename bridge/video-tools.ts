@@ -28,43 +28,20 @@ export interface LocalWatermarkReply {
   error?: string;
 }
 
-const saveFailure = (error: string): SavedMediaReply => ({ ok: false, canceled: false, path: '', error });
-
 export const videoToolOperations = {
   saveRemoteMedia: operation<
     [request: { url: string; fileName: string; outputDir?: string; headers?: Record<string, string> }],
     SavedMediaReply
-  >('save-remote-media', { unavailable: saveFailure('保存失败，请稍后重试。') }),
+  >('save-remote-media'),
   saveHiddenWatermarkBatch: operation<
     [request: { items: { resultUrl: string; index: number; clientRequestId: string }[] }],
     HiddenWatermarkBatchReply
-  >('save-hidden-watermark-batch', {
-    unavailable: {
-      ok: false,
-      canceled: false,
-      path: '',
-      savedCount: 0,
-      results: [],
-      failures: ['保存失败，请稍后重试。'],
-    },
-  }),
+  >('save-hidden-watermark-batch'),
   saveVideoToolResult: operation<
     [request: { url: string; kind: 'video' | 'voice' | 'background'; fileName: string }],
     SavedMediaReply
-  >('save-video-tool-result', { unavailable: saveFailure('文件保存未完成，请检查网络和保存位置后重试') }),
+  >('save-video-tool-result'),
   localWatermarkRemove: operation<[request: { sourceUrl: string; outputDir?: string }], LocalWatermarkReply>(
     'local-watermark-remove',
-    {
-      unavailable: {
-        ok: false,
-        status: 'failed',
-        fileName: '',
-        filePath: '',
-        outputDir: '',
-        title: '',
-        sourcePlatform: '',
-        error: '保存失败，请稍后重试。',
-      },
-    },
   ),
 };

@@ -76,7 +76,7 @@ export async function startHost(platform: Platform): Promise<void> {
     fetchAccountMe: httpFetch,
     isTrustedSender: client.isTrustedPlatformMainSender,
   });
-  const { serve, answerRemaining } = createBridgeServer(platform, client.isTrustedPlatformMainEvent);
+  const { serve, requireAll } = createBridgeServer(platform, client.isTrustedPlatformMainEvent);
   const bridge = { serve, isTrusted: client.isTrustedPlatformMainEvent };
   registerPlatformAccountSessionHandlers(bridge, accounts);
 
@@ -90,7 +90,7 @@ export async function startHost(platform: Platform): Promise<void> {
   };
   for (const register of features) await register(host);
   const collector = await registerCollector(host);
-  answerRemaining();
+  requireAll();
   runOptionalHostIntegrations(isolatedQa, settings.isolatedCanvasPreview, [
     collector.startHotCollectorBridge,
     () => registerProtocolClient(platform),

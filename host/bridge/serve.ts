@@ -1,12 +1,12 @@
 import { operations } from '../../bridge/desktop-bridge.ts';
-import { notAvailable, type Operation, untrustedSender } from '../../bridge/operation.ts';
+import { type Operation, untrustedSender } from '../../bridge/operation.ts';
 import type { Handler, Host, Unread } from '../host.ts';
 import type { Caller, Platform } from '../platform/platform.ts';
 
 interface BridgeServer {
   readonly serve: Host['serve'];
-  /** Lets the operations that no feature has registered say so, instead of leaving the page without an answer. */
-  answerRemaining(): void;
+  /** Fails when an operation was forgotten: the page would meet that only where it calls it. */
+  requireAll(): void;
 }
 
 /** Registers the host's end of the bridge. Whoever isn't trusted gets a refusal, and no work is done. */
@@ -25,22 +25,18 @@ export function createBridgeServer(
     platform.answer(operation.channel, (caller, ...args) => {
       const unread = args as unknown as Unread<Args>;
       if (isTrusted(caller)) return handler(caller, ...unread);
-      return refused ? refused(...unread) : given(operation.refused, untrustedSender);
+      if (refused) return refused(...unread);
+      if (operation.refused === undefined) throw new Error(untrustedSender);
+      return operation.refused;
     });
   }
 
   return {
     serve,
-    answerRemaining() {
-      for (const operation of Object.values<Operation>(operations)) {
-        if (!served.has(operation.channel)) serve(operation, () => given(operation.unavailable, notAvailable));
-      }
+    requireAll() {
+      const channels = Object.values<Operation>(operations).map(({ channel }) => channel);
+      const missing = channels.filter((channel) => !served.has(channel));
+      if (missing.length > 0) throw new Error(`no feature serves ${missing.join(', ')}`);
     },
   };
-}
-
-/** The answer that the operation specifies for this case, or else a rejection. */
-function given<Reply>(answer: Reply | undefined, rejection: string): Reply {
-  if (answer === undefined) throw new Error(rejection);
-  return answer;
 }

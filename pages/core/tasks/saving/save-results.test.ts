@@ -59,7 +59,7 @@ test('what was noticed while cutting follows the line about saving, also after a
 });
 
 test('without preview addresses the results stand in their place', async () => {
-  const host = { ...hostThat(replyOf(paths)), fileUrls: () => Promise.reject(new Error('NOT_AVAILABLE')) };
+  const host = { ...hostThat(replyOf(paths)), fileUrls: () => Promise.reject(new Error('host error')) };
   expect(await saveResultsForPreview(results, host)).toMatchObject({ complete: true, previewImages: images });
 });
 
