@@ -25,7 +25,12 @@ test.each([
   ['https://a.example/x.jpg', 'video/quicktime; a=b', 'mov'],
   ['https://a.example/x.p', '', 'bin'],
   ['https://a.example/v1.5/x', '', 'bin'],
-  ['https://a.example/setup.EXE', '', 'bin'],
+  ...['EXE', 'chm', 'xll', 'iso', 'docm', 'html', 'svg'].map((ending) => [
+    `https://a.example/x.${ending}`,
+    'application/octet-stream',
+    'bin',
+  ]),
+  ...['jfif', 'tiff', 'heic', 'm4v', 'wav'].map((ending) => [`https://a.example/x.${ending}`, '', ending]),
   ['C:\\out\\a.jpeg', '', 'jpeg'],
   ['C:\\out\\a.lnk', '', 'bin'],
   ['/out/a.b/photo', '', 'bin'],

@@ -48,15 +48,19 @@ export function detectImageExtension(bytes: Uint8Array): string {
   return ['heic', 'heix', 'hevc', 'hevx', 'mif1', 'msf1'].includes(brand) ? 'heic' : '';
 }
 
-/** Opening such a file runs it, and a result must never do that. */
-const runnable = /^(?:exe|com|scr|pif|bat|cmd|msi|msp|msc|cpl|hta|js|jse|vbs|vbe|wsf|wsh|ps1|reg|lnk|url|jar|scf|inf)$/;
+/**
+ * What an address may name a file. Windows runs or mounts files under too many other endings to list, and a browser runs
+ * the scripts of an SVG.
+ */
+const mediaExtension =
+  /^(?:png|apng|jpe?g|jpe|jfif|webp|gif|bmp|tiff?|avif|hei[cf]|jxl|mp4|m4v|mov|webm|mkv|avi|mpe?g|3gp|ogv|mp3|wav|m4a|aac|ogg|oga|opus|flac)$/;
 
 /** The extension under which an asset is saved: by its declared type, else its bytes, else its address; "bin" if unknown. */
 export function extensionFromAsset(asset: string, contentType = '', bytes: Uint8Array = new Uint8Array()): string {
   const known = extensionFromContentType(contentType) || extensionFromBytes(bytes);
   if (known) return known;
   const named = extensionFromAddress(asset);
-  return runnable.test(named) ? 'bin' : named;
+  return mediaExtension.test(named) ? named : 'bin';
 }
 
 function extensionFromAddress(asset: string): string {

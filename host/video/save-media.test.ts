@@ -106,6 +106,21 @@ test('a result goes where the seller says, unless something is there or it is no
   expect(await saveResult(film)).toEqual({ ok: false, canceled: true, path: '' });
 });
 
+test.each([
+  ['video', `${'长'.repeat(76)}.hta-1.mp4`, `${'长'.repeat(76)}.hta.mp4`],
+  ['voice', `${'长'.repeat(90)}.mp3`, `${'长'.repeat(80)}.mp3`],
+  ['background', '', '保存音频.mp3'],
+])('a long name of a result (%s) is proposed with its own ending', async (kind, fileName, proposed) => {
+  const names: string[] = [];
+  const pickSave = async (options: { path: string }) => {
+    names.push(path.basename(options.path));
+    return '';
+  };
+  const result = { url: 'https://media.example/result', kind, fileName };
+  await saveVideoToolResult(result, { platform: { ...platform, pickSave }, download });
+  expect(names).toEqual([proposed]);
+});
+
 test('one film of a batch that fails leaves the others', async () => {
   answer = ({ url }, reply) => (url === '/2' ? reply.end('no film') : reply.end(film));
   const items = [1, 2, 3].map((index) => ({

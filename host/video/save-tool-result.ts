@@ -42,7 +42,8 @@ export async function saveVideoToolResult(
   if (!result || address?.protocol !== 'https:' || address.username || address.password) return failure(notSaved);
   const { title, filters, isFitting, maxBytes } = result;
   try {
-    const name = safeFilePart(trimmedText(fileName) || `${title}.${filters[0]?.extensions[0]}`);
+    // The ending comes last: what the service has named may be so long that it would be cut off.
+    const name = `${safeFilePart(trimmedText(fileName).replace(/\.[^.]+$/, '') || title)}.${filters[0]?.extensions[0]}`;
     const target = await platform.pickSave({ title, filters, path: path.join(platform.folder('downloads'), name) });
     if (!target) return { ok: false, canceled: true, path: '' };
     // Nobody should wait for a large file only to learn that.
