@@ -11,6 +11,7 @@ const localWatermarkBrowserTimeoutMs = 45_000;
 const localWatermarkResolverHardTimeoutMs = 50_000;
 const localWatermarkCleanupTimeoutMs = 1_500;
 const lookPauseMs = 500;
+const longestTitle = 1_000;
 
 /** The Chromium that shows the page: known to the packaged program; the installed browser is at least as new as this one. */
 const browserVersion = process.versions.chrome ?? '140.0.0.0';
@@ -26,7 +27,7 @@ const snapshot = `(() => {
   const players = [...document.querySelectorAll('video, video source')];
   const named = [...document.querySelectorAll('meta[property^="og:video"]')];
   const title = document.querySelector('meta[property="og:title"]')?.content || document.title;
-  return { title, videos: [...players.map((one) => one.currentSrc || one.src), ...named.map((one) => one.content)] };
+  return { title: title.slice(0, ${longestTitle}), videos: [...players.map((one) => one.currentSrc || one.src), ...named.map((one) => one.content)] };
 })()`;
 
 /**
@@ -49,6 +50,7 @@ export async function findPageVideo(
 }
 
 async function search(page: HiddenPage, link: string, lookup: Lookup | undefined): Promise<PageVideo | undefined> {
+  const hardEnd = Date.now() + localWatermarkResolverHardTimeoutMs;
   const loaded = new Set<string>();
   // Without it the page itself still tells what its player shows.
   await within(
@@ -58,17 +60,19 @@ async function search(page: HiddenPage, link: string, lookup: Lookup | undefined
     }),
   );
   await within(localWatermarkBrowserLoadTimeoutMs, page.load(link));
-  const end = Date.now() + localWatermarkBrowserTimeoutMs;
+  const end = Math.min(hardEnd, Date.now() + localWatermarkBrowserTimeoutMs);
   const refused = new Set<string>();
   while (Date.now() < end) {
     const seen = fieldsOf(await within(localWatermarkSnapshotTimeoutMs, page.evaluate(snapshot)));
     const addresses = [...listOf(seen.videos).map(trimmedText), ...loaded].filter(isWebAddress);
     for (const address of addresses.filter((one) => !refused.has(one))) {
+      if (Date.now() >= end) return undefined;
       const isPublic = await assertPublicHttpUrl(address, lookup).then(
         () => true,
         () => false,
       );
-      if (isPublic) return { address, title: trimmedText(seen.title) };
+      // The page can bend the script that has cut its title.
+      if (isPublic) return { address, title: trimmedText(seen.title).slice(0, longestTitle) };
       refused.add(address);
     }
     await pause(lookPauseMs);

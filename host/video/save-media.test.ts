@@ -112,8 +112,8 @@ test.each([
   ['background', '', '保存音频.mp3'],
 ])('a long name of a result (%s) is proposed with its own ending', async (kind, fileName, proposed) => {
   const names: string[] = [];
-  const pickSave = async (options: { path: string }) => {
-    names.push(path.basename(options.path));
+  const pickSave = async (options: { path?: string }) => {
+    names.push(path.basename(options.path ?? ''));
     return '';
   };
   const result = { url: 'https://media.example/result', kind, fileName };
