@@ -10,8 +10,12 @@ export function maskTokens(text: string): string {
   return text.replace(/Bearer\s+[A-Za-z0-9._-]+/gi, `Bearer ${redacted}`).replace(serviceToken, `$1${redacted}`);
 }
 
-/** A field with such a name holds a secret, however deep it lies. */
-export const secretName = /token|password|secret|authorization|cookie|credential/i;
+/**
+ * A field with such a name holds a secret, however deep it lies. With the last three anybody may write to the storage;
+ * longer names, such as content_policy, say why a picture was refused.
+ */
+export const secretName =
+  /token|password|secret|authorization|cookie|credential|signature|access[-_]?key[-_]?id|^policy$/i;
 
 /** Name and opening quote of a JSON field with a text value. JSON inside a JSON text has its quotes escaped. */
 const textField = /(\\{0,15})"([^"\\]+)\1"\s*:\s*\1"/g;

@@ -26,6 +26,11 @@ test.each<[string, unknown, unknown]>([
     JSON.stringify({ payload: JSON.stringify({ password: 'p', n: 1 }), notes: ['Bearer abc'] }),
     { payload: '{"password":"<redacted>","n":1}', notes: ['Bearer <redacted>'] },
   ],
+  [
+    'the signed right to an upload',
+    '{"fields":{"policy":"p","accessKeyId":"k","content_policy":"strict"}}',
+    { fields: { policy: '<redacted>', accessKeyId: '<redacted>', content_policy: 'strict' } },
+  ],
   ['a list', '[{"code":"1"},2]', { 0: { code: '<redacted>' }, 1: 2 }],
   ['a number', '5', {}],
   ['no JSON', 'see https://a.example/?sig=1', 'see <url>'],

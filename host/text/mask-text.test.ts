@@ -22,6 +22,11 @@ test.each([
     '{"refresh_token":"pa_abc","cookie":"a=pa_abc"}',
     '{"refresh_token":"pa_<redacted>","cookie":"<redacted>"}',
   ],
+  [
+    'the signed right to an upload, but not why a picture was refused',
+    '{"OSSAccessKeyId":"k","policy":"p","x-amz-signature":"s","content_policy":"nudity"}',
+    '{"OSSAccessKeyId":"<redacted>","policy":"<redacted>","x-amz-signature":"<redacted>","content_policy":"nudity"}',
+  ],
   ['a value that was cut off', '{"password":"abc', '{"password":"<redacted>'],
 ])('masks %s', (_name, text, masked) => {
   expect(maskText(text)).toBe(masked);

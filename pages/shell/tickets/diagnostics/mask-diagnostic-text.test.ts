@@ -18,6 +18,11 @@ test.each([
     '{"detail":"{\\"new_password\\":\\"<redacted>\\"}"}',
   ],
   ['addresses up to the Chinese mark', '见 HTTPS://a.b/c?sig=1，再看"http://d"。', '见 <url>，再看"<url>"。'],
+  [
+    'the signed right to an upload, but not why a picture was refused',
+    '{"OSSAccessKeyId":"k","policy":"p","x-amz-signature":"s","content_policy":"nudity"}',
+    '{"OSSAccessKeyId":"<redacted>","policy":"<redacted>","x-amz-signature":"<redacted>","content_policy":"nudity"}',
+  ],
   ['a value that was cut off', ' {"password":"ab', '{"password":"<redacted>'],
 ])('masks %s', (_name, text, masked) => {
   expect(sanitizeTicketDiagnosticText(text)).toBe(masked);
