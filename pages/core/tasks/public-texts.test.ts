@@ -42,6 +42,11 @@ test.each([
   expect(publicTaskFailureMessage(reply)).toBe(text);
 });
 
+test('an endless reason of a failed task leaves room for the others', () => {
+  const message = '图片尺寸过小'.repeat(1_000);
+  expect(publicTaskFailureMessage({ data: { message } })).toBe(message.slice(0, 1_000));
+});
+
 test('a video failure never names who made the video', () => {
   expect(publicVideoFailureMessage({ data: { message: '上游通道异常' } })).toBe('视频生成失败，请稍后重试');
   expect(publicVideoFailureMessage({ data: { message: '图片尺寸过小' } })).toBe('图片尺寸过小');

@@ -1,5 +1,6 @@
 import { customerMessage, publicStatusText } from '../api/error-texts/customer-message.ts';
 import { errorPayloadOrSelf, mentionsUpstreamOrPermission } from '../api/error-texts/search-payload.ts';
+import { longestServiceText } from '../api/error-texts/technical-text.ts';
 import { classifyVideoFailureMessage } from '../api/error-texts/video-failure.ts';
 import { recordText, replyText, standardDataRecord } from '../base/reply-readers.ts';
 import { isTaskDone, isTaskFailed, isTaskUnavailable, taskUnavailableMessage } from '../base/status-words.ts';
@@ -43,8 +44,9 @@ export function publicTaskStatus(status: string): string {
 const generalFailure = '操作失败，请稍后重试';
 
 export function publicTaskFailureMessage(reply: unknown): string {
-  const message =
+  const said =
     recordText(standardDataRecord(reply), ['message']) || recordText(reply, ['reason', 'msg', 'detail', 'error']);
+  const message = said.slice(0, longestServiceText);
   const status = replyText(reply, statusKeys);
   const code = replyText(reply, statusCodeKeys).trim();
   if (code === '503' || isTaskUnavailable([status, code, message].join('\n'))) return taskUnavailableMessage;

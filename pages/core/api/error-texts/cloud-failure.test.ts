@@ -71,3 +71,12 @@ describe('the sentence of the content generator', () => {
     expect(copywritingErrorMessage(status, payload)).toBe(sentence);
   });
 });
+
+it.each([
+  [403, '登录设备数量已达上限'],
+  [400, '图片尺寸不符合要求'],
+])('an endless reason of a refusal (%d) leaves room for the tasks', (status, reason) => {
+  const payload = { detail: reason.padEnd(5_000, '，请更换') };
+  const expected = payload.detail.slice(0, 1_000);
+  expect(apiErrorMessage(status, payload)).toBe(expected);
+});

@@ -44,10 +44,14 @@ export function safeUserMessage(text: string, fallback = '操作失败，请稍�
   return unfit ? fallback : shown;
 }
 
-/** The same with a final full stop; the general text keeps its own ending. */
+/** What the service says is kept with the tasks, and an endless text would leave no room for them. */
+export const longestServiceText = 1_000;
+
+/** The same for what the service says, with a final full stop; the general text keeps its own ending. */
 export function safeSentence(text: string, fallback?: string): string {
   const sentence = text.trim();
-  return safeUserMessage(sentence === '' || sentence.endsWith('。') ? sentence : `${sentence}。`, fallback);
+  const ended = sentence === '' || sentence.endsWith('。') ? sentence : `${sentence}。`;
+  return safeUserMessage(ended.slice(0, longestServiceText), fallback);
 }
 
 /** Chinese words for the seller, apart from web addresses and short names. */
