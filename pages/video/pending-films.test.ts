@@ -19,10 +19,12 @@ const film = (changes: Partial<StoredGenerationTask> = {}) =>
     ...changes,
   });
 
+/** Every change of the list of tasks tidies, as in the program. */
 function shop() {
   const storage = memoryStorage();
-  const tasks = createTaskStore({ storage, now: Date.now, announce: () => {} });
-  return { storage, tasks, pending: createPendingFilms(storage, tasks) };
+  const tasks = createTaskStore({ storage, now: Date.now, announce: () => pending.tidy('domestic') });
+  const pending = createPendingFilms(storage, tasks);
+  return { storage, tasks, pending };
 }
 
 test('a film that the list of tasks has lost comes back, and one that has ended doesn’t', () => {
@@ -34,6 +36,15 @@ test('a film that the list of tasks has lost comes back, and one that has ended 
   tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter(({ id }) => id !== 'done'));
   pending.tidy('domestic');
   expect(tasks.loadGenerationTasks().map(({ id }) => id)).toEqual(['lost']);
+});
+
+test('a film that never ended leaves after a month, and doesn’t come back', () => {
+  const { storage, tasks, pending } = shop();
+  const createdAt = new Date(Date.now() - 31 * 86_400_000).toISOString();
+  pending.add(film({ id: 'endless', createdAt, generationSubmissionState: 'unknown' }));
+  tasks.upsertGenerationTask(film({ id: 'new' }));
+  expect(tasks.loadGenerationTasks().map(({ id }) => id)).toEqual(['new']);
+  expect([...storage.texts.values()].join()).not.toContain('endless');
 });
 
 test('nothing is ordered beside a damaged or full list, which stays as it is', () => {

@@ -7,7 +7,7 @@ import { accountKeys } from '../core/base/storage-keys.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import { createRequestLists } from '../core/tasks/request-lists.ts';
-import { isTaskRunning } from '../core/tasks/store/task-records.ts';
+import { isGenerationTaskFresh, isTaskRunning } from '../core/tasks/store/task-records.ts';
 import * as taskStore from '../core/tasks/store/task-store.ts';
 
 /** New requests need a list that stays within this. */
@@ -16,8 +16,8 @@ const maxLength = 512_000;
 type TaskList = Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'upsertGenerationTasks'>;
 
 /**
- * Films that were ordered and aren't in the seller's folder yet. The list of tasks drops what is too much for it, and a film
- * takes long: what it has lost comes back from here. A list that can't be read is left as it is, and holds up new orders.
+ * Films that were ordered and aren't in the seller's folder yet. What the list of tasks has lost comes back from here, unless
+ * it is too old for both. A list that can't be read is left as it is, and holds up new orders.
  */
 export function createPendingFilms(storage: TextStore, tasks: TaskList) {
   const lists = createRequestLists<StoredGenerationTask>(storage);
@@ -50,7 +50,9 @@ export function createPendingFilms(storage: TextStore, tasks: TaskList) {
       const pending = read(mode);
       if (pending.length === 0) return;
       const listed = new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
-      const open = pending.filter(({ id }) => isTaskRunning(listed.get(id) ?? {}));
+      const isOpen = (film: StoredGenerationTask) =>
+        isTaskRunning(listed.get(film.id) ?? {}) && isGenerationTaskFresh(film);
+      const open = pending.filter(isOpen);
       if (open.length < pending.length) lists.write(keyOf(mode), open, lists.textOf(open), true);
       const lost = open.filter(({ id }) => !listed.has(id));
       if (lost.length > 0) tasks.upsertGenerationTasks(lost);

@@ -180,7 +180,7 @@ test('a saved picture whose task could not be recorded is not saved again', asyn
 test('a request that is older than the list of tasks keeps anything is closed all the same', async () => {
   page.service.answers.submit = () => Promise.reject(transportError('network_error'));
   await page.press();
-  await page.pass(72 * 3_600_000);
+  await page.pass(31 * 86_400_000);
   expect(page.view()).toMatchObject({ pending: [], message: '已自动保存 1 张图片' });
   expect([page.saved.length, page.tasks.loadGenerationTasks()]).toEqual([1, []]);
 });

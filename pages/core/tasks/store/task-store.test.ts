@@ -77,22 +77,28 @@ test('many tasks are stored as one change', () => {
 });
 
 test('records leave 48 hours after their creation, unless paid images are still to come', () => {
-  const sent = { taskId: 't1', regenerateRequest: { submitMethod: 'generation' as const, payload: {} } };
+  const days = (age: number, quiet: number) => ({ createdAt: hoursAgo(24 * age), updatedAt: hoursAgo(24 * quiet) });
+  const lost = { generationSubmissionState: 'unknown' } as const;
+  const refused = { generationSubmissionState: 'rejected', status: '提交失败' } as const;
   const records = [
     makeTask('old', { createdAt: hoursAgo(49), updatedAt: hoursAgo(0) }),
     makeTask('undated', { createdAt: 'soon', updatedAt: undefined }),
     makeTask('recent', { createdAt: hoursAgo(48) }),
-    makeTask('paid', { ...sent, createdAt: hoursAgo(100), status: '等待恢复' }),
-    makeTask('saved late', { ...sent, createdAt: hoursAgo(100), updatedAt: hoursAgo(1), status: '已完成' }),
-    makeTask('saved', { ...sent, createdAt: hoursAgo(100), updatedAt: hoursAgo(99), status: '已完成' }),
-    makeTask('unsaved', { taskId: 't2', createdAt: hoursAgo(100), updatedAt: hoursAgo(99), status: '保存失败' }),
-    makeTask('given up', { taskId: 't3', createdAt: hoursAgo(31 * 24), status: '保存失败' }),
+    makeTask('paid', { ...days(4, 4), taskId: 't1', status: '生成中' }),
+    makeTask('perhaps paid', { ...days(29, 29), ...lost, status: '等待恢复' }),
+    makeTask('saved late', { ...days(4, 1), taskId: 't1', status: '已完成' }),
+    makeTask('saved', { ...days(4, 3), taskId: 't1', status: '已完成' }),
+    makeTask('refused late', { ...days(4, 1), ...refused }),
+    makeTask('refused', { ...days(4, 3), ...refused }),
+    makeTask('unsaved', { ...days(4, 4), taskId: 't2', status: '保存失败' }),
+    makeTask('given up', { ...days(31, 1), taskId: 't3', status: '保存失败' }),
     { ...makeTask('nameless'), workspace: '' },
     'damaged',
   ];
+  const kept = ['undated', 'recent', 'paid', 'perhaps paid', 'saved late', 'refused late', 'unsaved'];
   storage.texts.set(keyOf(7), JSON.stringify(records));
-  expect(ids(store.loadGenerationTasks())).toEqual(['undated', 'recent', 'paid', 'saved late', 'unsaved']);
-  expect(ids(storedIn(7))).toEqual(['undated', 'recent', 'paid', 'saved late', 'unsaved']);
+  expect(ids(store.loadGenerationTasks())).toEqual(kept);
+  expect(ids(storedIn(7))).toEqual(kept);
   expect(events).toEqual([]);
 });
 
@@ -103,42 +109,43 @@ test('an unreadable list counts as empty and is replaced by the next write', () 
   expect(ids(storedIn(7))).toEqual(['a']);
 });
 
-test('120 records stay: settled ones leave before those still to be followed or saved, the oldest first', () => {
-  const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString();
-  const records = [
-    makeTask('running', { status: '生成中', updatedAt: minutesAgo(500) }),
-    makeTask('unsaved', { status: '保存失败', updatedAt: minutesAgo(499) }),
-    makeTask('failed', { status: '生成失败', updatedAt: minutesAgo(498) }),
-    makeTask('unsaved for days', {
-      taskId: 't',
-      status: '保存失败',
-      createdAt: hoursAgo(49),
-      updatedAt: minutesAgo(1),
-    }),
-    ...Array.from({ length: 120 }, (_, index) =>
-      makeTask(`done-${index}`, { status: '已完成', updatedAt: minutesAgo(index) }),
-    ),
-  ];
-  store.writeGenerationTasks(records);
-  const kept = ids(store.loadGenerationTasks());
-  expect(kept).toHaveLength(120);
-  expect(kept.slice(-3)).toEqual(['done-117', 'unsaved', 'running']);
+const many = (count: number, name: string, fields: Partial<StoredGenerationTask>) =>
+  Array.from({ length: count }, (_, index) => makeTask(`${name}-${index}`, fields));
+const older = { regenerateRequest: { submitMethod: 'generation', payload: {} } } as const;
+const newer = {
+  generationRoute: 'v2',
+  regenerateRequest: { submitMethod: 'generation-v2', payload: {} },
+} as const;
+const unsent = { generationSubmissionState: 'unconfirmed' } as const;
 
-  store.writeGenerationTasks(records.map((task) => ({ ...task, status: '生成中' })));
-  expect(ids(store.loadGenerationTasks()).slice(-1)).toEqual(['done-119']);
+test('120 records stay, the newest first; settled ones leave before those that run', () => {
+  const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString();
+  const settled = many(120, 'done', { status: '已完成' });
+  const dated = settled.map((task, index) => ({ ...task, updatedAt: minutesAgo(index) }));
+  store.writeGenerationTasks([makeTask('running', { status: '生成中', updatedAt: minutesAgo(500) }), ...dated]);
+  const kept = ids(store.loadGenerationTasks());
+  expect([kept.length, kept.slice(-2)]).toEqual([120, ['done-118', 'running']]);
+  store.writeGenerationTasks([makeTask('new'), ...dated].map((task) => ({ ...task, status: '生成中' })));
+  expect(store.loadGenerationTasks()).toHaveLength(120);
 });
 
-test('a request of the older route stays until its images are saved, however many newer tasks run', () => {
-  const sent = { taskId: 't', regenerateRequest: { submitMethod: 'generation' as const, payload: {} } };
-  const older = [
-    makeTask('uploading', { status: '上传素材', generationSubmissionState: 'unconfirmed' }),
-    ...['生成中', '保存失败', '已完成'].map((status) => makeTask(status, { ...sent, status })),
-  ].map((task) => ({ ...task, updatedAt: hoursAgo(3) }));
-  const newer = Array.from({ length: 120 }, (_, index) =>
-    makeTask(`${index}`, { status: '生成中', generationRoute: 'v2', generationSubmissionState: 'unconfirmed' }),
-  );
-  store.writeGenerationTasks([...older, ...newer]);
-  expect(ids(store.loadGenerationTasks()).slice(-4)).toEqual(['116', 'uploading', '生成中', '保存失败']);
+test('a list of earlier versions loses nothing that is paid for or about to be sent, whatever comes after it', () => {
+  const open = [
+    makeTask('running', { ...older, taskId: 't1', status: '生成中' }),
+    makeTask('running, without its request', { taskId: 't2', status: '生成中' }),
+    makeTask('without a reply', { ...older, generationSubmissionState: 'unknown', status: '提交任务' }),
+    makeTask('unsaved', { ...older, taskId: 't3', status: '保存失败' }),
+    makeTask('partly saved', { taskId: 't4', status: '保存部分失败' }),
+    makeTask('newer, running', { ...newer, taskId: 'v2_1', status: '生成中' }),
+    makeTask('newer, unsaved', { ...newer, taskId: 'v2_2', status: '保存失败' }),
+  ].map((task) => ({ ...task, createdAt: hoursAgo(60), updatedAt: hoursAgo(59) }));
+  const uploading = makeTask('being uploaded', { ...unsent, status: '上传素材', updatedAt: hoursAgo(2) });
+  const waiting = makeTask('newer, unsent', { ...newer, ...unsent, status: '等待继续生成' });
+  const list = [...many(111, 'done', { status: '已完成' }), waiting, uploading, ...open];
+  storage.texts.set(keyOf(7), JSON.stringify(list));
+  expect(store.loadGenerationTasks()).toEqual(list);
+  store.upsertGenerationTasks(many(150, 'later', { ...newer, ...unsent, status: '准备生成', updatedAt: hoursAgo(0) }));
+  expect(ids(store.loadGenerationTasks())).toEqual(expect.arrayContaining(ids([uploading, ...open])));
 });
 
 test('only addresses are kept of result images', () => {
@@ -151,12 +158,17 @@ test('only addresses are kept of result images', () => {
   expect(images).toEqual({ a: kept, b: undefined, c: Array(12).fill('https://cdn.example/a') });
 });
 
-test('new tasks have the room of those that are settled, and none that others still need', () => {
-  const running = Array.from({ length: 100 }, (_, index) => makeTask(`${index}`, { status: '生成中' }));
-  const settled = Array.from({ length: 50 }, (_, index) => makeTask(`s${index}`, { status: '已完成' }));
-  const unsaved = makeTask('u', { status: '保存失败', taskId: 't' });
-  const old = makeTask('o', { status: '生成中', createdAt: hoursAgo(72) });
-  expect(roomForTasks([...running, ...settled, unsaved, old], now)).toBe(19);
+test('only what runs takes room from new tasks', () => {
+  const running = many(100, 'running', { ...older, taskId: 't', status: '生成中' });
+  const others = [
+    ...many(50, 'done', { status: '已完成' }),
+    ...many(130, 'unsaved', { taskId: 't', status: '保存失败' }),
+    ...many(96, 'unsent outfits', { ...unsent, page: 'outfit_batch', status: '等待继续生成' }),
+    ...many(96, 'unsent pictures', { ...newer, ...unsent, status: '等待继续生成' }),
+    makeTask('old', { status: '生成中', createdAt: hoursAgo(72) }),
+  ];
+  expect(roomForTasks([...running, ...others], now)).toBe(20);
+  expect(roomForTasks([...running, ...many(19, 'uploading', { ...unsent, status: '上传素材' })], now)).toBe(1);
   expect(roomForTasks([...running, ...running], now)).toBe(0);
 });
 
