@@ -5,11 +5,13 @@ import type { AgentRuntimeState } from '../runtime/runtime-state.ts';
 import { closeLocalRun, deadlineOf, type LocalRunClaim, runClaimedLocalRun } from './run-journal.ts';
 
 const longestTimer = 2 ** 31 - 1;
+/** What is known of a step stays for good, under its id: an endless one would leave no room for paid requests. */
+const longestRunId = 128;
 
 /** Does a step that the service waits for, unless it runs already or is done. Never rejects. */
 export async function executeLocalRun(state: AgentRuntimeState, conversationId: string, runId: string): Promise<void> {
   const { api, account, storage, localRuns, finishedRuns } = state;
-  if (!state.isLive() || localRuns.has(runId) || finishedRuns.has(runId)) return;
+  if (!state.isLive() || runId.length > longestRunId || localRuns.has(runId) || finishedRuns.has(runId)) return;
   localRuns.add(runId);
   try {
     await runClaimedLocalRun(runId, {

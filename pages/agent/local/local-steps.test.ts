@@ -1,7 +1,12 @@
 import { describe, expect, test } from 'vitest';
+import { recordedClient } from '../../core/api/client/recorded-client.fixture.ts';
+import { beginAccountScope, currentAccountScope } from '../../core/base/account-scope.ts';
+import type { LoginSession } from '../../core/base/login-session.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
+import { type AgentRuntimeParts, createRuntimeState } from '../runtime/runtime-state.ts';
+import { executeLocalRun } from './execute-local-run.ts';
 import { deadlineOf, type LocalRunContext, runClaimedLocalRun } from './run-journal.ts';
 import { searchAssetsForAgent } from './search-assets.ts';
 import { trimVideoForAgent } from './trim-video.ts';
@@ -61,8 +66,9 @@ describe('a step on this computer', () => {
   });
 
   test('may be claimed again when the claim got no answer', async () => {
-    const { heard, run } = computer();
+    const { storage, heard, run } = computer();
     await expect(run({ claim: fails })).rejects.toThrow('没有网络');
+    expect([...storage.texts.keys()]).toEqual([]);
     await run();
     expect(heard).toEqual(['claim', expect.objectContaining({ status: 'succeeded' })]);
   });
@@ -108,6 +114,21 @@ describe('a step on this computer', () => {
     const prepared = { items: Array.from({ length: 100 }, (_, index) => ({ index, prompt: '换'.repeat(3000) })) };
     for (let index = 0; index < 20; index += 1) await run({ execute: async () => prepared }, crypto.randomUUID());
     expect([...storage.texts].flat().join('').length).toBeLessThan(10_000);
+  });
+
+  test('is left alone when its id is endless, before anything is written', async () => {
+    const storage = memoryStorage();
+    const { client, requests } = recordedClient([500, {}]);
+    const session: LoginSession = { access_token: 'own', actor_user_id: 7 };
+    beginAccountScope(session);
+    const parts = { storage, localTools: {}, exclusive: (_name, task) => task() } as Partial<AgentRuntimeParts>;
+    const owner = { apiClient: client, session, account: currentAccountScope() };
+    const state = createRuntimeState(owner, parts as AgentRuntimeParts);
+    state.pages = 1;
+    await executeLocalRun(state, 'c', 'x'.repeat(129));
+    expect([requests.length, storage.texts.size]).toEqual([0, 0]);
+    await executeLocalRun(state, 'c', 'x'.repeat(128));
+    expect(requests).toHaveLength(1);
   });
 
   test('that is done is reported as done, also when there is no room to note its outcome', async () => {

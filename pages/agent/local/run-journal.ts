@@ -34,7 +34,7 @@ export interface LocalRunContext {
   /** Whose step it is. */
   scope: string;
   deviceId: string;
-  storage: TextStore;
+  storage: TextStore & Pick<Storage, 'removeItem'>;
   isCurrent: () => boolean;
   claim: (runId: string, deviceId: string) => Promise<LocalRunClaim>;
   complete: (runId: string, body: Fields) => Promise<Fields>;
@@ -82,7 +82,7 @@ async function runUnderLock(key: string, runId: string, context: LocalRunContext
       return await context.claim(runId, deviceId);
     } catch (error) {
       // Nothing was done yet, so the step may be claimed again.
-      if (isNew) storage.setItem(key, '');
+      if (isNew) storage.removeItem(key);
       throw error;
     }
   };

@@ -3,7 +3,6 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
-import type { TextStore } from '../../core/base/page-storage.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { AgentConversation, AgentImageSettings } from '../conversation.ts';
@@ -18,7 +17,7 @@ import type { AgentTurnRecord } from './records.ts';
 /** What the runtime stands on. Tests hand in their own. */
 export interface AgentRuntimeParts {
   /** Survives a restart. */
-  storage: TextStore;
+  storage: LocalRunContext['storage'];
   /** Gone with the program; the canvas leaves its material there. */
   runStorage: Pick<Storage, 'getItem' | 'removeItem'>;
   clock: Clock;
