@@ -86,6 +86,24 @@ export function createPoseMannequinController(parts: MannequinParts) {
     return { preparation: null, receipt };
   }
 
+  /** Asks the service how far the picture is. Null: it isn't on its way any more. */
+  async function recover(id: string): Promise<RecoveredMannequin | null> {
+    const isConfirming = ({ phase, confirmationRequestId, preparationId }: PoseMannequinRecord) =>
+      phase === 'confirming' && Boolean(confirmationRequestId && preparationId);
+    const record = find(id);
+    if (!record) return null;
+    if (isConfirming(record)) return recoverConfirmation(record);
+    const preparation = await findPreparation(id);
+    const latest = find(id);
+    if (!latest) return null;
+    if (isConfirming(latest)) return recoverConfirmation(latest);
+    return { preparation: preparation ? acceptPreparation(preparation) : null, receipt: null };
+  }
+
+  function discardFailed(id: string): void {
+    if (find(id)?.phase !== 'confirming') drop(id);
+  }
+
   return {
     readAll,
     find,
@@ -105,8 +123,15 @@ export function createPoseMannequinController(parts: MannequinParts) {
       return true;
     },
 
-    discardFailed(id: string): void {
-      if (find(id)?.phase !== 'confirming') drop(id);
+    discardFailed,
+
+    /** Gives an earlier preparation of the picture up when the service has none: it was lost, and is free. */
+    async discardLost(referenceAssetId: string): Promise<void> {
+      const known = readAll().find((record) => record.referenceAssetId === referenceAssetId);
+      if (!known || known.phase === 'confirming') return;
+      const found = await recover(known.clientRequestId);
+      const isUnderWay = found?.receipt || (found?.preparation && found.preparation.status !== 'failed');
+      if (!isUnderWay) discardFailed(known.clientRequestId);
     },
 
     beginPreparation({
@@ -144,19 +169,7 @@ export function createPoseMannequinController(parts: MannequinParts) {
       return receipt;
     },
 
-    /** Asks the service how far the picture is. Null: it isn't on its way any more. */
-    async recover(id: string): Promise<RecoveredMannequin | null> {
-      const isConfirming = ({ phase, confirmationRequestId, preparationId }: PoseMannequinRecord) =>
-        phase === 'confirming' && Boolean(confirmationRequestId && preparationId);
-      const record = find(id);
-      if (!record) return null;
-      if (isConfirming(record)) return recoverConfirmation(record);
-      const preparation = await findPreparation(id);
-      const latest = find(id);
-      if (!latest) return null;
-      if (isConfirming(latest)) return recoverConfirmation(latest);
-      return { preparation: preparation ? acceptPreparation(preparation) : null, receipt: null };
-    },
+    recover,
   };
 }
 

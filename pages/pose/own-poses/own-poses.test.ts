@@ -113,6 +113,17 @@ describe('a preparation', () => {
     );
   });
 
+  it.each([
+    ['queued', false],
+    ['failed', true],
+    ['unknown to the service', true],
+  ])('that is %s makes room for another one: %s', async (status, isGone) => {
+    const controller = controllerWith(status.includes(' ') ? null : { ...preparation, status });
+    controller.beginPreparation(request);
+    await controller.discardLost('a1');
+    expect(controller.find(id) === undefined).toBe(isGone);
+  });
+
   it('whose reply was lost goes on when the service has it', async () => {
     const statuses: string[] = [];
     const receipt = await prepareMannequin(request, {

@@ -33,6 +33,8 @@ export async function prepareMannequin(
 ): Promise<PreparationReceipt> {
   const { clientRequestId: id, referenceAssetId } = request;
   signal.throwIfAborted();
+  await controller.discardLost(referenceAssetId);
+  signal.throwIfAborted();
   controller.beginPreparation(request);
   const inTime = <Result>(work: Promise<Result>) => withinWindow(() => controller.timeRemaining(id), work);
 
