@@ -16,13 +16,15 @@ export function createPendingRecords(storage: PoseStorage, accountScope: string)
     if (known?.text !== text || !known) known = { text, records: parsePendingRecords(text) };
     return known.records;
   }
-  const readAll = (): PosePendingRecord[] => {
+  const isReadable = (): boolean => {
     try {
-      return readStrictly();
+      readStrictly();
+      return true;
     } catch {
-      return [];
+      return false;
     }
   };
+  const readAll = (): PosePendingRecord[] => (isReadable() ? readStrictly() : []);
   const find = (id: string) => readAll().find(({ body }) => body.clientRequestId === id);
 
   function write(record: PosePendingRecord): void {
@@ -42,5 +44,5 @@ export function createPendingRecords(storage: PoseStorage, accountScope: string)
     else storage.removeItem(key);
   }
 
-  return { readAll, find, write, clear, assertReadable: (): void => void readStrictly() };
+  return { isReadable, readAll, find, write, clear, assertReadable: (): void => void readStrictly() };
 }

@@ -38,7 +38,7 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
     refuseUnless(isAccountScopeCurrent(current) && current.accountScope === accountScope, '账号已切换');
   };
 
-  const { readAll, find, write, clear, assertReadable } = createPendingRecords(storage, accountScope);
+  const { isReadable, readAll, find, write, clear, assertReadable } = createPendingRecords(storage, accountScope);
 
   function writeBeforeSending(record: PosePendingRecord): void {
     assertReadable();
@@ -128,6 +128,7 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
   }
 
   return {
+    isReadable,
     readAll,
     find,
     clear,

@@ -69,6 +69,7 @@ describe('a finished task', () => {
     storage = memoryStorage();
   });
   const task = view('completed', result('a'), result('b'));
+  const saved = { text: '已自动保存 2 张图片', tone: 'info' };
 
   /** The program as it is after a start; `refusalOf` says which picture can't be saved. */
   function start(
@@ -92,7 +93,7 @@ describe('a finished task', () => {
 
   it('is saved once, whoever asks', async () => {
     const { save, calls } = start();
-    expect(await Promise.all([save(), save()])).toEqual(['已自动保存 2 张图片', '已自动保存 2 张图片']);
+    expect(await Promise.all([save(), save()])).toEqual([saved, saved]);
     expect([await save(), await start().save()]).toEqual([null, null]);
     expect(calls.map(([{ baseName, onlyOnce }]) => [baseName, onlyOnce])).toEqual([['pose_studio_t_1', true]]);
   });
@@ -103,14 +104,14 @@ describe('a finished task', () => {
     const begun = before.save();
     isOpen = false;
     const { save, calls } = start(undefined, storage);
-    expect(await Promise.all([begun, save(), save()])).toEqual([null, '已自动保存 2 张图片', '已自动保存 2 张图片']);
+    expect(await Promise.all([begun, save(), save()])).toEqual([null, saved, saved]);
     expect([before.calls.length, calls.length]).toEqual([0, 1]);
   });
 
   it('that was saved in part is tried again after the next start', async () => {
     const { save } = start((_image, index) => (index === 1 ? '目录没有写入权限' : ''));
-    expect([await save(), await save()]).toEqual(['目录没有写入权限', null]);
-    expect(await start().save()).toBe('已自动保存 2 张图片');
+    expect([await save(), await save()]).toEqual([{ text: '目录没有写入权限', tone: 'danger' }, null]);
+    expect(await start().save()).toEqual(saved);
   });
 });
 

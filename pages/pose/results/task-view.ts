@@ -28,6 +28,10 @@ export const resultsOf = (task: PoseTaskView | undefined): PoseSubTask[] => task
 export const isFinished = ({ status, subTasks }: PoseTaskView): boolean =>
   isTerminal(status) && subTasks.every((item) => !isSuccess(item.status) || hasPoseResult(item));
 
+/** Whether it is done with every picture. Saved before that, it would count as saved for good. */
+export const hasAllResults = (task: PoseTaskView): boolean =>
+  isSuccess(task.status) && isFinished(task) && resultsOf(task).length > 0;
+
 /** Changes with the results: work that began for others is worthless. */
 export const poseResultFingerprint = ({ mainTaskId, subTasks }: PoseTaskView): string =>
   JSON.stringify([

@@ -66,3 +66,13 @@ export function resultWords(task: PoseTaskView, item: PoseSubTask): CardWords {
   const stage = item.imageUrl && !hasPoseResult(item) ? '图片正在同步' : waiting;
   return { state: stateOf(isFailed, isDone), badge, stage, status: badge };
 }
+
+/** What the next press means for a picture that the service hasn't taken; '' when there is nothing to say. */
+export function nextPressNote(item: PoseTaskItem, items: readonly PoseTaskItem[], isRunning: boolean): string {
+  const { status, batchId, folderPhotoKey, mainTaskId } = item;
+  if (status === 'queued') return isRunning ? '' : '点击立即生成可继续';
+  // A folder goes on with what is missing; other runs begin anew.
+  const isRefused = !mainTaskId && !folderPhotoKey && (status === 'failed' || status === 'quote_changed');
+  const hasTaken = isRefused && items.some((other) => other.batchId === batchId && other.mainTaskId);
+  return hasTaken ? '请只补做这一张，已完成的会重新扣点' : '';
+}

@@ -8,6 +8,7 @@ import { poseStatusLabel, resultsOf } from '../results/task-view.ts';
 import { preparedPose } from '../workspace/pose-recovery.ts';
 import { type PoseView, poseModes } from '../workspace/pose-view.ts';
 import { taskItemsByBatch } from '../workspace/task-items.ts';
+import { nextPressNote } from './card-words.ts';
 import s from './pose.module.css';
 import { type PoseParts, PoseResultCard, PoseTaskItemCard } from './task-cards.tsx';
 
@@ -42,7 +43,7 @@ export function ResultWall({ work, view }: PoseParts) {
                   <li className={s.photo}>{item.folderPhotoName}</li>
                 )}
                 {!item.folderPhotoKey && items[place - 1]?.folderPhotoKey && <li className={s.rest} aria-hidden />}
-                <PoseTaskItemCard work={work} item={item} />
+                <PoseTaskItemCard work={work} item={item} note={nextPressNote(item, items, view.busy)} />
               </Fragment>
             ))}
           </Wall>

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { mannequinCondition } from '../assets/pose-condition.ts';
 import type { PoseTaskItem } from '../workspace/pose-view.ts';
-import { itemWords } from './card-words.ts';
+import { itemWords, nextPressNote } from './card-words.ts';
 import { confirmBlocker, noFilters, visibleTemplates } from './template-filters.ts';
 import { withPhrase } from './word-bank.ts';
 
@@ -30,6 +30,19 @@ it.each<[status: PoseTaskItem['status'], task: PoseTaskView | undefined, state: 
 ])('a card that is %s', (status, known, state, badge, stage) => {
   const item = { clientRequestId: '', receiptId: '', batchId: '', batchIndex: 0, status, task: known };
   expect(itemWords(item)).toMatchObject({ state, badge, stage });
+});
+
+it.each<[what: string, item: Partial<PoseTaskItem>, isRunning: boolean, note: string]>([
+  ['refused beside others', { status: 'failed' }, false, '请只补做这一张，已完成的会重新扣点'],
+  ['refused for its price', { status: 'quote_changed' }, false, '请只补做这一张，已完成的会重新扣点'],
+  ['refused alone', { status: 'failed', batchId: 'other' }, false, ''],
+  ['refused in a folder', { status: 'failed', folderPhotoKey: 'a.png#1' }, false, ''],
+  ['waiting for its turn', { status: 'queued' }, true, ''],
+  ['left over', { status: 'queued' }, false, '点击立即生成可继续'],
+])('before the next press, a picture that is %s', (_what, changes, isRunning, note) => {
+  const one = { clientRequestId: '', receiptId: '', batchId: 'run', batchIndex: 0, status: 'accepted' } as const;
+  const item = { ...one, ...changes };
+  expect(nextPressNote(item, [item, { ...one, mainTaskId: 't' }], isRunning)).toBe(note);
 });
 
 const templates = [

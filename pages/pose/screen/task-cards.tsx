@@ -80,17 +80,26 @@ function ResultCard({ work, words, task, result, label, isCurrentResult, save, .
 /** What is said of a request while the service can't be asked about it. */
 const recovering = '正在恢复连接';
 
-type PoseTaskItemCardProps = { work: PoseWorkspace; item: PoseTaskItem };
+/** Why the service gave the task up. */
+const failureOf = (task: PoseTaskView | undefined) => (task?.message ? publicTaskFailureMessage(task) : undefined);
+
+type PoseTaskItemCardProps = {
+  work: PoseWorkspace;
+  item: PoseTaskItem;
+  /** What is to be known before the next press. */
+  note: string;
+};
 
 /** One request and its picture. A folder has hundreds, and typing changes none of them. */
-export const PoseTaskItemCard = memo(function PoseTaskItemCard({ work, item }: PoseTaskItemCardProps) {
-  const { clientRequestId: id, task, error, saving, saveMessage } = item;
+export const PoseTaskItemCard = memo(function PoseTaskItemCard({ work, item, note }: PoseTaskItemCardProps) {
+  const { clientRequestId: id, task, error, saving, saved } = item;
   const [result] = resultsOf(task);
   const isChecking = task?.status === 'quality_pending';
   const errorCode = task?.subTasks.find((one) => one.errorCode)?.errorCode;
   const words = itemWords(item);
   const isRecovering = error === recovering;
-  const reason = isRecovering ? '' : error || (task?.message && publicTaskFailureMessage(task));
+  const reason = isRecovering ? undefined : error || failureOf(task);
+  const isUnsaved = saved?.tone === 'danger';
   const saveLabel = isChecking ? '保存待验图' : '保存这张';
   return (
     <ResultCard
@@ -101,8 +110,8 @@ export const PoseTaskItemCard = memo(function PoseTaskItemCard({ work, item }: P
       result={result}
       label="查看该姿势结果"
       isCurrentResult={() => Boolean(task && result && work.isCurrentItemResult(id, task, result))}
-      error={reason || undefined}
-      outcome={saveMessage || undefined}
+      error={reason || (isUnsaved ? saved.text : undefined)}
+      outcome={(!isUnsaved && saved?.text) || note || undefined}
       save={
         <Button kind="quiet" size="xs" busy={saving && '保存中…'} onClick={() => void work.saveTaskItemResults(id)}>
           {saveLabel}
@@ -156,6 +165,7 @@ export function PoseResultCard({ work, view, item, place }: PoseParts & { item: 
       result={hasPoseResult(item) ? item : undefined}
       label={`查看第${place}张结果`}
       isCurrentResult={() => work.isCurrentTaskResult(task, item)}
+      error={failureOf(task)}
       save={
         <Button kind="quiet" size="xs" disabled={busy} onClick={() => void work.saveCurrentTaskResults()}>
           {task.status === 'quality_pending' ? '保存待验图' : '保存结果'}

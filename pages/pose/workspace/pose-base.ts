@@ -15,7 +15,7 @@ import { firstView, type Notice, type PoseView } from './pose-view.ts';
 export interface PoseSetup {
   account: AccountScopeSnapshot;
   apiClient: ApiClient;
-  storage: PoseStorage;
+  storage: PoseStorage & Pick<Storage, 'length' | 'key'>;
   save(results: ResultsToSave): Promise<SaveOutcome>;
   /** As they are now: the page gives new ones with every rendering. */
   page(): { active: boolean; isSignedIn: boolean; outputDir: string; confirm: ReturnType<typeof useConfirm> };

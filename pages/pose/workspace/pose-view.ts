@@ -6,6 +6,7 @@ import type { PoseTemplate, ReadyPose, UploadedReference } from '../assets/pose-
 import type { PoseFolderBatch } from '../folder/folder-batch.ts';
 import type { ScannedPhoto } from '../folder/folder-photos.ts';
 import type { PoseMannequinRecord } from '../own-poses/mannequin-storage.ts';
+import type { SaveReport } from '../results/auto-save.ts';
 
 export const poseModes = [
   { value: 'smart', label: '智能换姿' },
@@ -43,7 +44,8 @@ export interface PoseTaskItem {
   folderPhotoKey?: string | undefined;
   folderPhotoName?: string | undefined;
   saving?: boolean;
-  saveMessage?: string;
+  /** What became of saving it. */
+  saved?: SaveReport | undefined;
 }
 
 /** A picture of the seller's own, until the service lists it as a pose. */

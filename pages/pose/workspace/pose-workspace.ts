@@ -8,6 +8,7 @@ import { createTaskFollower } from './follow-tasks.ts';
 import { createLibraryLists } from './library-lists.ts';
 import { createLibrarySelection } from './library-selection.ts';
 import { createModelChoices } from './model-choices.ts';
+import { dropOutdatedMarks } from './outdated-marks.ts';
 import { createOwnPoseBase } from './own-pose-base.ts';
 import { createOwnPoseWork } from './own-pose-work.ts';
 import { createOwnUploads } from './own-uploads.ts';
@@ -109,6 +110,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
     /** Begins the work and gives its end. */
     open(): () => void {
       base.setOpen(true);
+      dropOutdatedMarks(base);
       folderRuns.readPlan();
       view.setState(({ folderPlan, isFolderPlanDamaged }) => ({
         folderMode: folderPlan !== undefined || isFolderPlanDamaged,

@@ -46,7 +46,7 @@ export function storedTaskItems(
 }
 
 const keptOf = (item: PoseTaskItem | undefined) =>
-  item && { task: item.task, saving: item.saving ?? false, saveMessage: item.saveMessage ?? '' };
+  item && { task: item.task, saving: item.saving ?? false, saved: item.saved };
 
 /** The card of a folder's job. */
 export function folderTaskItem(

@@ -1,13 +1,17 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { mergeListByKey } from '../assets/pose-lists.ts';
-import { createPoseAutoSaver } from '../results/auto-save.ts';
+import { createPoseAutoSaver, type SaveReport } from '../results/auto-save.ts';
 import { resolveResults, resultBaseName } from '../results/result-address.ts';
+import { markSaved } from '../results/saved-marks.ts';
 import { isStillShown, poseResultFingerprint, resultsOf } from '../results/task-view.ts';
 import type { CurrentTask } from './current-task.ts';
 import type { Paging } from './paging.ts';
 import type { PoseBase } from './pose-base.ts';
 import type { TaskItems } from './task-items.ts';
+
+/** Read at one press at most. */
+const mostPages = 10;
 
 /** Earlier tasks of the account. */
 export function createTaskHistory({ apiClient, view, isWanted, showFailure, page }: PoseBase, paging: Paging) {
@@ -18,17 +22,21 @@ export function createTaskHistory({ apiClient, view, isWanted, showFailure, page
       if (items && isWanted()) view.setState({ historyItems: items, historyCursor: nextCursor });
     },
 
+    /** Reads on until something comes: whole pages of the account's history may hold no poses. */
     async loadMoreHistory(): Promise<void> {
-      const { historyCursor } = view.getState();
-      if (!historyCursor || !page().isSignedIn) return;
+      const known = view.getState().historyItems.length;
       await paging.during(async () => {
         try {
-          const { items, nextCursor } = await apiClient.listPoseTasks(historyCursor);
-          if (!isWanted()) return;
-          view.setState(({ historyItems }) => ({
-            historyItems: mergeListByKey(historyItems, items, ({ mainTaskId }) => mainTaskId),
-            historyCursor: nextCursor,
-          }));
+          for (let pages = 0; pages < mostPages; pages += 1) {
+            const { historyItems: listed, historyCursor } = view.getState();
+            if (!historyCursor || listed.length > known || !page().isSignedIn) return;
+            const { items, nextCursor } = await apiClient.listPoseTasks(historyCursor);
+            if (!isWanted()) return;
+            view.setState(({ historyItems }) => ({
+              historyItems: mergeListByKey(historyItems, items, ({ mainTaskId }) => mainTaskId),
+              historyCursor: nextCursor,
+            }));
+          }
         } catch (error) {
           if (isWanted()) showFailure(error);
         }
@@ -59,17 +67,17 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
       const { currentTask, taskItems } = view.getState();
       const { outputDir } = page();
       if (currentTask) {
-        void autoSaver.saveTask(currentTask, outputDir).then((message) => {
-          if (message !== null) base.show(message);
+        void autoSaver.saveTask(currentTask, outputDir).then((saved) => {
+          if (saved) base.show(saved.text, saved.tone);
         });
       }
       for (const { clientRequestId, task, isSingle } of taskItems) {
         if (!task || (isSingle && task.mainTaskId === currentTask?.mainTaskId)) continue;
-        void autoSaver.saveTask(task, outputDir).then((saveMessage) => {
-          if (saveMessage === null) return;
+        void autoSaver.saveTask(task, outputDir).then((saved) => {
+          if (!saved) return;
           // It has no card that could say so.
-          if (isSingle) base.show(saveMessage);
-          else items.patchTaskItem(clientRequestId, { saveMessage });
+          if (isSingle) base.show(saved.text, saved.tone);
+          else items.patchTaskItem(clientRequestId, { saved });
         });
       }
     },
@@ -84,6 +92,7 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
         const images = await resolveResults(apiClient, task);
         if (!isSame() || turn !== current.turn()) return;
         const outcome = await save({ images, outputDir: page().outputDir, baseName: 'pose_studio' });
+        if (outcome.complete) markSaved(storage, accountScope, task);
         if (!isSame()) return;
         if (outcome.complete) base.show(`已保存 ${outcome.savedCount} 张图片`);
         else base.show(outcome.failureMessage || '保存未完成，请检查保存目录', 'danger');
@@ -98,17 +107,19 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
       const { task, saving } = items.find(id) ?? {};
       if (!task || saving || resultsOf(task).length === 0 || !isWanted()) return;
       const isSame = sameResults(task, () => items.find(id)?.task, isWanted);
-      items.patchTaskItem(id, { saving: true, saveMessage: '' });
-      const tell = (saveMessage: string) => isSame() && items.patchTaskItem(id, { saveMessage });
+      items.patchTaskItem(id, { saving: true, saved: undefined });
+      const tell = (text: string, tone: SaveReport['tone']) =>
+        isSame() && items.patchTaskItem(id, { saved: { text, tone } });
       try {
         const images = await resolveResults(apiClient, task);
         if (!isSame()) return;
         const baseName = resultBaseName(task.mainTaskId);
         const outcome = await save({ images, outputDir: page().outputDir, baseName });
-        const failure = outcome.failureMessage || '保存未完成，请检查目录后重试';
-        tell(outcome.complete ? `已保存 ${outcome.savedCount} 张图片` : failure);
+        if (outcome.complete) markSaved(storage, accountScope, task);
+        if (outcome.complete) tell(`已保存 ${outcome.savedCount} 张图片`, 'info');
+        else tell(outcome.failureMessage || '保存未完成，请检查目录后重试', 'danger');
       } catch (error) {
-        tell(messageForSeller(error));
+        tell(messageForSeller(error), 'danger');
       } finally {
         if (isWanted()) items.patchTaskItem(id, { saving: false });
       }

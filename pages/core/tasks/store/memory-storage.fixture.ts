@@ -4,6 +4,10 @@ export function memoryStorage() {
   return {
     texts,
     room: 5_000_000,
+    get length() {
+      return texts.size;
+    },
+    key: (place: number) => [...texts.keys()][place] ?? null,
     getItem: (key: string) => texts.get(key) ?? null,
     removeItem: (key: string): void => void texts.delete(key),
     setItem(key: string, text: string): void {
