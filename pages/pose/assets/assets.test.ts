@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { downloadFinalPoseSource, poseReferenceFileProblem, uploadPoseReference } from './own-picture.ts';
 import { mannequinCondition, type ReadyPose } from './pose-condition.ts';
 import { listMannequinAssets, listMannequinTemplates, mergeListByKey, mergeUploadedReferences } from './pose-lists.ts';
@@ -16,6 +16,7 @@ it.each([
 });
 
 it('takes an upload only with a receipt for this picture', async () => {
+  vi.stubGlobal('createImageBitmap', async () => ({ close: () => undefined }));
   const file = new File(['pose'], 'pose.png', { type: 'image/png' });
   const upload = (kind: 'reference' | 'customer', size: number) =>
     uploadPoseReference(file, { uploadAsset: async () => ({ assetId: 'a1', kind, size }) });

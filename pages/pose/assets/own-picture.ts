@@ -1,6 +1,7 @@
 import type { PoseAssetUploadReceipt } from '../../../bridge/pose.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
+import { refuseUnreadablePictures } from '../../core/tasks/uploads/unreadable-pictures.ts';
 
 export const poseImageTypes = ['image/jpeg', 'image/png', 'image/avif'];
 /** The service takes no larger pose picture. */
@@ -21,6 +22,7 @@ interface Upload {
 export async function uploadPoseReference(file: File, { uploadAsset }: Upload): Promise<{ referenceAssetId: string }> {
   const problem = poseReferenceFileProblem(file);
   refuseUnless(!problem, problem);
+  await refuseUnreadablePictures([file]);
   const { assetId, kind, size } = await uploadAsset('reference', file);
   refuseUnless(Boolean(assetId) && kind === 'reference' && size === file.size, '姿势原图上传回执无效');
   return { referenceAssetId: String(assetId) };

@@ -3,6 +3,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import type { PoseCapabilities } from '../../core/api/pose/requests.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
+import { refuseUnreadablePictures } from '../../core/tasks/uploads/unreadable-pictures.ts';
 import type { PosePendingStore } from '../requests/pending-store.ts';
 import { statusOf } from '../requests/refusals.ts';
 import type { PoseRequestInput } from '../requests/request-body.ts';
@@ -53,17 +54,19 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
     save({ jobs });
   };
 
-  const uploads = new Map<string, Promise<string>>();
+  /** Undefined: the photo was no longer wanted. */
+  const uploads = new Map<string, Promise<string | undefined>>();
   const upload = async (photoKey: string) => {
     const file = fileOf.get(photoKey);
     refuseUnless(file !== undefined, '模特原图不在当前文件夹');
-    refuseUnless(isCurrent(), '账号已切换，停止上传');
+    await refuseUnreadablePictures([file]);
+    if (!isCurrent()) return undefined;
     const { assetId } = await api.uploadPoseAsset('customer', file);
     refuseUnless(Boolean(assetId), '模特图上传未返回资产 ID');
     save({ customerAssetIds: { ...batch.customerAssetIds, [photoKey]: assetId } });
     return assetId;
   };
-  const customerAsset = (photoKey: string): Promise<string> => {
+  const customerAsset = (photoKey: string): Promise<string | undefined> => {
     const known = batch.customerAssetIds[photoKey];
     const uploading = known ? Promise.resolve(known) : (uploads.get(photoKey) ?? upload(photoKey));
     uploads.set(photoKey, uploading);
@@ -90,7 +93,7 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
   async function send({ clientRequestId, photoKey, source }: PoseFolderJob, batchIndex: number): Promise<void> {
     change(clientRequestId, { status: 'uploading', error: '' });
     const customerAssetId = await customerAsset(photoKey);
-    if (!isCurrent()) return;
+    if (!customerAssetId || !isCurrent()) return change(clientRequestId, { status: 'queued' });
     const { conditionKind, modelId, sizeTier, generationMode, aspectRatio, batchId } = batch;
     const settings = { conditionKind, modelId, sizeTier, generationMode, aspectRatio };
     const input: PoseRequestInput = { mode: 'image', ...settings, customerAssetId, count: 1, poseSources: [source] };
@@ -102,7 +105,8 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
       folderPhotoName: nameOf.get(photoKey) ?? '模特图',
       onStep: (status) => change(clientRequestId, { status }),
     });
-    if (receipt) change(clientRequestId, { status: 'accepted', mainTaskId: receipt.mainTaskId, error: '' });
+    if (!receipt) return change(clientRequestId, { status: 'queued' });
+    change(clientRequestId, { status: 'accepted', mainTaskId: receipt.mainTaskId, error: '' });
   }
 
   async function runJob(job: PoseFolderJob, batchIndex: number): Promise<void> {

@@ -1,6 +1,7 @@
 import type { PoseCapabilities } from '../../core/api/pose/requests.ts';
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { interruptedText } from './interrupted-run.ts';
 import { type PoseRequestInput, poseDraftProblem } from './request-body.ts';
 import { type SendingParts, sendPoseRequest } from './send-request.ts';
 
@@ -8,7 +9,7 @@ interface SingleParts extends SendingParts {
   onTask(task: PoseTaskView): void;
 }
 
-/** One picture, shown as soon as the service has taken the request. Null: it was no longer wanted. */
+/** One picture, shown as soon as the service has taken the request. Null: nobody waits for the task any more. */
 export async function runPoseSingle(
   parts: SingleParts,
   input: PoseRequestInput,
@@ -18,7 +19,8 @@ export async function runPoseSingle(
   const problem = poseDraftProblem(input, capabilities);
   refuseUnless(!problem, problem);
   const receipt = await sendPoseRequest(parts, input, capabilities);
-  if (!receipt || !isCurrent()) return null;
+  refuseUnless(receipt !== undefined, interruptedText());
+  if (!isCurrent()) return null;
   const { mainTaskId, chargedPoints = '', queryRoute } = receipt;
   const points = { chargedPoints, refundedPoints: '' };
   onTask({

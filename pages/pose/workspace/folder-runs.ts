@@ -11,6 +11,7 @@ import {
 } from '../folder/folder-batch.ts';
 import { scanFolderPhotos } from '../folder/folder-photos.ts';
 import { runPoseFolderBatch } from '../folder/run-folder-batch.ts';
+import { interruptedText } from '../requests/interrupted-run.ts';
 import { selectedOption } from './model-choices.ts';
 import type { PoseBase } from './pose-base.ts';
 import { runSources } from './request-input.ts';
@@ -104,6 +105,7 @@ export function createFolderRuns(base: PoseBase, items: TaskItems) {
           taskItems: [...taskItems.filter(({ batchId }) => batchId !== plan.batchId), ...cards],
         };
       });
+      let wasLeft = false;
       const { jobs } = await runPoseFolderBatch({
         plan,
         files: folderPhotos,
@@ -112,7 +114,10 @@ export function createFolderRuns(base: PoseBase, items: TaskItems) {
         pending,
         capabilities,
         newRequestId: newId,
-        isCurrent,
+        isCurrent() {
+          wasLeft ||= !isCurrent();
+          return isCurrent();
+        },
         onProgress(folderPlan, job) {
           view.setState({ folderPlan });
           items.upsertTaskItem(folderTaskItem(folderPlan, job, folderPlan.jobs.indexOf(job)));
@@ -120,6 +125,8 @@ export function createFolderRuns(base: PoseBase, items: TaskItems) {
       });
       if (!isWanted()) return;
       readPlan();
+      const unsent = jobs.filter(({ status }) => status === 'queued').length;
+      refuseUnless(!wasLeft || unsent === 0, interruptedText(unsent, jobs.length));
       if (!isCurrent()) return;
       if (jobs.some(({ status }) => status === 'submit_unknown')) base.show('部分任务正在恢复连接', 'busy');
       else if (jobs.some(({ status }) => status !== 'accepted')) base.show('部分任务未提交', 'danger');

@@ -1,3 +1,4 @@
+import { vi } from 'vitest';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
@@ -6,6 +7,7 @@ import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { mannequinCondition } from '../assets/pose-condition.ts';
+import type { PoseRequestBody } from '../requests/request-body.ts';
 import { createPoseWorkspace } from './pose-workspace.ts';
 
 export const refusal = (status: number, payload: Fields = {}) => new ApiRequestError(status, payload, '服务拒绝了请求');
@@ -20,14 +22,26 @@ const template = (templateId: string) => ({
   mannequinStatus: 'ready',
   ...mannequinCondition,
 });
-const option = { generationMode: 'standard', sizeTier: '1K', aspectRatios: ['1:1'] };
+const optionOf = (sizeTier: string) => ({
+  generationMode: 'standard',
+  sizeTier,
+  aspectRatios: ['1:1', '3:4'],
+  countValues: [1, 2, 3, 4],
+});
+
+/** A picture that no program can open. */
+export const broken = '坏图.jpg';
 
 /** The pose page without a page, and a service that takes every request unless told otherwise. */
 export function posePage() {
+  vi.stubGlobal('createImageBitmap', async ({ name }: File) => {
+    if (name === broken) throw new DOMException('', 'InvalidStateError');
+    return { close: () => undefined };
+  });
   const storage = memoryStorage();
   const host = savingHost();
   /** Request ids in the order in which they left, by kind. */
-  const sent = { poses: [] as string[], photos: [] as string[], confirmations: [] as string[] };
+  const sent = { poses: [] as string[], sizes: [] as string[], photos: [] as string[], confirmations: [] as string[] };
   const tasks = new Map<string, string>();
   const confirmed = new Map<string, Fields>();
   const answers = {
@@ -72,21 +86,22 @@ export function posePage() {
   const api = {
     getPoseCapabilities: async (mode: string) => ({
       mode,
-      models: [{ modelId: 'image_gpt_2_5', displayName: '', options: [{ ...option, countValues: [1, 2, 3, 4] }] }],
+      models: [{ modelId: 'image_gpt_2_5', displayName: '', options: ['1K', '4K'].map(optionOf) }],
       mannequinPreparation: { enabled: true },
     }),
     listPoseTemplates: () => answers.templates(),
     listPoseAssets: async () => ({ items: [] }),
     listPoseUploadedReferences: async () => ({ items: uploaded }),
-    listPoseTasks: async () => ({ items: [], nextCursor: '' }),
+    listPoseTasks: async (_cursor?: string) => ({ items: [] as Fields[], nextCursor: '' }),
     uploadPoseAsset: async (kind: string, { name, size }: File) => {
       const assetId = `asset-${name}`;
       if (kind === 'customer') sent.photos.push(name);
       else uploaded.push({ referenceAssetId: assetId, status: 'uploaded' });
       return { assetId, kind, size, mime: '', createdAt: '' };
     },
-    submitPose: async ({ clientRequestId: id }: { clientRequestId: string }) => {
+    submitPose: async ({ clientRequestId: id, aspectRatio, sizeTier }: PoseRequestBody) => {
       sent.poses.push(id);
+      sent.sizes.push(`${aspectRatio} ${sizeTier}`);
       answers.refuse(id);
       tasks.set(id, `v2_${tasks.size + 1}`);
       await answers.reply();
@@ -128,7 +143,7 @@ export function posePage() {
       account: beginAccountScope({ actor_user_id: 7 }),
       apiClient: api as unknown as ApiClient,
       // A store of its own for each start: what one start tried, the next may try again.
-      storage: { ...storage, setItem: (key, text) => storage.setItem(key, text) },
+      storage: { ...storage, length: storage.length, setItem: (key, text) => storage.setItem(key, text) },
       save: host.save,
       page: () => page,
     });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PoseFolderBatch } from '../folder/folder-batch.ts';
-import { folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
+import { broken, folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
 import { taskItemsByBatch } from './task-items.ts';
 
 let page: ReturnType<typeof posePage>;
@@ -56,6 +56,46 @@ describe('a run', () => {
     expect(statuses(work)).toEqual(['accepted', 'accepted']);
     expect(work.shown().busy).toBe(false);
     expect(await savedNames(work)).toEqual(['pose_studio_v2_1', 'pose_studio_v2_2']);
+  });
+
+  it('orders what the fields say at the press, also while the models are read anew', async () => {
+    const work = await open();
+    work.changeCustomerImages([photo()]);
+    await choose(work, 't1');
+    work.changeOption(1);
+    work.changeRatio('3:4');
+    const { uploadPoseAsset } = page.api;
+    page.api.uploadPoseAsset = async (...picture) => {
+      work.loadMode();
+      await settled();
+      return uploadPoseAsset(...picture);
+    };
+    await work.submitPoseChange();
+    expect(page.sent.sizes).toEqual(['3:4 4K']);
+  });
+
+  it('that ends while its photo is uploaded says so, also on return', async () => {
+    const work = await open();
+    work.changeCustomerImages([photo()]);
+    await choose(work, 't1');
+    const { uploadPoseAsset } = page.api;
+    const during = (interrupt: () => void) => {
+      page.api.uploadPoseAsset = async (...picture) => {
+        interrupt();
+        return uploadPoseAsset(...picture);
+      };
+    };
+    during(() => work.changeRatio('3:4'));
+    await work.submitPoseChange();
+    expect(work.shown().notice).toEqual({ text: '页面或参数已变化，尚未提交生成', tone: 'danger' });
+
+    during(() => (page.page.active = false));
+    await work.submitPoseChange();
+    page.page.active = true;
+    work.loadMode();
+    await settled();
+    expect(work.shown().notice?.text).toBe('页面或参数已变化，尚未提交生成');
+    expect(page.sent.poses).toEqual([]);
   });
 
   it('is refused while the service may be at work on the same, which is looked up and not sent again', async () => {
@@ -163,7 +203,7 @@ describe('a run', () => {
       return templates();
     };
     await work.submitPoseChange();
-    expect([work.shown().notice, page.sent.poses.length]).toEqual([undefined, 3]);
+    expect([work.shown().notice?.text, page.sent.poses.length]).toEqual(['页面或参数已变化，尚未提交生成', 3]);
   });
 
   it.each([
@@ -206,6 +246,73 @@ it.each(['text', 'image'] as const)(
     expect([cards(work), work.shown().notice?.text]).toEqual([[], '服务拒绝了请求']);
   },
 );
+
+it('a picture that can not be opened is named, and nothing is uploaded or paid for it', async () => {
+  const work = await open();
+  work.changeCustomerImages([photo(broken)]);
+  await choose(work, 't1');
+  await work.submitPoseChange();
+  expect(work.shown().notice?.text).toBe('图片无法读取：坏图.jpg');
+  await work.uploadPoseReferences([photo(broken).file]);
+  expect(work.shown().notice?.text).toBe('第 1 张处理失败：图片无法读取：坏图.jpg');
+  expect([page.sent.photos, page.sent.poses, page.sent.confirmations]).toEqual([[], [], []]);
+
+  work.setFolderMode(true);
+  await work.readModelFolder(folder('模特', 'a.png', broken));
+  await work.submitPoseChange();
+  expect(cards(work)).toMatchObject([{ status: 'accepted' }, { status: 'failed', error: '图片无法读取：坏图.jpg' }]);
+  expect([page.sent.photos, page.sent.poses.length]).toEqual([['a.png'], 1]);
+});
+
+describe('a finished task', () => {
+  async function order() {
+    const work = await open();
+    work.changeCustomerImages([photo()]);
+    await choose(work, 't1');
+    await work.submitPoseChange();
+    await settled();
+    return work;
+  }
+
+  it('that was saved by hand is not saved again at the next start', async () => {
+    const work = await order();
+    page.host.saveGeneratedImages.mockRejectedValueOnce(new Error('目录没有写入权限'));
+    await savedNames(work);
+    const [card] = cards(work);
+    expect(card?.saved).toMatchObject({ tone: 'danger' });
+    await work.saveTaskItemResults(card?.clientRequestId ?? '');
+    expect(cards(work)[0]?.saved).toEqual({ text: '已保存 1 张图片', tone: 'info' });
+    const again = await open();
+    expect(cards(again)).toMatchObject([{ task: { status: 'completed' } }]);
+    expect(await savedNames(again)).toHaveLength(2);
+  });
+
+  it('keeps its mark for as long as it shows, however many others there are', async () => {
+    await savedNames(await order());
+    const mark = (taskId: string) => `pose:auto-saved:actor-7:${taskId}`;
+    for (let number = 0; number < 5000; number += 1) page.storage.texts.set(mark(`old-${number}`), '1');
+    const records = page.storage.getItem('pose:pending:actor-7') ?? '';
+    page.storage.texts.set('pose:pending:actor-7', records.slice(1));
+    await open();
+    expect(page.storage.getItem(mark('old-1'))).toBe('1');
+
+    page.storage.texts.set('pose:pending:actor-7', records);
+    expect(await savedNames(await open())).toHaveLength(1);
+    expect([...page.storage.texts.keys()].filter((key) => key.startsWith(mark('')))).toEqual([mark('v2_1')]);
+  });
+});
+
+it('one press for more of the history reads on until something comes', async () => {
+  page.api.listPoseTasks = async (cursor = '0') => ({
+    items: ['0', '3'].includes(cursor) ? [{ mainTaskId: cursor }] : [],
+    nextCursor: String(Number(cursor) + 1),
+  });
+  const work = await open();
+  await work.loadMoreHistory();
+  expect([work.shown().historyItems.length, work.shown().historyCursor]).toEqual([2, '4']);
+  await work.loadMoreHistory();
+  expect([work.shown().historyItems.length, work.shown().historyCursor]).toEqual([2, '14']);
+});
 
 describe('the library', () => {
   it('keeps what is chosen while its poses load anew, also when they fail to', async () => {
@@ -261,7 +368,7 @@ describe('a folder', () => {
     await begin(work, more);
     page.answers.refuse = () => undefined;
     page.page.active = true;
-    expect(page.sent.poses).toHaveLength(5);
+    expect(page.sent.poses).toHaveLength(2);
 
     const again = await open();
     await again.readModelFolder(folder('模特', 'a.png', 'b.png', 'c.png', 'e.png'));
@@ -285,6 +392,7 @@ describe('a folder', () => {
     };
     await begin(work);
     page.page.active = true;
+    expect(work.shown().notice?.text).toBe('页面或参数已变化，尚未提交生成');
     expect(statuses(await open())).toEqual(['queued', 'queued', 'queued', 'queued']);
     expect(page.sent.poses).toEqual([]);
   });
@@ -425,6 +533,18 @@ describe("a pose of the seller's own", () => {
     await press(work);
     expect(work.shown().notice?.text).toBe('姿势已经就绪');
     expect(page.sent.confirmations).toHaveLength(2);
+  });
+
+  it('whose preparation was lost is begun anew at the next press', async () => {
+    const work = await open();
+    const { preparePoseMannequin } = page.api;
+    page.api.preparePoseMannequin = () => Promise.reject(lostReply());
+    await work.uploadPoseReferences([picture()]);
+    expect(work.shown().preparations).toMatchObject([{ phase: 'preparing' }]);
+    page.api.preparePoseMannequin = preparePoseMannequin;
+    await work.resumeUploadedPose('asset-walk.png');
+    expect([work.shown().notice?.text, work.shown().preparations]).toEqual(['姿势已经就绪', []]);
+    expect(page.sent.confirmations).toHaveLength(1);
   });
 
   it('that is deleted leaves nothing to confirm', async () => {

@@ -1,9 +1,11 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { refuseUnreadablePictures } from '../../core/tasks/uploads/unreadable-pictures.ts';
 import { listMannequinAssets, listMannequinTemplates } from '../assets/pose-lists.ts';
 import { readAllPages } from '../assets/read-all-pages.ts';
 import { pickSmartPoseSources } from '../own-poses/smart-sources.ts';
 import { type PoseBatchProgress, runPoseBatch } from '../requests/batch-runner.ts';
+import { interruptedText } from '../requests/interrupted-run.ts';
 import { hasMatchingUnknownRequest } from '../requests/open-requests.ts';
 import { cardKeyOf, type PoseSource } from '../requests/pose-sources.ts';
 import type { PoseRequestInput } from '../requests/request-body.ts';
@@ -50,9 +52,9 @@ export function createSubmission(base: PoseBase, { items, current, restore, fold
       await folderRuns.submitFolder(capabilities, isCurrent);
       return;
     }
-    const customerAssetId = await uploadedPhoto(isCurrent);
-    if (!customerAssetId) return;
-    const input: PoseRequestInput = { ...requestInput(view.getState()), customerAssetId };
+    // As they were at the press: the models may be read anew during the upload, which brings their first choices back.
+    const settings = requestInput(view.getState());
+    const input: PoseRequestInput = { ...settings, customerAssetId: await uploadedPhoto(isCurrent) };
     if (hasMatchingUnknownRequest(pending.readAll(), input)) {
       base.show('所选任务正在处理中，可继续选择其他图片或姿势');
       return;
@@ -67,27 +69,34 @@ export function createSubmission(base: PoseBase, { items, current, restore, fold
       });
     } else {
       const poseSources = mode === 'smart' ? await drawSources(input.count, isCurrent) : input.poseSources;
-      if (!isCurrent()) return;
+      refuseUnless(isCurrent(), interruptedText());
       const isRunCurrent = () => isShown() && isSameInput();
       const ordered = { ...input, count: poseSources?.length ?? input.count, ...(poseSources && { poseSources }) };
       const parts = { ...sending, isCurrent: isRunCurrent, onProgress: showProgress };
       const outcomes = await runPoseBatch(parts, ordered, capabilities);
       const failed = outcomes.find(({ error, clientRequestId: id }) => error !== undefined && !pending.find(id));
-      // Otherwise its card says why.
-      if (failed && !isRunCurrent() && isWanted()) base.showFailure(failed.error);
+      const unsent = outcomes.filter(({ error, mainTaskId }) => error === undefined && !mainTaskId);
+      // Otherwise the cards say why.
+      if (!isRunCurrent() && isWanted()) {
+        if (failed) base.showFailure(failed.error);
+        else if (unsent.length > 0) base.show(interruptedText(unsent.length, outcomes.length), 'danger');
+      }
     }
     void history.refresh();
   }
 
-  /** Undefined: the run is no longer wanted. */
-  async function uploadedPhoto(isCurrent: () => boolean): Promise<string | undefined> {
+  /** What the photo is called in the private store. Throws when the run is no longer wanted. */
+  async function uploadedPhoto(isCurrent: () => boolean): Promise<string> {
     const { customerAssetId: known, customerImages } = view.getState();
     const file = customerImages[0]?.file;
-    if (!file || known) return file && known;
+    if (!file || known) return known;
+    const goOn = () => refuseUnless(isCurrent(), interruptedText());
     view.setState({ uploadingCustomer: true });
     try {
+      await refuseUnreadablePictures([file]);
+      goOn();
       const { assetId } = await apiClient.uploadPoseAsset('customer', file);
-      if (!isCurrent()) return undefined;
+      goOn();
       refuseUnless(Boolean(assetId), '客户图上传未返回资产 ID，请重试');
       view.setState({ customerAssetId: assetId });
       return assetId;
