@@ -12,9 +12,12 @@ import type { Platform } from '../platform/platform.ts';
 import { maskedError } from '../text/error-text.ts';
 import { uniqueStamp } from '../text/file-stamp.ts';
 
-/** Holds whole results in "source" and tiles in "preview". Pages keep their addresses, so nothing is ever removed. */
-export const defaultCacheRoot = ({ packaged }: Pick<Platform, 'packaged'>): string =>
-  path.join(packaged ? path.dirname(process.execPath) : process.cwd(), 'cache');
+/**
+ * Holds whole results in "source" and tiles in "preview". Pages keep their addresses, so nothing is ever removed. An
+ * installer empties the program's own folder, and "cache" in that of the user's data belongs to the browser.
+ */
+export const defaultCacheRoot = (platform: Pick<Platform, 'packaged' | 'folder'>): string =>
+  platform.packaged ? path.join(platform.folder('userData'), 'results') : path.join(process.cwd(), 'cache');
 
 interface FetchedAsset {
   bytes: Buffer;

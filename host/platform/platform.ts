@@ -104,6 +104,8 @@ export interface WindowOptions {
   height: number;
   minWidth: number;
   minHeight: number;
+  /** A double click on its top bar fills the screen, and another one undoes that. */
+  fillsScreen?: boolean;
 }
 export interface MainWindow {
   readonly page: Page;

@@ -8,7 +8,7 @@ import type { HostSettings } from '../start/settings.ts';
 
 const modeSizes = {
   auth: { minWidth: 580, minHeight: 700, width: 600, height: 740 },
-  workspace: { minWidth: 1100, minHeight: 720, width: 1440, height: 900 },
+  workspace: { minWidth: 1100, minHeight: 720, width: 1440, height: 900, fillsScreen: true },
 } satisfies Record<WindowMode, object>;
 
 /**

@@ -1,4 +1,5 @@
 import path from 'node:path';
+import tls from 'node:tls';
 import { pathToFileURL } from 'node:url';
 import { expect, it, vi } from 'vitest';
 import description from '../../package.json' with { type: 'json' };
@@ -25,3 +26,66 @@ it.each([false, true])(
     expect(await page.pelorin?.getDefaultOutputRoot()).toBe(path.join(app.getPath('pictures'), 'Pelorin'));
   },
 );
+
+it('shows a picture in a window of its own, and nothing else there', async () => {
+  const { page } = await start();
+  const picture = 'plrn-local://preview/cGljdHVyZQ';
+  const opened = page.open(picture, 'noopener');
+  expect(opened?.getURL()).toBe(picture);
+  for (const one of [page, opened]) one?.navigate('https://outside.invalid/');
+  expect([page.getURL(), opened?.getURL()]).toEqual([startPage, picture]);
+});
+
+it('has keys for zoom, full screen and the collector, and none that reload or close the page', async () => {
+  const { Menu } = await start();
+  const items = Menu.getApplicationMenu()?.items.flatMap(({ submenu = [] }) => submenu);
+  const expected = ['resetZoom', 'zoomIn', 'zoomOut', 'togglefullscreen', '管理或撤销配对…'];
+  expect(items?.map(({ role, label }) => role ?? label)).toEqual(expected);
+});
+
+it('shows a page that has crashed again once it is started again, with the link that it was started by', async () => {
+  const { app, page } = await start();
+  page.crash();
+  expect(page.isCrashed()).toBe(true);
+  const received: unknown[] = [];
+  page.on('did-finish-load', () => page.pelorin?.onNavigatePage((link) => received.push(link)));
+  app.emit('second-instance', {}, ['pelorin.exe', 'plrn://navigate?page=history']);
+  expect(page.isCrashed()).toBe(false);
+  expect(received).toEqual([{ page: 'history' }]);
+});
+
+it('fills the screen after a double click on the top bar of the workspace', async () => {
+  const { window, page } = await start();
+  const [doubleClick, topBar, edge] = [0xa3, 2, 12];
+  const isMaximized = (part: number) => {
+    window.tell(doubleClick, part);
+    return window.isMaximized();
+  };
+  expect(isMaximized(topBar)).toBe(false);
+  await page.pelorin?.setWindowMode('workspace');
+  expect([edge, topBar, topBar].map(isMaximized)).toEqual([false, true, false]);
+  await page.pelorin?.setWindowMode('auth');
+  expect(isMaximized(topBar)).toBe(false);
+});
+
+it('keeps its own copies of pictures where no update removes them', async () => {
+  const { app, page } = await start();
+  expect(await page.pelorin?.getDefaultCacheRoot()).toBe(path.join(app.getPath('userData'), 'results'));
+});
+
+it('gives no site a certificate of its user', async () => {
+  const { app } = await start();
+  const request = new Event('select-client-certificate', { cancelable: true });
+  const answer = vi.fn();
+  app.emit(request.type, request, {}, 'https://outside.invalid/', [{}], answer);
+  expect(request.defaultPrevented).toBe(true);
+  expect(answer.mock.calls).toEqual([[]]);
+});
+
+it('trusts the certificates of the system beside its own', async () => {
+  const setDefaultCACertificates = vi.fn();
+  // Older Nodes have neither.
+  Object.assign(tls, { getCACertificates: (kind: string) => [kind], setDefaultCACertificates });
+  await start();
+  expect(setDefaultCACertificates.mock.calls).toEqual([[['default', 'system']]]);
+});

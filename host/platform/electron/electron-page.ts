@@ -34,7 +34,11 @@ function createPage(contents: WebContents): Page {
     isDestroyed: () => contents.isDestroyed(),
     mainFrame: () => frameName(contents.mainFrame),
     address: () => contents.mainFrame.url,
-    send: (channel, value) => contents.send(channel, value),
+    send(channel, value) {
+      // Nobody hears it in a page that has crashed, but the one that takes its place does.
+      if (contents.isCrashed()) contents.once('did-finish-load', () => contents.send(channel, value));
+      else contents.send(channel, value);
+    },
     on: (event, listener) => void listeners.on(event, listener),
     off: (event, listener) => void listeners.off(event, listener),
   };

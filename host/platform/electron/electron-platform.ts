@@ -6,6 +6,8 @@ import { dialogs } from './dialogs.ts';
 import { frameName, pageOf } from './electron-page.ts';
 import { openMainWindow } from './electron-window.ts';
 import { openHiddenPage } from './hidden-page.ts';
+import { replaceOwnMenu } from './menu-bar.ts';
+import { trustSystemCertificates } from './system-certificates.ts';
 
 /** The desktop of the packaged program. To be called at once when the program loads: schemes are declared before Electron is ready. */
 export function electronPlatform(preload: string): Platform {
@@ -18,6 +20,13 @@ export function electronPlatform(preload: string): Platform {
   // Page storage holds the records of paid requests, and would otherwise lie in memory for many seconds.
   app.commandLine.appendSwitch('enable-aggressive-domstorage-flushing');
   app.on('window-all-closed', () => app.quit());
+  // Electron would give the first of the seller's certificates to every site that asks.
+  app.on('select-client-certificate', (event, _contents, _address, _certificates, answer) => {
+    event.preventDefault();
+    answer();
+  });
+  replaceOwnMenu();
+  trustSystemCertificates();
 
   return {
     packaged: app.isPackaged,

@@ -34,8 +34,11 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
   webContents.on('will-navigate', (event) => {
     if (withoutFragment(event.url) !== startPage) event.preventDefault();
   });
-  webContents.on('did-create-window', ({ webContents: opened }) =>
-    opened.on('will-navigate', (event) => event.preventDefault()),
+  // A new window asks for its first document, too.
+  webContents.on('did-create-window', ({ webContents: opened }, { url }) =>
+    opened.on('will-navigate', (event) => {
+      if (event.url !== url) event.preventDefault();
+    }),
   );
   grantOnly(webContents.session, granted);
   webContents.setWindowOpenHandler(({ url, features }) =>
@@ -49,6 +52,14 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
   );
   window.on('page-title-updated', (event) => event.preventDefault());
 
+  const toggleMaximize = () => (window.isMaximized() ? window.unmaximize() : window.maximize());
+  let fillsScreen = false;
+  // Windows, which alone has this hook, keeps such clicks from the page, and Electron maximises no transparent window by
+  // itself.
+  window.hookWindowMessage?.(doubleClickOnFrame, (part) => {
+    if (fillsScreen && part.readUInt32LE() === topBar) toggleMaximize();
+  });
+
   return {
     page: pageOf(webContents),
     async load(address) {
@@ -57,6 +68,7 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
     },
     reload: () => webContents.reloadIgnoringCache(),
     resize(size) {
+      fillsScreen = size.fillsScreen ?? false;
       const { workAreaSize } = screen.getDisplayMatching(window.getBounds());
       const { minWidth, minHeight, width, height } = fitToScreen(size, workAreaSize);
       if (window.isMaximized()) window.unmaximize();
@@ -65,8 +77,10 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
       window.center();
     },
     minimize: () => window.minimize(),
-    toggleMaximize: () => (window.isMaximized() ? window.unmaximize() : window.maximize()),
+    toggleMaximize,
     reveal() {
+      // Nothing is left of it on the screen, and the seller starts the program again.
+      if (webContents.isCrashed()) webContents.reload();
       if (window.isMinimized()) window.restore();
       window.focus();
     },
@@ -74,6 +88,10 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
     onClosed: (listener) => void window.on('closed', listener),
   };
 }
+
+/** WM_NCLBUTTONDBLCLK, and HTCAPTION: the area by which the window is dragged. */
+const doubleClickOnFrame = 0xa3;
+const topBar = 2;
 
 const withoutFragment = (address: string) => address.replace(/#.*$/s, '');
 

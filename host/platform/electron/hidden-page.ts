@@ -16,6 +16,7 @@ export async function openHiddenPage(userAgent: string): Promise<HiddenPage> {
       sandbox: true,
       nodeIntegration: false,
       backgroundThrottling: false,
+      disableDialogs: true,
     },
   });
   const { webContents } = window;
