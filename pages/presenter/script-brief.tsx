@@ -1,3 +1,4 @@
+import { drawableAddress } from '../core/base/drawable-address.ts';
 import {
   Button,
   DropTarget,
@@ -97,7 +98,7 @@ function ProductImage({ work, view: { productImage, busy } }: Pick<StepProps, 'w
     <Field label="商品图识别">
       <div className={s.picked}>
         <Strip>
-          {productImage && <Thumb src={productImage.url} label="已上传的商品" />}
+          {productImage && <Thumb src={drawableAddress(productImage.url)} label="已上传的商品" />}
           <DropTarget
             tile
             title="上传商品图"

@@ -1,3 +1,4 @@
+import { drawableAddress } from '../core/base/drawable-address.ts';
 import { Badge, Button, Check, DropTarget, Fold, LinkButton, SectionHead, Select, Strip, Thumb } from '../ui/index.ts';
 import { chosenRatio, chosenStyle, offeredRatios } from './choices.ts';
 import { unknownOptions } from './options.ts';
@@ -66,7 +67,7 @@ function Portrait({ work, view: { portrait, busy } }: Pick<StepProps, 'work' | '
   return (
     <div className={s.picked}>
       <Strip>
-        <Thumb src={portrait.url} label="已就绪" action="已上传的数字人" />
+        <Thumb src={drawableAddress(portrait.url)} label="已就绪" action="已上传的数字人" />
         <DropTarget {...target} tile title="更换人物图片" />
       </Strip>
       <span className="hint">{isUploading ? '正在上传…' : `数字人图片已就绪：${portrait.name}`}</span>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isFinalToolHttpError, videoToolQuote, videoToolStatusText } from './job-states.ts';
+import { isFinalToolHttpError, videoToolOutputs, videoToolQuote, videoToolStatusText } from './job-states.ts';
 import { serverTimeMs } from './server-time.ts';
 import { parseVideoToolHistory, parseVideoToolJob } from './tool-jobs.ts';
 
@@ -24,19 +24,29 @@ test('a cursor counts only after some jobs', () => {
   expect(parseVideoToolHistory({ items: [], next_cursor: 7 })).toEqual({ items: [] });
 });
 
-const voice = { kind: 'voice', url: 'a' };
-const background = { kind: 'background', url: 'b' };
+const voice = { kind: 'voice', url: 'https://media.example/a.mp3' };
+const background = { kind: 'background', url: 'https://media.example/b.mp3' };
 
 test.each([
   [{ status: 'succeeded', tool: 'separate_voice', outputs: [voice] }, '结果同步中'],
   [{ status: 'succeeded', tool: 'separate_voice', outputs: [background, voice] }, '已完成'],
-  [{ status: 'succeeded', tool: 'enhance_fast', video_url: 'c' }, '已完成'],
+  [{ status: 'succeeded', tool: 'enhance_fast', video_url: 'https://media.example/c.mp4' }, '已完成'],
   [{ status: 'succeeded', tool: 'enhance_fast' }, '结果同步中'],
   [{ status: 'failed' }, '处理失败'],
   [{ status: 'rendering' }, '处理中'],
 ])('the job %j reads "%s"', (record, text) => {
   expect(videoToolStatusText(parseVideoToolJob({ ...job, ...record }))).toBe(text);
 });
+
+test.each(['file://server/share/a.mp4', '//server/share/a.mp4', 'plrn-local://preview/a', '\\\\server\\a.mp4'])(
+  'a result at %s is none that could be shown',
+  (url) => {
+    const outputs = [{ kind: 'video', url }];
+    const read = { ...job, status: 'succeeded', tool: 'enhance_fast' };
+    expect(videoToolOutputs(parseVideoToolJob({ ...read, outputs }))).toEqual([]);
+    expect(videoToolOutputs(parseVideoToolJob({ ...read, video_url: url }))).toEqual([]);
+  },
+);
 
 test('only a video that was read has a price', () => {
   const quotes = [{ tool: 'enhance_fast', resolution: '2k', points: 3 }];

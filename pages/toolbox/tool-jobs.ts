@@ -1,3 +1,4 @@
+import { isDrawableAddress } from '../core/base/drawable-address.ts';
 import { type Fields, isRecord } from '../core/base/read-first.ts';
 import { finiteNumberOr, recordOrEmpty, recordText, scalarText } from '../core/base/reply-readers.ts';
 import { serverTimeMs } from './server-time.ts';
@@ -76,12 +77,10 @@ export function parseVideoToolJob(record: unknown): VideoToolJob {
       tool: scalarText(quote.tool),
       resolution: scalarText(quote.resolution),
     })),
-    outputs: list(record.outputs).map(({ kind, label, url }) => ({
-      kind: scalarText(kind),
-      label: scalarText(label),
-      url: scalarText(url),
-    })),
-    video_url: scalarText(record.video_url),
+    outputs: list(record.outputs).flatMap(({ kind, label, url }) =>
+      isDrawableAddress(url) ? { kind: scalarText(kind), label: scalarText(label), url } : [],
+    ),
+    video_url: isDrawableAddress(record.video_url) ? record.video_url : '',
   };
 }
 

@@ -1,18 +1,17 @@
 import type { ExternalImageRef } from '../../forms/composer/composer-image.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
+import { nodeMediaAddress } from '../document/node-reading.ts';
 
 /** The pictures that feed a card, as the shared composer cites them. */
 export function composerReferenceImages(nodes: readonly CanvasNode[]): ExternalImageRef[] {
   return nodes
     .filter(({ type }) => type === 'image')
-    .map(({ id, title, current_payload: payload }, index) => {
+    .map((node, index) => {
+      const { id, title, current_payload: payload } = node;
       const label = `参考图${index + 1}`;
-      const url = [payload?.preview_url, payload?.download_url].find(
-        (address) => typeof address === 'string' && address,
-      );
       return {
         id,
-        url: String(url ?? ''),
+        url: nodeMediaAddress(node),
         fileName: title || label,
         role: 'reference',
         label,

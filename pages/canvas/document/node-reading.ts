@@ -26,10 +26,10 @@ const firstTextOf = (fields: Fields | null | undefined, names: readonly string[]
     .map((name) => fields?.[name])
     .find((value): value is string => typeof value === 'string' && value.trim() !== '') ?? '';
 
-/** The address that the card shows: '' also for one that must not be drawn. */
+/** The address that the card shows, the first that may be drawn. */
 export function nodeMediaAddress({ current_payload }: Pick<CanvasNode, 'current_payload'>): string {
-  const address = firstTextOf(current_payload, ['preview_url', 'download_url', 'url', 'thumbnail_url']);
-  return isDrawableAddress(address) ? address : '';
+  const { preview_url, download_url, url, thumbnail_url } = current_payload ?? {};
+  return [preview_url, download_url, url, thumbnail_url].find(isDrawableAddress) ?? '';
 }
 
 /** The text that a text card shows and copies. */

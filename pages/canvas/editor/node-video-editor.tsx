@@ -1,5 +1,6 @@
 import { lazy, Suspense } from 'react';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import { nodeMediaAddress } from '../document/node-reading.ts';
 import { useCanvas, useNode, useScreen } from '../workspace/open-canvas.tsx';
 import { second } from './editor-tracks.ts';
 
@@ -11,9 +12,12 @@ export function NodeVideoEditor() {
   const nodeId = useScreen(({ editorNodeId }) => editorNodeId);
   const node = useNode(nodeId ?? '');
   if (!node) return null;
-  const { preview_url: preview, url, attributes } = node.current_payload ?? {};
-  const { duration_seconds: seconds, width_px: width, height_px: height } = recordOrEmpty(attributes);
-  const address = [preview, url].find((value) => typeof value === 'string' && value !== '') as string | undefined;
+  const {
+    duration_seconds: seconds,
+    width_px: width,
+    height_px: height,
+  } = recordOrEmpty(node.current_payload?.attributes);
+  const address = nodeMediaAddress(node);
   const close = () => canvas.screen.setState({ editorNodeId: null });
   return (
     <Suspense>

@@ -1,3 +1,4 @@
+import { drawableAddress } from '../../core/base/drawable-address.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isAudioNode } from '../document/node-reading.ts';
@@ -7,12 +8,12 @@ export type CanvasMediaRef = LibraryAsset & { kind: 'image' | 'video' };
 
 const unnamed = '画布素材';
 
-/** None for a card without a picture or video. */
+/** None for a card without a picture or video that may be drawn: the host would save any file that an address names. */
 export function canvasNodeAsset(node: CanvasNode): CanvasMediaRef | undefined {
   if (node.type === 'markdown' || isAudioNode(node)) return undefined;
   const payload = node.current_payload ?? {};
-  const preview = textOf(payload.preview_url);
-  const url = textOf(payload.download_url) || preview;
+  const preview = drawableAddress(payload.preview_url);
+  const url = drawableAddress(payload.download_url) ?? preview;
   if (!url) return undefined;
   return {
     id: node.id,

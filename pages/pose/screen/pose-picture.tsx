@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react';
-import { isDrawableAddress } from '../../core/base/drawable-address.ts';
+import { drawableAddress } from '../../core/base/drawable-address.ts';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { Picture } from '../../ui/index.ts';
 
@@ -13,6 +13,5 @@ type PosePictureProps = Omit<ComponentProps<typeof Picture>, 'src' | 'children'>
 
 export function PosePicture({ image: { file, address }, ...look }: PosePictureProps) {
   const fileAddress = useFileAddress(file);
-  const source = file ? fileAddress : address;
-  return <Picture {...look} src={isDrawableAddress(source) ? source : undefined} />;
+  return <Picture {...look} src={drawableAddress(file ? fileAddress : address)} />;
 }

@@ -43,6 +43,9 @@ test.each([
     { amountText: '99', paymentAmount: '¥99' },
   ],
   [{ id: 1, qr_url: 'https://own', payment: { qr: { image: 'https://q' } } }, { paymentQrUrl: 'https://q' }],
+  [{ id: 1, qr_url: 'data:image/png;base64,AA==' }, { paymentQrUrl: 'data:image/png;base64,AA==' }],
+  [{ id: 1, qr_url: 'file://server/share/q.png' }, { paymentQrUrl: '' }],
+  [{ id: 1, pay: { qr: { url: '//server/share/q.png' } } }, { paymentQrUrl: '' }],
   [
     { id: 1, payment: 'x', payUrl: 'https://p', wechat: 'pelorin' },
     { paymentUrl: 'https://p', paymentAccount: 'pelorin' },

@@ -1,3 +1,4 @@
+import { isDrawableAddress } from '../../core/base/drawable-address.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { firstNonBlankValue, recordOrEmpty, recordText } from '../../core/base/reply-readers.ts';
 
@@ -38,11 +39,12 @@ export function rechargePaymentInfo(rechargePackage: Fields): PaymentInfo {
   const payment = recordOrEmpty(firstNonBlankValue(rechargePackage, paymentNames));
   const qr = recordOrEmpty(firstNonBlankValue(payment, qrNames));
   const fromBoth = (names: readonly string[]) => recordText(payment, names) || recordText(rechargePackage, names);
+  const qrAddress =
+    recordText(payment, [...qrAddressNames, ...pictureNames]) ||
+    recordText(qr, ['url', ...pictureNames, 'qr_url', 'qrUrl']) ||
+    recordText(rechargePackage, qrAddressNames);
   return {
-    paymentQrUrl:
-      recordText(payment, [...qrAddressNames, ...pictureNames]) ||
-      recordText(qr, ['url', ...pictureNames, 'qr_url', 'qrUrl']) ||
-      recordText(rechargePackage, qrAddressNames),
+    paymentQrUrl: isDrawableAddress(qrAddress) || /^data:image\//i.test(qrAddress) ? qrAddress : '',
     paymentUrl: recordText(payment, [...pageNames, 'url']) || recordText(rechargePackage, pageNames),
     paymentAccount: fromBoth(payeeNames),
     paymentAmount: fromBoth(amountNames),
