@@ -121,6 +121,7 @@ test('an older image without an answer holds back only the same set', async () =
   await page.pass(60);
   expect(page.set().images[3]).toMatchObject({ status: '等待恢复', generationSubmissionState: 'unknown' });
   expect(page.set().set).toMatchObject({ status: '生成中', message: '生成中，已完成 3/4 张' });
+  expect(work.view.getState().slots[4]).toMatchObject({ status: 'running', isLost: true });
   expect(isBusy(work.view.getState())).toBe(false);
   expect(blockerOf(work)).toBe('这份套图任务正在处理，结果会自动更新');
   work.updateSetItem(1, '另一套');

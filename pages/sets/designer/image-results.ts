@@ -23,6 +23,8 @@ export interface SetSlotState {
   source?: string;
   taskId?: string;
   error?: string;
+  /** It runs, and the connection to it is being found again. */
+  isLost?: true;
 }
 
 /** By the number of the image, from 1. */

@@ -54,13 +54,13 @@ export const PromptRowView = memo(function PromptRowView({ work, index, images }
 
 function Preview({ index, slot }: { index: number; slot: SetSlotState | undefined }) {
   const label = `第 ${index} 张生成预览`;
-  const { status, url, error = '生成失败' } = slot ?? {};
+  const { status, url, error = '生成失败', isLost } = slot ?? {};
   if (status === 'queued' || status === 'running') {
     return (
       <Picture alt={label}>
         <span>
           <Badge state={status === 'queued' ? 'idle' : 'run'} bare>
-            {status === 'queued' ? '排队中' : '生成中'}
+            {status === 'queued' ? '排队中' : isLost ? '正在恢复连接' : '生成中'}
           </Badge>
         </span>
       </Picture>

@@ -34,12 +34,12 @@ export function imageOf(task: StoredGenerationTask): { url: string; source: stri
 
 /** Nothing for an image that was never sent, unless requests are leaving just now: it can be ordered like any other. */
 function slotStateOfRecord(task: StoredGenerationTask, isSending: boolean): SetSlotState | undefined {
-  const { taskId, message } = task;
+  const { taskId, message, status = '' } = task;
   const named = taskId ? { taskId } : {};
   const image = imageOf(task);
   if (image) return { status: 'succeeded', ...image, ...named };
   if (hasEnded(task)) return { status: 'failed', error: message || '图片生成失败', ...named };
-  if (mayHaveLeft(task)) return { status: 'running', ...named };
+  if (mayHaveLeft(task)) return { status: 'running', ...(status.includes('恢复') && { isLost: true }), ...named };
   return isUnsent(task) && isSending ? { status: 'queued' } : undefined;
 }
 

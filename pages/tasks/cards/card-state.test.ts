@@ -36,6 +36,7 @@ test.each<[what: string, changes: Changes, mayGo: boolean]>([
   ['accepted and running', { status: '生成中', taskId: 't1' }, false],
   ['perhaps on its way', v2('unknown', '等待恢复'), false],
   ['never sent', v2('unconfirmed', '准备生成'), true],
+  ['unknown to the service for long', { status: '提交失败', generationSubmissionState: 'unknown' }, true],
   ['failed after it was accepted', { status: '生成失败', taskId: 't1' }, true],
   ['generated but not saved', { status: '保存失败', taskId: 't1' }, false],
   ['done', { status: '已完成', taskId: 't1' }, true],

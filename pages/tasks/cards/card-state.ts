@@ -74,8 +74,12 @@ export function taskModelLabel(task: StoredGenerationTask): string {
   return model ? imageModelDisplayName(model) : '';
 }
 
-/** Sent, and nobody knows whether the service has taken it. With a task id it has, whatever the state says. */
-const isOpen = ({ taskId, generationSubmissionState: state }: StoredGenerationTask) => !taskId && state === 'unknown';
+/**
+ * Sent, and nobody knows whether the service has taken it. With a task id it has, whatever the state says; what it hasn't seen
+ * for long has ended.
+ */
+const isOpen = ({ taskId, generationSubmissionState: state, status }: StoredGenerationTask) =>
+  !taskId && state === 'unknown' && status !== '提交失败';
 
 /** Generating again costs points anew, so nothing of the first request may be open. */
 export function mayRegenerate(task: StoredGenerationTask): boolean {

@@ -6,6 +6,7 @@ import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import { savingHost } from '../saving/saving-host.fixture.ts';
 import { storedTask } from '../store/stored-task.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask, writeGenerationTasks } from '../store/task-store.ts';
+import { taskParts } from '../task-parts.ts';
 import { createLegacySweep } from './legacy-sweep.ts';
 
 const signedInAt = Date.now();
@@ -14,6 +15,8 @@ const results = ['https://img.example/1.png', 'https://img.example/2.png', 'http
 
 const task = (changes: Partial<StoredGenerationTask>) =>
   storedTask({ status: '等待恢复', updatedAt: ago(60), ...changes });
+
+const at = (now: () => number) => ({ ...taskParts, clock: { ...taskParts.clock, now } });
 
 const stored = () => loadGenerationTasks()[0];
 
@@ -86,7 +89,11 @@ test('the images that a failed task has made are saved, without the references t
 test('results that could not be fetched are tried again, without a new sign-in', async () => {
   writeGenerationTasks([task({ taskId: 't1', page: 'product', workspace: '四图生成' })]);
   let now = signedInAt;
-  const { sweep } = createLegacySweep(service(), 7, () => now);
+  const { sweep } = createLegacySweep(
+    service(),
+    7,
+    at(() => now),
+  );
   const sliceGeneratedImage = vi.fn(async () => ({ ok: false }));
   const downloadBinary = vi.fn(async () => ({ ok: false, status: 502 }));
   vi.stubGlobal('pelorin', { saveGeneratedImages, sliceGeneratedImage, downloadBinary });
@@ -102,6 +109,29 @@ test('results that could not be fetched are tried again, without a new sign-in',
   await sweep();
   expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
   expect(stored()?.status).toBe('已完成');
+});
+
+test('a request that never reached the service ends after a while, and is asked for all the same', async () => {
+  writeGenerationTasks([task({ status: '提交任务', generationSubmissionState: 'unknown', ...request('r') })]);
+  let now = signedInAt;
+  const lookup: Partial<LegacyLookupResult> = { kind: 'unresolved', reason: 'not_found' };
+  const client = service(lookup);
+  const sweepAfter = (minutes: number) => {
+    now += minutes * 60_000;
+    // Another start of the program each time.
+    return createLegacySweep(client, 7, { ...taskParts, clock: { ...taskParts.clock, now: () => now } }).sweep();
+  };
+  const said = [];
+  for (const minutes of [0, 2, 17, 2]) {
+    await sweepAfter(minutes);
+    said.push(stored()?.status);
+  }
+  expect(said).toEqual(['等待恢复', '等待恢复', '等待恢复', '提交失败']);
+  const kept = { generationSubmissionState: 'unknown', ...request('r') };
+  expect(stored()).toMatchObject({ message: '服务端没有收到，可重新生成', chargedPoints: '0', ...kept });
+  Object.assign(lookup, { kind: 'accepted', taskId: 't1' });
+  await sweepAfter(2);
+  expect(stored()).toMatchObject({ taskId: 't1', status: '已完成' });
 });
 
 test.each<[what: string, lookup: Partial<LegacyLookupResult>, status: string]>([
@@ -129,7 +159,11 @@ test.each<[what: string, changes: Partial<StoredGenerationTask>, isAsked: boolea
 ])('a task that %s is asked about: %s', async (_, changes, isAsked) => {
   writeGenerationTasks([task({ taskId: 't1', ...changes })]);
   const client = service();
-  await createLegacySweep(client, 7, () => signedInAt).sweep();
+  await createLegacySweep(
+    client,
+    7,
+    at(() => signedInAt),
+  ).sweep();
   expect(client.queryTask).toHaveBeenCalledTimes(isAsked ? 1 : 0);
 });
 
@@ -185,6 +219,10 @@ test.each<[what: string, changes: Partial<StoredGenerationTask>, status: string]
   ['stands in the journal of its page', { page: 'outfit_batch' }, '上传素材'],
 ])('a request that %s is ended only when it can’t have been sent', async (_, changes, status) => {
   writeGenerationTasks([task({ status: '上传素材', generationSubmissionState: 'unconfirmed', ...changes })]);
-  await createLegacySweep(service({ kind: 'accepting' }), 7, () => signedInAt).sweep();
+  await createLegacySweep(
+    service({ kind: 'accepting' }),
+    7,
+    at(() => signedInAt),
+  ).sweep();
   expect(stored()?.status).toBe(status);
 });

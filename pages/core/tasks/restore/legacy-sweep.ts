@@ -9,7 +9,7 @@ import { knownPoints } from '../older-replies.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask, unlessClaimed } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { ownResults } from '../saving/reply-images.ts';
-import { loadGenerationTasks, patchGenerationTask, upsertGenerationTasks } from '../store/task-store.ts';
+import { type TaskParts, taskParts } from '../task-parts.ts';
 import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';
 import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent } from './lost-task.ts';
 import { createRecoveryPollThrottle } from './poll-throttle.ts';
@@ -18,6 +18,11 @@ import { normalizeStoredTaskForRecovery } from './stored-task-spec.ts';
 
 const mostTries = 20;
 
+/** A request that the service doesn't know after so long never reached it. */
+const longestWayMs = 1_200_000;
+/** The detail of a record that says since when. */
+const notFoundSince = 'notFoundSince';
+
 /**
  * Finds out what has become of tasks whose reply or connection was lost, a few at a time. It says so in their records and
  * saves the results. Nothing here ever submits.
@@ -25,8 +30,10 @@ const mostTries = 20;
 export function createLegacySweep(
   client: Pick<ApiClient, 'lookupOriginalGenerationRequest' | 'queryTask'>,
   actorUserId: number,
-  now: () => number = Date.now,
+  parts: TaskParts = taskParts,
 ) {
+  const { clock, tasks } = parts;
+  const { now } = clock;
   const account = currentAccountScope();
   const startedAt = now();
   const throttle = createRecoveryPollThrottle(now);
@@ -37,25 +44,25 @@ export function createLegacySweep(
 
   function lostTasks(): StoredGenerationTask[] {
     const lastTry = (task: StoredGenerationTask) => lastTries.get(keyOf(task)) ?? 0;
-    return loadGenerationTasks()
+    return tasks
+      .loadGenerationTasks()
       .filter((task) => isLegacyRecoveryCandidate(task, now()) || isLeftBehind(task, now(), startedAt))
       .filter(({ storageAccountScope: scope }) => !scope || scope === account.accountScope)
       .sort((one, other) => lastTry(one) - lastTry(other));
   }
 
   function endUnsent(): void {
-    const unsent = loadGenerationTasks().filter(
-      (task) => isNeverSent(task, startedAt) && !activeBatchPollTaskIds.has(task.id),
-    );
-    const message = '提交前程序已关闭，本次未提交';
+    const unsent = tasks
+      .loadGenerationTasks()
+      .filter((task) => isNeverSent(task, startedAt) && !activeBatchPollTaskIds.has(task.id));
     const ended = {
       status: '提交失败',
       progress: 100,
       chargedPoints: '0',
-      message,
+      message: '提交已中断，本次未提交',
       generationSubmissionState: undefined,
     };
-    if (unsent.length > 0) upsertGenerationTasks(unsent.map((task) => ({ ...task, ...ended })));
+    if (unsent.length > 0) tasks.upsertGenerationTasks(unsent.map((task) => ({ ...task, ...ended })));
   }
 
   /** Never fails. What stays open is tried again by a later sweep. */
@@ -94,25 +101,25 @@ export function createLegacySweep(
     if (!taskId || taskModelFromRecord(found) === 'image_gpt_2_5') return;
     const askAndSave = async () => {
       const reply = await queryStoredTask(client, found);
-      if (isWanted() && noteReply(task, reply)) await restoreCompletedStoredTask(found, reply);
+      if (isWanted() && noteReply(task, reply)) await restoreCompletedStoredTask(found, reply, undefined, parts);
     };
     await (taskId === key ? askAndSave() : unlessClaimed(taskId, askAndSave));
   }
 
   /** Asks for a request that got no reply; gives its task once the service has one. */
-  async function lookUp({
-    id,
-    selectedClientModel,
-    regenerateRequest,
-  }: StoredGenerationTask): Promise<Pick<StoredGenerationTask, 'taskId' | 'generationQueryPath'>> {
+  async function lookUp(
+    lost: StoredGenerationTask,
+  ): Promise<Pick<StoredGenerationTask, 'taskId' | 'generationQueryPath'>> {
+    const { id, selectedClientModel, regenerateRequest } = lost;
     const payload = regenerateRequest?.payload;
     const requestId = recordText(payload, ['client_request_id']);
     const model = selectedClientModel || recordText(payload, ['model']);
     if (!requestId || !model) return {};
     const answer = await client.lookupOriginalGenerationRequest(requestId, actorUserId, model);
     if (!isWanted()) return {};
+    if (answer.kind === 'unresolved' && answer.reason === 'not_found') noteNotFound(lost);
     if (answer.kind === 'rejected') {
-      patchGenerationTask(id, {
+      tasks.patchGenerationTask(id, {
         status: '提交失败',
         generationSubmissionState: 'rejected',
         progress: 0,
@@ -122,8 +129,53 @@ export function createLegacySweep(
     }
     if (answer.kind !== 'accepted') return {};
     const task = { taskId: answer.taskId, generationQueryPath: answer.queryPath };
-    patchGenerationTask(id, { ...task, status: '正在恢复连接', generationSubmissionState: undefined });
+    tasks.patchGenerationTask(id, { ...task, status: '正在恢复连接', generationSubmissionState: undefined });
     return task;
+  }
+
+  /** It may still be on its way. After a while the seller needn't wait for it, and it is asked for all the same. */
+  function noteNotFound({ id, status = '', details }: StoredGenerationTask): void {
+    const since = details?.[notFoundSince];
+    if (!since) {
+      tasks.patchGenerationTask(id, {
+        status: '等待恢复',
+        message: '提交状态同步中',
+        details: { ...details, [notFoundSince]: new Date(now()).toISOString() },
+      });
+    } else if (!isTaskFailed(status) && now() - Date.parse(since) >= longestWayMs) {
+      const message = '服务端没有收到，可重新生成';
+      tasks.patchGenerationTask(id, { status: '提交失败', progress: 100, chargedPoints: '0', message });
+    }
+  }
+
+  /** True: there are results to save. Until they are, the record leads to them. */
+  function noteReply(task: StoredGenerationTask, reply: unknown): boolean {
+    const { id } = task;
+    const status = taskStatusFromResponse(reply, '');
+    const results = ownResults(task, reply);
+    const hasFailed = isTaskFailed(status);
+    const isDone = (status === '' || isTaskDone(status)) && results.length > 0;
+    if (isDone || (hasFailed && hasPartialResults(task, reply))) {
+      tasks.patchGenerationTask(id, {
+        generationSubmissionState: undefined,
+        status: '待保存结果',
+        progress: 100,
+        generationOriginalResultImages: results,
+        resultImages: results,
+        message: '结果已就绪，正在等待所属工作区保存',
+      });
+      return true;
+    }
+    if (hasFailed) {
+      tasks.patchGenerationTask(id, {
+        ...knownPoints(reply),
+        generationSubmissionState: undefined,
+        status: '生成失败',
+        progress: 0,
+        message: publicTaskFailureMessage(reply),
+      });
+    }
+    return false;
   }
 
   return {
@@ -135,33 +187,3 @@ export function createLegacySweep(
 }
 
 const keyOf = ({ taskId, id }: StoredGenerationTask) => taskId || id;
-
-/** True: there are results to save. Until they are, the record leads to them. */
-function noteReply(task: StoredGenerationTask, reply: unknown): boolean {
-  const { id } = task;
-  const status = taskStatusFromResponse(reply, '');
-  const results = ownResults(task, reply);
-  const hasFailed = isTaskFailed(status);
-  const isDone = (status === '' || isTaskDone(status)) && results.length > 0;
-  if (isDone || (hasFailed && hasPartialResults(task, reply))) {
-    patchGenerationTask(id, {
-      generationSubmissionState: undefined,
-      status: '待保存结果',
-      progress: 100,
-      generationOriginalResultImages: results,
-      resultImages: results,
-      message: '结果已就绪，正在等待所属工作区保存',
-    });
-    return true;
-  }
-  if (hasFailed) {
-    patchGenerationTask(id, {
-      ...knownPoints(reply),
-      generationSubmissionState: undefined,
-      status: '生成失败',
-      progress: 0,
-      message: publicTaskFailureMessage(reply),
-    });
-  }
-  return false;
-}

@@ -12,7 +12,7 @@ import { imagesOfReply, ownIndex, ownResults } from '../saving/reply-images.ts';
 import type { CopyName } from '../saving/result-files.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
 import { savedState, saveTaskResults } from '../saving/save-task-results.ts';
-import { patchGenerationTask } from '../store/task-store.ts';
+import { type TaskParts, taskParts } from '../task-parts.ts';
 
 /** Whether the service has done with a task. Some replies hold the results and no status. */
 export function isFinishedReply(reply: unknown): boolean {
@@ -28,6 +28,7 @@ export async function restoreCompletedStoredTask(
   task: StoredGenerationTask,
   reply: unknown,
   copy?: CopyName,
+  { tasks, save, keepPreviews }: Pick<TaskParts, 'tasks' | 'save' | 'keepPreviews'> = taskParts,
 ): Promise<boolean> {
   const account = currentAccountScope();
   if (taskAccountScope(task) !== account.accountScope) return false;
@@ -35,11 +36,13 @@ export async function restoreCompletedStoredTask(
 
   const images = await imagesOfReply(task, reply);
   if (!isAccountScopeCurrent(account)) return false;
+  const note = (fields: Partial<StoredGenerationTask>) => void tasks.patchGenerationTask(task.id, fields);
   if (images.length === 0) {
-    patchGenerationTask(task.id, { status: '生成失败', progress: 100, message: '服务端已完成，但未返回结果链接' });
+    note({ status: '生成失败', progress: 100, message: '服务端已完成，但未返回结果链接' });
     return false;
   }
-  const outcome = await saveTaskResults(task, reply, { images, copy, describe: restoredFields(task, reply) });
+  const describe = restoredFields(task, reply);
+  const outcome = await saveTaskResults(task, reply, { images, copy, describe, note, save, keepPreviews });
   return outcome?.complete === true;
 }
 
