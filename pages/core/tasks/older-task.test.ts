@@ -124,6 +124,7 @@ test.each<[what: string, answers: unknown[], changes: Partial<OlderTask>, state:
   ['a gateway that gave up', [refused(504)], {}, 'recover', { ...open, generationSubmissionState: 'unknown' }],
   ['a reply that can not be read', [refused(200, { code: 'invalid_json' })], {}, 'recover', open],
   ['an answer that the page can not accept', [new Refusal('任务响应不完整')], {}, 'recover', open],
+  ['twenty minutes', [running], {}, 'recover', { status: '等待恢复', message: '处理超时，结果将自动更新' }],
   ['a task without a number', [{ status: 'processing' }], {}, 'recover', open],
   [
     'words of its page',
