@@ -7,7 +7,7 @@ import path from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { build } from './build.mjs';
+import { build } from './builds.mjs';
 import { installPackages } from './set-up.mjs';
 import { projectFolder } from './tools.mjs';
 

@@ -1,5 +1,5 @@
 // npm run manual: takes the pictures of the guide anew, from the running program and the stand-in of the service.
-import { build } from './build.mjs';
+import { build } from './builds.mjs';
 import { installBrowser, installPackages } from './set-up.mjs';
 import { runNode, runTool } from './tools.mjs';
 

@@ -1,6 +1,6 @@
 // npm start: installs and builds what is missing, then opens the program. Its arguments are the program's.
 import { spawn } from 'node:child_process';
-import { build } from './build.mjs';
+import { build } from './builds.mjs';
 import { installBrowser, installPackages } from './set-up.mjs';
 import { exitCode, projectFolder } from './tools.mjs';
 

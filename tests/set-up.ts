@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { build } from '../scripts/build.mjs';
+import { build } from '../scripts/builds.mjs';
 
 /** The tests drive the built program. What they leave in the folder for temporary files goes with it. */
 export default async function setUp(): Promise<() => void> {
