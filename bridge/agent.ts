@@ -12,6 +12,8 @@ export interface AgentStreamReply {
   status: number;
   contentType: string;
   error?: string;
+  /** No connection came about, so the request has started nothing. */
+  neverLeft?: true;
 }
 
 /** A piece of a running stream: byte values in order, then one end or one error. */

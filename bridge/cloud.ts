@@ -27,6 +27,8 @@ export interface BridgeApiReply {
   status: number;
   statusText: string;
   body: string;
+  /** No connection came about. Without it a request that got no reply may have arrived. */
+  neverLeft?: true;
 }
 
 export interface BinaryDownloadRequest {

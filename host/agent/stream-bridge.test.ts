@@ -98,6 +98,18 @@ test.each<[string, RequestListener, object]>([
   expect(await streams.start(1, events())).toMatchObject({ ok: true });
 });
 
+test('a message that got no connection has never left; one that lost it may have arrived', async () => {
+  answer = (_, reply) => void reply.destroy();
+  const lost = await relay().start(1, message());
+  server.closeAllConnections();
+  await new Promise((closed) => server.close(closed));
+  const unsent = await relay().start(1, message());
+  expect([lost, unsent].map(({ error, neverLeft = false }) => [error, neverLeft])).toEqual([
+    ['network_error', false],
+    ['network_error', true],
+  ]);
+});
+
 test('a page holds 16 streams, each under a name of its own', async () => {
   const streams = relay();
   const replied = await Promise.all(Array.from({ length: 17 }, (_, index) => streams.start(1, events(`s${index}`))));

@@ -1,5 +1,6 @@
 import type { ReadableStreamDefaultReader } from 'node:stream/web';
 import type { AgentStreamEvent, AgentStreamReply } from '../../bridge/agent.ts';
+import { hasNeverLeft } from '../cloud/connection-error.ts';
 import { type HttpFetch, httpFetch } from '../cloud/http-client.ts';
 import { type CheckedStreamRequest, validateRequest } from './validate-request.ts';
 
@@ -97,9 +98,10 @@ export function createAgentStreamBridge({
       await body?.cancel().catch(() => {});
       if (stream.closed) return failure('stream_cancelled');
       return { ok: false, status, contentType, error: ok ? 'invalid_stream_response' : 'stream_http_error' };
-    } catch {
+    } catch (error) {
       end();
-      return failure(stream.abort.signal.aborted ? 'stream_timeout_or_cancelled' : 'network_error');
+      const reply = failure(stream.abort.signal.aborted ? 'stream_timeout_or_cancelled' : 'network_error');
+      return { ...reply, ...(hasNeverLeft(error) && { neverLeft: true }) };
     }
   }
 

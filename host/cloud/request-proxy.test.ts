@@ -120,6 +120,17 @@ test.each([
   expect(await hasRoomForRecords(platform, space)).toBe(hasRoom);
 });
 
+test('what got no connection has never left; what lost it may have arrived', async () => {
+  answer = (request) => request.socket.destroy();
+  const order = (address: string) => ask({ url: `${address}/client/generation-v2/submit`, method: 'POST', body: '{}' });
+  const replies = await Promise.all([origin, 'http://127.0.0.1:2', 'http://nobody.invalid'].map(order));
+  expect(replies.map(({ status, neverLeft = false }) => [status, neverLeft])).toEqual([
+    [0, false],
+    [0, true],
+    [0, true],
+  ]);
+});
+
 test('every failure is a reply, and its log line keeps no value of the query', async () => {
   answer = () => {}; // never answers
   const [timeUp, refused, unreadable, scheme] = await Promise.all([
@@ -134,8 +145,8 @@ test('every failure is a reply, and its log line keeps no value of the query', a
     statusText: 'request-timeout',
     body: '{"detail":"request_timeout_1200s"}',
   });
-  expect(refused).toEqual({ ok: false, status: 0, statusText: 'network-error', body: '{"detail":"network_error"}' });
-  expect(unreadable).toEqual(refused);
+  const failed = { ok: false, status: 0, statusText: 'network-error', body: '{"detail":"network_error"}' };
+  expect([refused, unreadable]).toEqual([{ ...failed, neverLeft: true }, failed]);
   expect(scheme).toEqual({ ok: false, status: 0, statusText: 'invalid-url', body: '{"detail":"invalid_request_url"}' });
 
   const lines = await logLines();

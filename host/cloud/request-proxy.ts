@@ -5,6 +5,7 @@ import type { Platform } from '../platform/platform.ts';
 import { maskedError } from '../text/error-text.ts';
 import { maskText } from '../text/mask-text.ts';
 import { summarizeRequestBody } from './body-summary.ts';
+import { connectionError, hasNeverLeft } from './connection-error.ts';
 import { appendApiDebug } from './debug-log.ts';
 import type { HttpFetch } from './http-client.ts';
 import { addressForLog, shouldDebugApi } from './logged-address.ts';
@@ -54,7 +55,7 @@ export async function performApiRequest(
       : ([0, 'network-error', 'network_error'] as const);
     const response = timeUp.signal.aborted ? detail : maskedError(connectionError(error), detail);
     await appendApiDebug(platform, { method, path: addressForLog(url), ok: false, status, statusText, response });
-    return failure(status, statusText, detail);
+    return { ...failure(status, statusText, detail), ...(hasNeverLeft(error) && { neverLeft: true }) };
   } finally {
     clearTimeout(timer);
   }
@@ -75,10 +76,4 @@ function timeLimit(given: unknown, address: URL | undefined): number {
 function bodyToSend({ body, binary }: Record<string, unknown>): string | Uint8Array | undefined {
   if (binary === true) return bytesOf(body);
   return typeof body === 'string' && body ? body : undefined;
-}
-
-/** The client itself says only that it failed. Its cause knows why, or holds one error for each address it tried. */
-function connectionError(error: unknown): unknown {
-  const cause = (error as { cause?: unknown } | undefined)?.cause ?? error;
-  return cause instanceof AggregateError ? cause.errors[0] : cause;
 }

@@ -4,6 +4,7 @@ import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts'
 import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../core/base/account-scope.ts';
 import { refuseFullDisk } from '../core/base/full-disk.ts';
 import { Refusal } from '../core/base/refusal.ts';
+import { hasNeverLeft } from '../core/base/request-errors.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import type { Clock } from '../core/tasks/clock.ts';
 import { errorStatusOf } from '../core/tasks/image-requests/request-messages.ts';
@@ -129,7 +130,7 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     } catch (error) {
       const status = errorStatusOf(error);
       // 200: a successful reply carried the refusal.
-      const isRefused = (status === 200 || isFinalToolHttpError(error)) && !isLostReply(error);
+      const isRefused = (status === 200 || isFinalToolHttpError(error) || hasNeverLeft(error)) && !isLostReply(error);
       // Anything else says nothing about the request: the list of jobs will.
       if (hasLeft && !isRefused) return show({ cards: withJobs(state().cards, [cardOfRequest(request)]) });
       if (hasLeft) forget([id]);

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentRuntime } from '../../pages/agent/runtime/runtime.ts';
 import type { Fault } from '../../service/faults.ts';
 import { type Service, startService } from '../../service/service.ts';
+import { withoutConnection } from '../service-client/service-fetch.ts';
 import { agentComputer } from './agent-computer.ts';
 
 let folder: string;
@@ -199,6 +200,14 @@ test('while nobody knows whether a message has arrived, the same words are not s
   expect(turnsOfService()).toHaveLength(0);
   await agent.create();
   expect(await say(agent, '做一张图')).toBe(true);
+});
+
+test('a message that got no connection starts its turn at the next press', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  expect(await withoutConnection(service, () => say(agent, '做一张图'))).toBe(false);
+  expect(await say(agent, '做一张图')).toBe(true);
+  expect(turnsOfService()).toHaveLength(1);
 });
 
 test('words that are sent again while their turn is being found start no second one', async () => {

@@ -26,8 +26,19 @@ export function serviceFetch(service: Service): typeof fetch {
           resolve(new Response(Readable.toWeb(reply) as ReadableStream, { status, headers: { 'content-type': type } }));
         },
       );
-      message.on('error', () => reject(new TypeError('fetch failed')));
+      message.on('error', (cause) => reject(new TypeError('fetch failed', { cause })));
       message.end(body);
     });
   };
+}
+
+/** Meanwhile nobody listens where the service is looked for. */
+export async function withoutConnection<Result>(service: Service, work: () => Promise<Result>): Promise<Result> {
+  const { port } = service;
+  service.port = 1;
+  try {
+    return await work();
+  } finally {
+    service.port = port;
+  }
 }

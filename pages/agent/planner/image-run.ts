@@ -1,5 +1,6 @@
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import { errorMessage } from '../../core/base/error-message.ts';
+import { hasNeverLeft } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { requireGenerationV2ImageSelection } from '../../core/contracts/generation-v2/capabilities/options.ts';
 import { generationV2ErrorCode } from '../../core/contracts/generation-v2/error-code.ts';
@@ -87,6 +88,9 @@ async function sendRequest(work: RunWork, requestId: string): Promise<void> {
 
 /** What has left may have been charged: it is only looked up from now on. */
 function stateAfterFailure(error: unknown, hasLeft: boolean): Partial<StoredGenerationTask> {
+  if (hasNeverLeft(error)) {
+    return { generationSubmissionState: 'rejected', status: '生成失败', message: publicError(error) };
+  }
   const message = hasLeft ? '正在恢复连接' : publicError(error);
   if (generationV2ErrorCode(error) === 'QUOTE_CHANGED') {
     return { generationSubmissionState: 'quote_changed', status: '报价变化', message };

@@ -1,6 +1,6 @@
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
-import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { ApiRequestError, hasNeverLeft } from '../../core/base/request-errors.ts';
 import { writeAgentStorage } from '../conversation.ts';
 import type { AgentWireReference } from './records.ts';
 import type { AgentRuntimeState } from './runtime-state.ts';
@@ -88,5 +88,6 @@ const refusedByHost = ['untrusted_sender', 'invalid_sender', 'invalid_stream_req
 export function isMessageRefused(error: unknown): boolean {
   if (!(error instanceof ApiRequestError)) return false;
   const code = isRecord(error.payload) ? String(error.payload.code) : '';
-  return refusedByService.includes(error.status) || (error.status === 0 && refusedByHost.includes(code));
+  const isByHost = error.status === 0 && refusedByHost.includes(code);
+  return refusedByService.includes(error.status) || isByHost || hasNeverLeft(error);
 }

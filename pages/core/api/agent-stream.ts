@@ -1,3 +1,4 @@
+import type { AgentStreamReply } from '../../../bridge/agent.ts';
 import type { DesktopBridge } from '../../../bridge/desktop-bridge.ts';
 import { race } from '../base/race.ts';
 import { ApiRequestError } from '../base/request-errors.ts';
@@ -12,9 +13,11 @@ const textOfStatus: Record<number, string> = {
 };
 
 /** The error of a stream that the service or the host refused to start. */
-export function streamRefusal(status: number, code?: string): ApiRequestError {
-  return new ApiRequestError(status, { code }, textOfStatus[status] ?? interrupted);
+export function streamRefusal(status: number, { error: code, neverLeft }: StreamFailure = {}): ApiRequestError {
+  return new ApiRequestError(status, { code }, textOfStatus[status] ?? interrupted, { neverLeft });
 }
+
+type StreamFailure = Pick<AgentStreamReply, 'error' | 'neverLeft'>;
 
 export interface AgentStreamOptions {
   /** Present: the message of a POST. Absent: a GET. */
@@ -81,7 +84,7 @@ export async function agentStreamViaBridge(
     const headers = streamHeaders(accessToken, body !== undefined);
     const request = { streamId, url, headers, ...(body !== undefined && { body: JSON.stringify(body) }) };
     const reply = await race({ signal, aborted: closed }, () => bridge.agentStreamStart(request));
-    if (!reply.ok || !reply.contentType.includes('text/event-stream')) throw streamRefusal(reply.status, reply.error);
+    if (!reply.ok || !reply.contentType.includes('text/event-stream')) throw streamRefusal(reply.status, reply);
     return new Response(stream, { status: reply.status, headers: { 'Content-Type': reply.contentType } });
   } catch (error) {
     endAndCancel(() => output?.error(error));

@@ -9,14 +9,24 @@ export class ApiRequestError extends Error {
   readonly status: number;
   /** The parsed reply; without a reply a record with one field `code`. */
   readonly payload: unknown;
+  /** No connection came about: what was to be sent is still here. */
+  readonly neverLeft: boolean;
 
-  constructor(status: number, payload: unknown, message: string, options?: ErrorOptions) {
+  constructor(status: number, payload: unknown, message: string, options: RequestErrorOptions = {}) {
     super(message, options);
     this.name = 'ApiRequestError';
     this.status = status;
     this.payload = payload;
+    this.neverLeft = options.neverLeft === true;
   }
 }
+
+interface RequestErrorOptions extends ErrorOptions {
+  neverLeft?: boolean | undefined;
+}
+
+/** Whether it is certain that a paid request was not even sent. It counts as refused, and may be ordered again. */
+export const hasNeverLeft = (error: unknown): boolean => error instanceof ApiRequestError && error.neverLeft;
 
 const withoutReply: Record<string, { name: string; message: string }> = {
   request_timeout: { name: 'TimeoutError', message: '请求响应超时，请稍后重试' },
@@ -26,7 +36,7 @@ const withoutReply: Record<string, { name: string; message: string }> = {
 type TransportFailureCode = 'request_timeout' | 'request_aborted' | 'network_error';
 
 /** The error of a call that got no reply. */
-export function transportError(code: TransportFailureCode, options?: ErrorOptions): ApiRequestError {
+export function transportError(code: TransportFailureCode, options?: RequestErrorOptions): ApiRequestError {
   const { name, message } = withoutReply[code] ?? { name: 'ApiRequestError', message: '服务器连接失败，请稍后重试' };
   const error = new ApiRequestError(0, { code }, message, options);
   error.name = name;

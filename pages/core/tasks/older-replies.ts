@@ -1,5 +1,6 @@
 import { isRecord } from '../base/read-first.ts';
 import { firstRecordText, pointFromResponse, standardDataRecord } from '../base/reply-readers.ts';
+import { hasNeverLeft } from '../base/request-errors.ts';
 import { taskStatusFromResponse } from '../base/task-replies.ts';
 
 /** What the service said to a request of the older route when it took it. */
@@ -38,10 +39,10 @@ export function knownPoints(reply: unknown): Partial<ReturnType<typeof pointsOfR
 
 /**
  * A reply that was lost on its way says nothing about its request: the service may have taken and charged it. Also when the
- * service broke off at its work, and when a refusal names the task that it refuses.
+ * service broke off at its work, and when a refusal names the task that it refuses. What has never left is refused.
  */
 export function isLostReply(error: unknown): boolean {
-  if (!isRecord(error)) return false;
+  if (!isRecord(error) || hasNeverLeft(error)) return false;
   const { status, payload } = error;
   const isUnreadable = status === 200 && isRecord(payload) && payload.code === 'invalid_json';
   const namesTask = [standardDataRecord(payload), payload].some((part) => firstRecordText(part, ['task_id', 'taskId']));

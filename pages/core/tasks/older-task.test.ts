@@ -109,6 +109,7 @@ test('a task that another loop follows is left to it when that one brings it to 
 
 const refused = (status: number, payload: unknown = {}) => new ApiRequestError(status, payload, '点数不足');
 const lostConnection = transportError('network_error');
+const neverLeft = transportError('network_error', { neverLeft: true });
 const open = { status: '等待恢复', message: '提交状态同步中' };
 const noUpload = { body: () => Promise.reject(new Error('素材上传失败')) };
 const noConnection = { body: () => Promise.reject(lostConnection) };
@@ -119,6 +120,7 @@ test.each<[what: string, answers: unknown[], changes: Partial<OlderTask>, state:
   ['a refusal inside a reply', [refused(200, { code: 1001 })], {}, 'failed', { message: '点数不足' }],
   ['an upload that fails', [], noUpload, 'failed', { status: '提交失败', message: '素材上传失败' }],
   ['a connection lost before it has left', [], noConnection, 'failed', { status: '提交失败' }],
+  ['a request that never left', [neverLeft], {}, 'failed', { status: '提交失败', chargedPoints: '0' }],
   ['a failed task', [{ ...running, status: 'failed', message: '图片违规' }], {}, 'failed', { message: '图片违规' }],
   ['a lost connection', [lostConnection], {}, 'recover', { ...open, generationSubmissionState: 'unknown' }],
   ['a gateway that gave up', [refused(504)], {}, 'recover', { ...open, generationSubmissionState: 'unknown' }],

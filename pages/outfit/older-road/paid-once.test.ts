@@ -72,6 +72,15 @@ test.each<[what: string, submit: () => unknown, lookUp: () => unknown, isOpen: b
     false,
     '提交被拒绝，请检查模型、素材或余额',
   ],
+  [
+    'no connection',
+    () => {
+      throw transportError('network_error', { neverLeft: true });
+    },
+    () => undefined,
+    false,
+    '服务器连接失败，请稍后重试',
+  ],
   ['a refusal alone', refusal(422, {}), () => ({ kind: 'accepting', retryAfterSeconds: 3 }), true, ''],
   [
     'a refusal, and a service that doesn’t know the request',

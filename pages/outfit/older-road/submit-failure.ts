@@ -1,6 +1,8 @@
 import { isLegacyTaskId, legacyTaskPath } from '../../core/api/client/legacy-names.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
 import { recordOrEmpty, scalarText } from '../../core/base/reply-readers.ts';
+import { hasNeverLeft } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
 
@@ -22,6 +24,7 @@ const firstOf = (parts: readonly Fields[], names: readonly string[]) =>
 /** Whether a failed submission may have cost points. `sent`: its body was handed over. */
 export function classifyOutfitSubmitFailure(error: unknown, sent: boolean): OutfitSubmitFailure {
   if (!sent) return { uncertain: false, message: '提交前检查失败，请检查素材或参数' };
+  if (hasNeverLeft(error)) return { uncertain: false, message: messageForSeller(error) };
   const status = errorStatusOf(error);
   const parts = partsOf(error);
   const code = firstOf(parts, ['error_code', 'code']).toLowerCase();

@@ -1,4 +1,5 @@
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import { hasNeverLeft } from '../../core/base/request-errors.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isFilled } from '../assets/pose-condition.ts';
 import type { PoseStorage } from '../requests/pending-storage.ts';
@@ -114,7 +115,7 @@ export function createPoseMannequinController(parts: MannequinParts) {
     rejectKnownNoCharge(id: string, error: unknown): boolean {
       const record = find(id);
       if (record?.phase !== 'confirming' || !record.preparationId) return false;
-      if (statusOf(error) === 402) backToPrepared(record, { autoConfirm: false });
+      if (statusOf(error) === 402 || hasNeverLeft(error)) backToPrepared(record, { autoConfirm: false });
       else if (isPreparationNotReady(error)) backToPrepared(record, { preparationStatus: 'unknown' });
       else {
         if (refusalReason(error)) write({ ...record, wasRefused: true });

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest';
 import type { PoseCapabilities } from '../../core/api/pose/requests.ts';
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
-import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createPosePendingStore } from './pending-store.ts';
 import type { PoseRequestInput } from './request-body.ts';
@@ -64,6 +64,13 @@ const outcomeOf = (work: Promise<unknown>) =>
 it.each([
   ['a receipt', { mainTaskId: 'v2_1', chargedPoints: '1.5' }, unknown(), 'taken', 'accepted'],
   ['no reply', lost(), unknown(), 'lost', 'submit_unknown'],
+  [
+    'no connection',
+    transportError('network_error', { neverLeft: true }),
+    lost(),
+    '服务器连接失败，请稍后重试',
+    undefined,
+  ],
   ['a server at fault', refusal(502), unknown(), 'refused 502', 'submit_unknown'],
   ['a receipt without a task', {}, unknown(), '提交回执缺少任务标识', 'submit_unknown'],
   ['invalid fields', refusal(422), unknown(), 'refused 422', undefined],

@@ -3,7 +3,7 @@ import type { OnBody } from '../../core/api/client/send.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
-import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
+import { hasNeverLeft, TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import { capabilitySupportsVideoInput } from '../../core/contracts/video/capability/availability.ts';
 import { type H3Draft, validateH3Form } from '../../core/contracts/video/minimax-h3/form-check.ts';
 import type { H3Material } from '../../core/contracts/video/minimax-h3/materials.ts';
@@ -100,7 +100,8 @@ export function submitFilm(apiClient: ApiClient, model: VideoModel, body: Fields
     hasLeft = true;
   };
   return apiClient.submitOmbrix41(body as unknown as OmniRequest, capability, note).catch(async (error) => {
-    if (!hasLeft || isOmniInvalidParametersRejection(error) || isLostReply(error)) throw error;
+    const isClear = !hasLeft || hasNeverLeft(error) || isOmniInvalidParametersRejection(error);
+    if (isClear || isLostReply(error)) throw error;
     // Any other refusal may stand beside a task: only the service can say that there is none.
     const id = String(body.client_request_id);
     const answer = await apiClient.lookupOriginalGenerationRequest(id, actorUserId, model.id).catch(() => undefined);

@@ -64,7 +64,7 @@ export async function apiRequestJson(
         const parsed = parseJsonReply(reply.body, reply.status);
         if (reply.ok || reply.status !== 0) return answer(reply.status, reply.ok, parsed);
       }
-      if (!isRead) throw transportError('network_error');
+      if (!isRead) throw transportError('network_error', { neverLeft: reply?.neverLeft });
     }
     const reply = await network.fetch(address, { ...request, method, headers, signal: ended });
     const text = await reply.text();

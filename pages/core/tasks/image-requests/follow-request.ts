@@ -9,6 +9,7 @@ import {
   generationV2TerminalReceiptHasResults,
 } from '../../contracts/generation-v2/terminal-receipt.ts';
 import { applyReply } from './apply-reply.ts';
+import { endRefused } from './end-refused.ts';
 import { isToBeFollowed, type PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent } from './request-events.ts';
 import { errorStatusOf, queryFailureMessage, refusalReason } from './request-messages.ts';
@@ -117,15 +118,7 @@ async function lookUpRequest(steps: RequestSteps, request: PendingImageRequest):
     // After a change of price the same request is sent again, and the refusal may be about the first time.
     if (isOnTheWay(record.id) || !sameText(record, request)) return stillUnknown(stillAccepting);
     const message = reason || '服务端确认请求未受理、未扣点；可重新发起任务';
-    const refused = {
-      generationSubmissionState: 'rejected',
-      status: '生成失败',
-      progress: 0,
-      chargedPoints: '0',
-    } as const;
-    const event = steps.emit(steps.storeOne({ ...record, ...refused, message }), 'rejected', { message });
-    steps.remove([record.id], 'server-rejected');
-    return event;
+    return endRefused(steps, record, message);
   }
   return stillUnknown(reasonsToWait[String(state)] ?? '原请求查询暂时失败；记录已保留，不会重新提交');
 }

@@ -1,13 +1,14 @@
 import { isFullDisk } from '../../base/full-disk.ts';
-import { transportError } from '../../base/request-errors.ts';
+import { hasNeverLeft, transportError } from '../../base/request-errors.ts';
 import { generationV2ErrorCode } from '../../contracts/generation-v2/error-code.ts';
 import type { GenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { applyReply } from './apply-reply.ts';
+import { endRefused } from './end-refused.ts';
 import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
 import { assertReferenceUrlsFresh, PoseGenerationImageExpiredError } from './reference-addresses.ts';
 import type { ImageRequestEvent } from './request-events.ts';
-import { reasonOfRefusal, refusalReason, submitFailureMessage } from './request-messages.ts';
+import { errorMessageOf, reasonOfRefusal, refusalReason, submitFailureMessage } from './request-messages.ts';
 import { type RequestSteps, sameText, takenUpElsewhere } from './request-steps.ts';
 
 /** How long a reply may take. Its request is looked up then, like one whose connection broke. */
@@ -93,6 +94,7 @@ function notSent(steps: RequestSteps, request: PendingImageRequest, error: unkno
 function outcomeUnknown(steps: RequestSteps, request: PendingImageRequest, error: unknown): ImageRequestEvent {
   const record = steps.readRecord(request.id);
   if (!record || record.taskId) return takenUpElsewhere(request);
+  if (hasNeverLeft(error)) return endRefused(steps, record, errorMessageOf(error));
   const code = generationV2ErrorCode(error);
   const isPriceChanged = code === 'QUOTE_CHANGED';
   const message = (isPriceChanged && steps.words?.quote_changed?.()) || submitFailureMessage(error);

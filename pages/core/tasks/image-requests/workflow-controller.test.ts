@@ -253,6 +253,18 @@ test.each([402, 429])(
   },
 );
 
+test('a request that never left for want of a connection ends at once, and the next press orders', async () => {
+  page.service.answers.submit = () => Promise.reject(transportError('network_error', { neverLeft: true }));
+  page.service.answers.lookup = () => Promise.reject(transportError('network_error'));
+  await page.press();
+  const message = '服务器连接失败，请稍后重试';
+  expect(page.tasks.loadGenerationTasks()).toMatchObject([{ status: '生成失败', message, chargedPoints: '0' }]);
+  expect(page.view()).toMatchObject({ pending: [], message });
+  page.service.answers.submit = (id) => taskReply(id, 'running');
+  await page.press();
+  expect(new Set(page.service.sent).size).toBe(2);
+});
+
 test('the view says while requests leave, and a change of the form then stops none of them', async () => {
   const replies: (() => void)[] = [];
   page.service.answers.submit = (id) => new Promise((resolve) => replies.push(() => resolve(taskReply(id, 'running'))));

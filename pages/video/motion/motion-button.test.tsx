@@ -1,0 +1,85 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import type { OnBody } from '../../core/api/client/send.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { transportError } from '../../core/base/request-errors.ts';
+import {
+  motionTransferContract,
+  parseMotionTransferCapability,
+} from '../../core/contracts/video/motion-transfer/capability.ts';
+import { render } from '../../ui/render.fixture.ts';
+import { useMotionButton } from './use-motion-button.ts';
+
+const session = { access_token: 't', actor_user_id: 7 };
+beforeEach(() => void beginAccountScope(session));
+
+const number = (value: number) => ({ type: 'number', default: value, minimum: 0, maximum: 30, step: 0.1 });
+const capability = {
+  ...{ model_id: 'video_runninghub_motion_transfer', enabled: true, available: true, ...motionTransferContract },
+  ...{ points_per_second: '1.00', reference_images_free: true },
+  limits: { start_time_strict_increasing: true, max_reference_images: 7 },
+  field_schema: {
+    resolution: { type: 'string', enum: ['480P', '720P'], default: '720P' },
+    quality_mode: { type: 'string', enum: ['fast', 'quality'], default: 'fast' },
+    frame_rate: number(24),
+    jitter_strength: number(0.3),
+    pose_strength: number(1),
+    reference_images: { type: 'array', maxItems: 7 },
+  },
+};
+const uploaded = (kind: 'video' | 'image') => ({ id: kind, kind, name: kind, url: `https://media.example/${kind}` });
+const form = {
+  capability,
+  view: parseMotionTransferCapability(capability),
+  draft: {
+    video: uploaded('video'),
+    seconds: 5,
+    references: [{ material: uploaded('image'), startSeconds: 0 }],
+    settings: {},
+  },
+  outputDir: 'D:\\out',
+  estimatedPoints: '5',
+};
+
+type MotionButton = ReturnType<typeof useMotionButton>;
+
+function Probe({ apiClient, onShown }: { apiClient: ApiClient; onShown: (button: MotionButton) => void }) {
+  onShown(useMotionButton({ apiClient, session, businessMode: 'domestic', onTaskSettled() {} }));
+  return null;
+}
+
+/** The button of the page, and a service that answers its orders one after the other. */
+async function motionButton(...answers: (() => Promise<unknown>)[]) {
+  const ordered: unknown[] = [];
+  const apiClient = {
+    submitMotionTransfer: async (body: Fields, _capability: unknown, onBody: OnBody) => {
+      await onBody(body);
+      ordered.push(body.client_request_id);
+      return answers.shift()?.();
+    },
+    queryTask: () => new Promise(() => {}),
+  } as unknown as ApiClient;
+  let button: MotionButton | undefined;
+  render(<Probe apiClient={apiClient} onShown={(shown) => (button = shown)} />);
+  await expect.poll(() => button).toBeDefined();
+  const says = () => button?.failure || button?.notice;
+  return { ordered, says, press: () => button?.press(form) };
+}
+
+test('an order that got no connection is placed by the next press, and then followed', async () => {
+  const { ordered, says, press } = await motionButton(
+    () => Promise.reject(transportError('network_error', { neverLeft: true })),
+    async () => ({ task_id: 'm1', status: 'queued' }),
+  );
+  await press();
+  await expect.poll(says).toBe('服务器连接失败，请稍后重试');
+  await press();
+  await expect.poll(() => ordered).toHaveLength(2);
+  const pressAgain = async () => {
+    await press();
+    return says();
+  };
+  await expect.poll(pressAgain).toMatch('正在生成');
+  expect(ordered).toHaveLength(2);
+});
