@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
@@ -45,7 +45,7 @@ export function BatchDock(props: BatchDockProps) {
         disabled={busy !== false}
         onChoose={onFolder}
       />
-      {message && <WorkMessage message={publicStatusText(message)} hasFailed={hasFailed} />}
+      {message && <WorkMessage message={publicText(message)} hasFailed={hasFailed} />}
       <Button kind="spend" size="l" wide busy={busy} disabled={disabled} onClick={onSubmit}>
         {children}
       </Button>

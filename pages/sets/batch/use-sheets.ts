@@ -1,5 +1,5 @@
 import { useRef } from 'react';
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { useImageGenerationWorkflow } from '../../forms/use-image-generation-workflow.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -32,7 +32,7 @@ export function useSheets({ work, order, enabled, ...page }: SheetsOptions) {
 
   return {
     ...{ capability, busy, pending, fault, hasFailed },
-    message: publicStatusText(message),
+    message: publicText(message),
     isUnfinished: unsent.length > 0,
     canStart: !busy && capability.available && fault === '',
 

@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
@@ -122,9 +122,9 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
         </Button>
       </div>
       <div ref={list} className={s.scroll}>
-        {message && <WorkMessage message={publicStatusText(message)} hasFailed={view.hasFailed} busy={isRunning} />}
+        {message && <WorkMessage message={publicText(message)} hasFailed={view.hasFailed} busy={isRunning} />}
         {workflow.message && (workflow.hasFailed || !message) && (
-          <WorkMessage message={publicStatusText(workflow.message)} hasFailed={workflow.hasFailed} />
+          <WorkMessage message={publicText(workflow.message)} hasFailed={workflow.hasFailed} />
         )}
         {!locked && (
           <PendingRequests requests={pending} onCancel={() => void batch.cancelUnsentBatchRequests(workflow)} />

@@ -1,9 +1,11 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { beginAccountScope, currentAccountScope } from '../../core/base/account-scope.ts';
+import { pageStorage } from '../../core/base/page-storage.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { imageRecoveryLedgerKey } from '../../core/tasks/image-requests/ledger.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { Layer } from '../../ui/index.ts';
@@ -12,28 +14,45 @@ import { BuyerShowPage } from './buyer-show-page.tsx';
 
 const session = { access_token: 't', actor_user_id: 7 };
 
-afterEach(() => void vi.unstubAllGlobals());
-
-test('a comment that the seller no longer wants when the photos are sent on is not paid for', async () => {
+beforeEach(() => {
   beginAccountScope(session);
   rememberOutputDir('buyer_show', 'domestic', 'D:\\买家秀');
   vi.stubGlobal('pelorin', savingHost());
+  return () => vi.unstubAllGlobals();
+});
+
+function open(apiClient: object) {
+  const inputs = { businessMode: 'domestic', apiClient: apiClient as ApiClient, session } as const;
+  render(
+    <Layer>
+      <BuyerShowPage title="买家秀生成" {...inputs} />
+    </Layer>,
+  );
+}
+
+test('records that can’t be read bar new work, and the page says what to do', async () => {
+  const ledger = imageRecoveryLedgerKey('domestic', currentAccountScope(), {
+    page: 'buyer_show',
+    workspace: 'buyer_show',
+  });
+  pageStorage.setItem(ledger, '{');
+  open(imageService().api);
+  await expect.element(page.getByText(/请保留本地数据并联系支持/)).toBeVisible();
+  pageStorage.setItem(ledger, '[]');
+});
+
+test('a comment that the seller no longer wants when the photos are sent on is not paid for', async () => {
   const service = imageService();
   const { submit } = service.answers;
   service.answers.submit = () => Promise.reject(new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''));
   service.answers.query = () => new Promise(() => undefined);
   const generateContentPackage = vi.fn(async () => ({ data: { body: '很好看' } }));
-  const apiClient = {
+  open({
     ...service.api,
     generateContentPackage,
     fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
     uploadViaServer: async () => ({ url: 'https://up.example/p.png' }),
-  } as unknown as ApiClient;
-  render(
-    <Layer>
-      <BuyerShowPage title="买家秀生成" businessMode="domestic" apiClient={apiClient} session={session} />
-    </Layer>,
-  );
+  });
   const canvas = new OffscreenCanvas(8, 8);
   canvas.getContext('2d');
   const picture = await canvas.convertToBlob();

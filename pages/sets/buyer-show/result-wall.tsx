@@ -1,6 +1,6 @@
 import { Camera } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
@@ -44,7 +44,7 @@ export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
     return {
       task,
       images: Array.from({ length: photosOfShow }, (_, index) => images[index]),
-      outcome: saving.outcome.id === id ? publicStatusText(saving.outcome.message) : '',
+      outcome: saving.outcome.id === id ? publicText(saving.outcome.message) : '',
       onOpen: (position) => setPreview({ images, position }),
       actions: (
         <>

@@ -1,6 +1,6 @@
 import { Plus, X } from 'lucide-react';
 import { memo } from 'react';
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicStatusText, publicText } from '../../core/api/error-texts/customer-message.ts';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { Badge, type BadgeState, Icon, IconButton, Picture, TextField } from '../../ui/index.ts';
@@ -74,7 +74,7 @@ const badges: Record<BuyerRowStatus, BadgeState> = {
 };
 
 export const RowState = memo(function RowState({ status, message }: { status: BuyerRowStatus; message: string }) {
-  const text = publicStatusText(message);
+  const text = publicText(message);
   return (
     <span className={s.state} title={text}>
       <Badge state={badges[status]}>{publicStatusText(status)}</Badge>

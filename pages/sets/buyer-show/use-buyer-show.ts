@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -135,7 +135,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     sentText: sentDraftText(pending, draftKey),
     isUnfinished: unsent.length > 0,
     canGenerate: !isSent && isOpen && Boolean(session?.access_token),
-    message: publicStatusText(notice.message || (isOld ? '' : workflow.message)),
+    message: publicText(notice.message || (isOld ? '' : workflow.message)),
     hasFailed: notice.message ? notice.hasFailed : workflow.hasFailed,
 
     change(changes: Partial<BuyerShowForm>) {

@@ -1,4 +1,4 @@
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { Button, Message, Points } from '../../ui/index.ts';
@@ -126,7 +126,7 @@ function SavedMessage({ work }: { work: DesignerWork }) {
   const { message, hasFailed, isRunning } = saved;
   return (
     <Message bare busy={isRunning} tone={hasFailed ? 'danger' : undefined}>
-      {publicStatusText(message)}
+      {publicText(message)}
     </Message>
   );
 }

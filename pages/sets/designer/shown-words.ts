@@ -1,4 +1,4 @@
-import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { parkedTaskAction } from '../../core/base/task-status.ts';
 import { gpt25FixedPoints } from '../../core/contracts/generation-v2/quote.ts';
@@ -55,7 +55,7 @@ export const isWaiting = ({ pending }: DesignerState): boolean => parkedTaskActi
 /** Nothing where the head of the page says the same, unless something can be done about it. */
 export function workMessage(state: DesignerState): string {
   const isSaid = state.message === setStatusLabel(state).label && !isWaiting(state);
-  return isSaid ? '' : publicStatusText(state.message);
+  return isSaid ? '' : publicText(state.message);
 }
 
 export const toneOf = ({ status, isRemark }: DesignerState): Tone | undefined =>
@@ -66,7 +66,7 @@ export const isAtWork = ({ status }: DesignerState): boolean => words[status].ba
 
 /** What a workflow says beside the page. Of requests that go their way the page speaks itself. */
 export function workflowMessage({ message, hasFailed, pending, busy }: ImageWorkflowView): string {
-  return hasFailed || (pending.some(isUnsent) && !busy) ? publicStatusText(message) : '';
+  return hasFailed || (pending.some(isUnsent) && !busy) ? publicText(message) : '';
 }
 
 /** What the service will take for the set, as far as the page can tell. */
