@@ -55,6 +55,59 @@ test('a card that shows a picture keeps its shape when it grows', async () => {
   await expect.poll(() => storedCard('amber')?.size).toEqual({ width: 300, height: 300 });
 });
 
+/** The copy shows, and the service's answer to it is on its way until `arrive`. */
+async function copyUnderWay(title: string): Promise<{ arrive: () => Promise<void> }> {
+  service.faults.order({ path: 'nodes/duplicate', kind: 'hold-reply' });
+  await canvas.select(title);
+  await canvas.tool('复制节点').click();
+  const unnamed = canvas.page.locator('[data-canvas-node-shell-id^=optimistic]');
+  await unnamed.waitFor();
+  return {
+    async arrive() {
+      service.faults.release();
+      await unnamed.waitFor({ state: 'detached' });
+    },
+  };
+}
+
+test('a copy is named and written for while the service still makes it, and runs once with that text', async () => {
+  const { keyboard } = canvas.page;
+  const copy = await copyUnderWay('主图 薄荷绿');
+  await canvas.card('主图 薄荷绿 副本').getByText('主图 薄荷绿 副本').dblclick();
+  await keyboard.type('主图 白');
+  await keyboard.press('Enter');
+  const instruction = canvas.page.getByPlaceholder('请输入您的指令').last();
+  await instruction.selectText();
+  await keyboard.type('白瓷砖背景，左');
+  await copy.arrive();
+  await keyboard.press('Backspace');
+  await keyboard.type('右侧柔光');
+  expect(await instruction.inputValue()).toBe('白瓷砖背景，右侧柔光');
+
+  await canvas.run('主图 白');
+  await expect.poll(() => service.state.records.charges.length).toBe(1);
+  expect(stored().nodes.at(-1)).toMatchObject({ title: '主图 白', editor_state: { message: '白瓷砖背景，右侧柔光' } });
+});
+
+test('a copy that the service has just made stays at the pointer, and keeps the shape of its picture', async () => {
+  const { mouse } = canvas.page;
+  const title = '主图 琥珀 副本';
+  const copy = await copyUnderWay('主图 琥珀');
+  const { x, y } = await canvas.placeOf(title);
+  await mouse.move(x + 100, y + 100);
+  await mouse.down();
+  await mouse.move(x + 120, y + 120);
+  await copy.arrive();
+  await mouse.move(x + 90, y + 360);
+  await mouse.up();
+  const moved = await canvas.placeOf(title);
+  expect(moved).toMatchObject({ x: x - 10, y: y + 260 });
+
+  await drag({ x: moved.x + moved.width, y: moved.y + moved.height }, { x: 60, y: 10 });
+  const side = moved.width + 60;
+  await expect.poll(() => stored().nodes.at(-1)).toMatchObject({ title, size: { width: side, height: side } });
+});
+
 test('a line joins the card under the pointer, and is gone after a double click on it', async () => {
   const before = stored().edges.length;
   const from = await canvas.placeOf('商品原图');

@@ -128,19 +128,36 @@ test('a deleted card that undo shows again goes when it is to run', async () => 
   await until(() => canvas.document.getState().nodes.length === 0);
 });
 
-test('a copy shows at once and takes its changes along when the service has made it', async () => {
+test('what is done with a copy reaches it as soon as the service has made it', async () => {
   const picture = await add('image');
-  service.faults.order({ path: 'duplicate', kind: 'late', ms: 100 });
-  const copying = canvas.duplicateNode(picture);
-  const copy = canvas.document.getState().nodes[1]?.id ?? '';
-  canvas.select(copy);
-  canvas.moveNodes(new Map([[copy, { position: { x: 640, y: 0 } }]]));
-  const id = (await copying)?.id;
-  await canvas.flushLayout();
-  expect(kept()).toMatchObject({
-    selectedId: id,
-    nodes: [{}, { id, title: '图片节点 副本', position: { x: 640, y: 0 } }],
+  let make = () => {};
+  const asked = new Promise<void>((resolve) => {
+    make = resolve;
   });
+  const duplicateCanvasNode: typeof computer.client.duplicateCanvasNode = async (...copy) => {
+    await asked;
+    return computer.client.duplicateCanvasNode(...copy);
+  };
+  const open = await computer.open({ ...computer.client, duplicateCanvasNode });
+  const ids = () => open.document.getState().nodes.map(({ id }) => id);
+  // Its copy waits behind what is being saved.
+  open.select(picture);
+  void open.flushLayout();
+  const copying = open.duplicateNode(picture);
+  const [, copy = ''] = ids();
+  open.select(copy);
+  const changes = { title: '主图', editor_state: { logical_model_key: 'other' } };
+  const changing = open.patchNode(copy, changes);
+  open.moveNodes(new Map([[copy, { position: { x: 640, y: 0 } }]]));
+  make();
+  const id = (await copying)?.id;
+  expect([await changing, await open.flushLayout()]).toEqual([true, true]);
+  expect(kept()).toMatchObject({ selectedId: id, nodes: [{}, { id, ...changes, position: { x: 640, y: 0 } }] });
+
+  void open.duplicateNode(picture);
+  open.selectNodes(ids());
+  await open.deleteMultiSelection();
+  expect([kept()?.nodes, noticeOf(open)]).toEqual([[], '']);
 });
 
 test.each([{ kind: 'refuse', status: 500, body: {} }, { kind: 'drop-reply' }] as const)(

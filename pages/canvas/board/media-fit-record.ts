@@ -39,6 +39,7 @@ export function createMediaFitRecord({ document, moveNodes }: Pick<CanvasWorkspa
       return;
     }
     fitted.set(node.id, key);
+    if (node.isPlaceUnknown) return;
     if (size.width !== node.size.width || size.height !== node.size.height) moveNodes(new Map([[node.id, { size }]]));
   }
 

@@ -16,7 +16,8 @@ export interface CanvasViewport extends Point {
   zoom: number;
 }
 
-export type CanvasNodeType = 'markdown' | 'image' | 'video';
+export const canvasNodeTypes = ['markdown', 'image', 'video'] as const;
+export type CanvasNodeType = (typeof canvasNodeTypes)[number];
 
 /** A card, as the service keeps it. Cards that the service doesn't know yet have an id of their own kind. */
 export interface CanvasNode {
@@ -27,6 +28,8 @@ export interface CanvasNode {
   position: Point;
   size: Size;
   z_index: number;
+  /** The service named none that could be used. This one is sent only once the seller has moved the card. */
+  isPlaceUnknown?: boolean;
   /** "running", "pending" and "failed" tell of its last run. */
   status: string;
   /** Rises whenever content is committed. */
@@ -81,8 +84,6 @@ export interface CanvasGroup {
   id: string;
   title: string;
   node_ids: string[];
-  /** Of its members when it was made. */
-  bbox: Point & Size;
 }
 
 export const runStatuses = ['pending', 'running', 'succeeded', 'failed', 'cancelled'] as const;

@@ -13,6 +13,7 @@ import type { CanvasDocumentBase } from './document.ts';
 import type { LayoutSaving } from './layout-saving.ts';
 import type { LocalNodes } from './local-nodes.ts';
 import { nodeTypeLabel } from './node-reading.ts';
+import { madeCanvasNode, readCanvasRecord } from './read-records.ts';
 
 /** Changes of cards, lines and title. Each is one request; what it answers takes the place of what the page had. */
 export function createDocumentChanges(document: CanvasDocumentBase, layout: LayoutSaving, local: LocalNodes) {
@@ -37,7 +38,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         return apiClient.patchCanvasNode(canvasId, currentId(nodeId), { ...changes, ...mark });
       },
       (reply) => {
-        document.takeNode(reply as CanvasNode);
+        document.takeNode(reply);
         return true;
       },
       isNeeded,
@@ -62,7 +63,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
             ...canvasNodeDefaultSize,
           }),
         (reply) => {
-          const node = reply as CanvasNode;
+          const node = madeCanvasNode(reply);
           document.hold(node);
           document.showNodes([...state.getState().nodes, node]);
           return node;
@@ -177,7 +178,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         if (!document.isWanted()) return;
         try {
           const reply = (await apiClient.renameCanvas(canvasId, title)) as CanvasRecord;
-          document.show({ record: { ...state.getState().record, ...reply } });
+          document.show({ record: readCanvasRecord({ ...state.getState().record, ...reply }) });
         } catch (error) {
           document.handleFailure(error, '标题未能保存');
         }

@@ -4,9 +4,10 @@ import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/bas
 import { isLostReply } from '../../core/tasks/older-replies.ts';
 import type { DocumentState } from '../workspace/workspace.ts';
 import { canvasErrorText, canvasRevisionConflict } from './canvas-error-text.ts';
-import type { CanvasDocument, CanvasNode } from './canvas-records.ts';
+import type { CanvasNode } from './canvas-records.ts';
 import { emptyDocument, mergedDocument, placeOf, withNodes } from './document-state.ts';
 import { nextCanvasOpId } from './operation-ids.ts';
+import { readCanvasDocument, readCanvasNode } from './read-records.ts';
 import { requestQueue } from './request-queue.ts';
 
 export interface DocumentSetup {
@@ -53,7 +54,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     const countBefore = selectionCount;
     show({ loading: true, error: '' });
     try {
-      const reply = (await apiClient.getCanvas(canvasId)) as CanvasDocument;
+      const reply = readCanvasDocument(await apiClient.getCanvas(canvasId));
       if (!isWanted()) return;
       const shown = state.getState();
       const nodes = reply.nodes.map((node) => (awaitingIds.has(node.id) ? { ...node, status: 'running' } : node));
@@ -198,7 +199,10 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     },
 
     /** The service's record of a card, without its place. */
-    takeNode: (reply: CanvasNode) => updateNode(reply.id, (node) => ({ ...reply, ...placeOf(node) })),
+    takeNode(reply: unknown): void {
+      const next = readCanvasNode(reply);
+      if (next) updateNode(next.id, (node) => ({ ...next, ...placeOf(node) }));
+    },
 
     /** Counts, so that the first reading of the canvas doesn't undo a choice. */
     showSelection(id: string | null): void {

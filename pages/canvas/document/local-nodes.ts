@@ -12,6 +12,7 @@ import type { CanvasDocumentBase, ChangeMark } from './document.ts';
 import type { LayoutSaving } from './layout-saving.ts';
 import { nodeTypeLabel } from './node-reading.ts';
 import { nextCanvasOpId } from './operation-ids.ts';
+import { madeCanvasNode } from './read-records.ts';
 
 /** Cards that show before the service knows them. */
 export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSaving) {
@@ -71,7 +72,7 @@ export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSav
     kept: (local: CanvasNode) => Partial<CanvasNode> = () => ({}),
   ): Promise<CanvasNode | undefined> {
     const created = await document.change(fallback, send, (reply) => {
-      const made = reply as CanvasNode;
+      const made = madeCanvasNode(reply);
       const { nodes, edges, selectedId } = state.getState();
       const local = document.nodeOf(localId);
       document.hold(made, localId);

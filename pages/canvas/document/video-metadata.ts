@@ -38,7 +38,7 @@ export function createVideoMetadata(document: CanvasDocumentBase, { flushLayout 
         }),
       (reply) => {
         if (!writable()) return false;
-        document.takeNode(reply as CanvasNode);
+        document.takeNode(reply);
         return true;
       },
       // A run or an upload may have had its turn first.

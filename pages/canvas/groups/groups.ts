@@ -1,9 +1,10 @@
 import { createStore } from 'zustand/vanilla';
 import { boundsOf, boxOf } from '../board/boxes.ts';
 import { canvasErrorText, canvasRevisionConflict } from '../document/canvas-error-text.ts';
-import type { CanvasGroup, CanvasNode } from '../document/canvas-records.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase, ChangeMark } from '../document/document.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
+import { readCanvasGroup } from '../document/read-records.ts';
 import type { GroupsState } from '../workspace/workspace.ts';
 
 const mostMembers = 200;
@@ -27,8 +28,9 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
     readCount += 1;
     const ticket = readCount;
     try {
-      const { groups } = (await apiClient.listCanvasGroups(canvasId)) as { groups: CanvasGroup[] };
-      if (ticket === readCount) show({ groups, error: '' });
+      const { groups } = (await apiClient.listCanvasGroups(canvasId)) as { groups: unknown[] };
+      const readable = groups.flatMap((group) => readCanvasGroup(group) ?? []);
+      if (ticket === readCount) show({ groups: readable, error: '' });
       return true;
     } catch (error) {
       if (ticket === readCount) show({ error: canvasErrorText(error, '读取分组失败') });
@@ -56,9 +58,9 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
     }
     const reply = (await (action === 'create'
       ? apiClient.createCanvasGroup(canvasId, body)
-      : apiClient.patchCanvasGroup(canvasId, groupId, body))) as { group?: CanvasGroup } | null;
-    const group = reply?.group;
-    if (!group?.id) throw new Error('服务端未返回分组');
+      : apiClient.patchCanvasGroup(canvasId, groupId, body))) as { group?: unknown } | null;
+    const group = readCanvasGroup(reply?.group);
+    if (!group) throw new Error('服务端未返回分组');
     show({ groups: [...others().filter(({ id }) => id !== group.id), group] });
   }
 

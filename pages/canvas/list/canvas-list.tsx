@@ -1,6 +1,5 @@
 import { ChevronDown, ChevronRight, Frame, Play, Plus } from 'lucide-react';
 import { useState } from 'react';
-import { isDrawableAddress } from '../../core/base/drawable-address.ts';
 import {
   Button,
   Card,
@@ -122,7 +121,7 @@ function CanvasCard({ item, list, onOpen }: Pick<CanvasListPageProps, 'list' | '
       title={title}
       picture={
         <Picture alt={`打开画布：${title}`} className={s.cover} onOpen={() => onOpen(item)}>
-          {isDrawableAddress(cover) ? (
+          {cover ? (
             <img src={cover} alt={item.title || '画布封面'} loading="lazy" decoding="async" draggable={false} />
           ) : (
             <span className={s.blank}>

@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { drawableAddress } from '../../core/base/drawable-address.ts';
+import { finiteNumberOr, idText, recordOrEmpty, scalarText } from '../../core/base/reply-readers.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 
 export interface CanvasListItem {
@@ -11,6 +13,19 @@ export interface CanvasListItem {
 }
 
 const mostCanvases = 50;
+
+/** A field of the wrong kind counts as missing: it would take the whole window down. */
+function readItem(record: unknown): CanvasListItem | [] {
+  const { id, title, cover_preview_url: cover, node_count: count, updated_at: time } = recordOrEmpty(record);
+  if (!idText(id)) return [];
+  return {
+    id: idText(id),
+    title: scalarText(title),
+    cover_preview_url: drawableAddress(cover) ?? null,
+    node_count: finiteNumberOr(count, 0),
+    updated_at: scalarText(time),
+  };
+}
 
 type ListClient = Pick<ApiClient, 'listCanvases' | 'createCanvas' | 'duplicateCanvas' | 'deleteCanvas'>;
 
@@ -27,8 +42,8 @@ export function useCanvasList(client: ListClient) {
     setError('');
     setLoadError('');
     try {
-      const reply = (await client.listCanvases(mostCanvases)) as { items?: CanvasListItem[] } | null;
-      setItems(Array.isArray(reply?.items) ? reply.items : []);
+      const { items: listed } = recordOrEmpty(await client.listCanvases(mostCanvases));
+      setItems(Array.isArray(listed) ? listed.flatMap(readItem) : []);
     } catch (cause) {
       setLoadError(canvasErrorText(cause, '画布列表加载失败'));
     } finally {

@@ -51,7 +51,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
         const change = { editor_state: settings, ...mark };
         const reply = await apiClient.patchCanvasNode(canvasId, nodeId, change);
         document.raiseRevision();
-        document.takeNode(reply as CanvasNode);
+        document.takeNode(reply);
       }
       await refuseFullDisk();
       const request = await document.nextChange();
