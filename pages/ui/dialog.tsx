@@ -4,7 +4,7 @@ import { IconButton } from './button.tsx';
 import s from './dialog.module.css';
 import { Modal, type ModalProps } from './modal.tsx';
 
-export type DialogProps = Pick<ModalProps, 'onClose' | 'locked' | 'light' | 'focus'> & {
+export type DialogProps = Pick<ModalProps, 'onClose' | 'locked' | 'light' | 'unasked' | 'focus'> & {
   title: string;
   /** Its name for screen readers, when that isn't the title. */
   label?: string;

@@ -49,17 +49,25 @@ test('a dialog takes the focus, keeps it and gives it back', async () => {
   expect(page.getByRole('dialog').elements()).toHaveLength(0);
 });
 
-test('a dialog that came unasked gives the focus to nobody', async () => {
+test.each([
+  ['', false],
+  ['编辑', false],
+  ['名称', true],
+])('a dialog that came unasked gives the focus back to what was typed in only: "%s"', async (label, isGivenBack) => {
   const pageWith = (dialog: ReactNode) => (
     <Layer>
-      <Button>编辑</Button>
+      <Button aria-label="编辑">编辑</Button>
+      <input aria-label="名称" />
       {dialog}
     </Layer>
   );
-  render(pageWith(<Dialog title="发现新版本" onClose={() => {}} />));
+  render(pageWith(null));
+  if (label) await page.getByLabelText(label).click();
+  const { activeElement } = document;
+  render(pageWith(<Dialog unasked title="发现新版本" onClose={() => {}} />));
   await expect.poll(focused).toBe('关闭');
   render(pageWith(null));
-  await expect.poll(() => document.activeElement).toBe(document.body);
+  await expect.poll(() => document.activeElement).toBe(isGivenBack ? activeElement : document.body);
 });
 
 test('Escape answers the question on top and leaves the dialog below it open', async () => {

@@ -12,6 +12,8 @@ export type ModalProps = {
   locked?: boolean | undefined;
   /** A press beside it closes it too: only where nothing can be lost. */
   light?: boolean | undefined;
+  /** It opened by itself: what was pressed last must not be pressed again by whoever closes it with a key. */
+  unasked?: boolean | undefined;
   /** Takes the focus first. */
   focus?: RefObject<HTMLElement | null> | undefined;
   className?: string | undefined;
@@ -20,13 +22,16 @@ export type ModalProps = {
   children: ReactNode;
 };
 
+const typedIn = 'input, textarea, [contenteditable="true"]';
+
 /**
  * A sheet above the dimmed page: it takes the focus, keeps it and gives it back. Render it to open it.
  * The top bar stays free, so that the window can still be moved, minimised and closed.
  */
-export function Modal({ label, onClose, locked, light, focus, children, ...popup }: ModalProps) {
+export function Modal({ label, onClose, locked, light, unasked, focus, children, ...popup }: ModalProps) {
   const { element, active } = useGround();
   const [opener] = useState(() => document.activeElement as HTMLElement | null);
+  const getsFocusBack = () => (unasked ? opener?.matches(typedIn) : opener !== document.body);
   const scrim = useRef<HTMLDivElement>(null);
   const isOnTop = useOpenDialog(active);
   return (
@@ -45,7 +50,7 @@ export function Modal({ label, onClose, locked, light, focus, children, ...popup
             aria-label={label}
             initialFocus={focus}
             // The body would pass the focus on to the first button of the page.
-            finalFocus={() => opener !== document.body && (opener?.isConnected ? opener : null)}
+            finalFocus={() => getsFocusBack() === true && (opener?.isConnected ? opener : null)}
           >
             {children}
           </Base.Popup>

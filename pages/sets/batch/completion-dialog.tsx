@@ -8,6 +8,7 @@ export function BatchCompletionDialog({ message, outputDir, onClose }: BatchComp
     <Dialog
       title="批量任务完成"
       closeLabel="关闭完成提示"
+      unasked
       onClose={onClose}
       actions={
         <Button kind="primary" onClick={onClose}>

@@ -49,6 +49,7 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
     <Dialog
       title="设置默认保存路径"
       size="s"
+      unasked
       onClose={() => confirm(folder)}
       actions={
         <>
