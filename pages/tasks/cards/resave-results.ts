@@ -2,7 +2,9 @@ import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '..
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { collageOf } from '../../core/tasks/restore/stored-task-spec.ts';
 import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
@@ -32,8 +34,12 @@ export async function resaveResults(
     return undefined;
   }
 
-  const { generationOriginalResultImages: originals = [], saveAs } = task;
-  const isKnown = originals.length > 0 && (saveAs?.slice !== undefined || originals.length === images.length);
+  const { generationOriginalResultImages: originals = [] } = task;
+  const isCollage = originals.length > 0 && collageOf(task) !== undefined;
+  const fromOriginals = () => imagesOfReply(task, { result_urls: originals });
+  // A picture that could not be fetched for cutting stands on the card as it is.
+  const isUncut = isCollage && sameText(images, originals);
+  const isKnown = isCollage || (originals.length > 0 && originals.length === images.length);
   const isSettled = isTaskDone(status) || isAboutSaving;
   // The reports of packages are made of these.
   const filesOf = ({ savedPaths }: SaveOutcome) =>
@@ -42,9 +48,9 @@ export async function resaveResults(
       details: { ...task.details, 保存目录: folder, 已保存路径: savedPaths.filter(Boolean).join('\n') },
     };
   const outcome = await saveTaskResults({ ...task, outputDir: folder }, undefined, {
-    images: [...images],
+    images: isUncut ? await fromOriginals() : [...images],
     // Cut and saved images are files of this computer, and may have been deleted since.
-    ...(isKnown && { imagesAgain: () => imagesOfReply(task, { result_urls: originals }) }),
+    ...(isKnown && !isUncut && { imagesAgain: fromOriginals }),
     copy: { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
     describe: (saved) => ({
       ...(isSettled ? { status: saved.complete ? '已完成' : '保存失败' } : { progress: task.progress }),

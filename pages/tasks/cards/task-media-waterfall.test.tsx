@@ -134,6 +134,32 @@ test('a tile that is gone from this computer is cut anew', async () => {
   expect(host.saveGeneratedImages).toHaveBeenLastCalledWith(expect.objectContaining(files));
 });
 
+test('a picture that was never cut is cut at the press, and stays unsaved when that fails', async () => {
+  const collage = 'https://img.example/collage.png';
+  const tiles = [1, 2, 3, 4].map((number) => `plrn-local://preview/${number}`);
+  const sliceGeneratedImage = vi.fn().mockResolvedValueOnce({ ok: false });
+  const downloadBinary = vi.fn(async () => ({ ok: false, status: 503 }));
+  const selectDirectory = async () => 'D:\\out';
+  vi.stubGlobal('pelorin', { ...bridge, selectDirectory, sliceGeneratedImage, downloadBinary });
+  const params = { slice_rows: 2, slice_cols: 2, display_output_count: 4, tile_ratio: '3:4' };
+  const regenerateRequest = { submitMethod: 'generation-v2', payload: { workspace: 'product_main', params } } as const;
+  const images = { resultImages: [collage], generationOriginalResultImages: [collage] };
+  store({ status: '保存失败', taskId: 'v2_1', generationRoute: 'v2', regenerateRequest, ...images });
+  show();
+  const resave = page.getByRole('button', { name: '重新保存' });
+  await resave.click();
+  await expect.element(page.getByText('结果下载失败，请稍后重试')).toBeVisible();
+  expect(bridge.saveGeneratedImages).not.toHaveBeenCalled();
+  expect(loadGenerationTasks()[0]).toMatchObject({ status: '保存失败', resultImages: [collage] });
+
+  sliceGeneratedImage.mockResolvedValueOnce({ ok: true, previewUrls: tiles });
+  await resave.click();
+  await expect.element(page.getByText('已自动保存 4 个结果')).toBeVisible();
+  expect(sliceGeneratedImage).toHaveBeenCalledWith(expect.objectContaining({ rows: 2, cols: 2, tileRatio: '3:4' }));
+  expect(bridge.saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: tiles }));
+  expect(loadGenerationTasks()[0]).toMatchObject({ status: '已完成' });
+});
+
 test('a task that changes hands meanwhile is left alone', async () => {
   store({ status: '保存失败', resultImages: ['https://img.example/1.png'] });
   show();

@@ -5,6 +5,7 @@ import { generationV2TerminalReceiptHasResults } from '../../core/contracts/gene
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { collageOf } from '../../core/tasks/restore/stored-task-spec.ts';
 import { isLocalPreviewAsset, isSavableImageList } from '../../core/tasks/saving/savable-images.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
@@ -12,7 +13,7 @@ import type { ResultImages } from '../../core/tasks/slicing/result-images.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
 import { type HistoryWork, historyCopy } from './history-work.ts';
 import { recordWriter } from './record-writer.ts';
-import { collageSpec, outputFields, receiptOf, requestOf } from './v2-request.ts';
+import { outputFields, receiptOf, requestOf } from './v2-request.ts';
 
 /**
  * Saves the results of a task of the 3.5 model once more. Every step is written and read back, also in the ledger of paid
@@ -48,7 +49,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
     throw new Refusal(message);
   }
 
-  const collage = collageSpec(stored, body);
+  const collage = collageOf(stored);
   const expectedCount = collage ? collage.displayOutputCount : results.length;
   const outputDir = stored.outputDir || initialOutputDir(stored.page ?? '', stored.businessMode);
   refuseUnless(expectedCount > 0 && outputDir.trim() !== '', '结果或保存目录不完整，请选择目录后重试保存');

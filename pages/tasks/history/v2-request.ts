@@ -1,6 +1,6 @@
 import { serverBusinessMode } from '../../core/base/business-mode.ts';
 import { Refusal } from '../../core/base/refusal.ts';
-import type { SliceSpec, StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import {
   buildGenerationV2Body,
   type GenerationV2Body,
@@ -11,10 +11,7 @@ import {
   type GenerationV2TerminalReceipt,
   generationV2TerminalReceiptHasResults,
 } from '../../core/contracts/generation-v2/terminal-receipt.ts';
-import { record } from '../../core/contracts/record.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { orderedTileRatio } from '../../core/tasks/restore/stored-task-spec.ts';
-import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
 import type { HistoryWork } from './history-work.ts';
 
@@ -57,26 +54,4 @@ export async function receiptOf(
 export function outputFields({ data: { outputs, result_urls: results } }: GenerationV2TerminalReceipt) {
   const completed = outputs?.filter(({ status }) => status === 'completed').map(({ index }) => index);
   return { generationOutputs: outputs, generationResultIndexes: completed ?? (results.length > 0 ? [0] : []) };
-}
-
-const collagePages = new Map([
-  ['product_main', 'product'],
-  ['detail', 'detail'],
-  ['buyer_show', 'buyer_show'],
-]);
-
-/** How the picture of a request has to be cut; undefined when its pictures are used as they come. */
-export function collageSpec({ saveAs }: StoredGenerationTask, body: GenerationV2Body): SliceSpec | undefined {
-  const ordered = saveAs?.slice;
-  if (ordered) return ordered.singleOutput ? undefined : ordered;
-  const page = collagePages.get(body.workspace);
-  if (!page) return undefined;
-  const spec = legacySliceSpec(page, { 输出比例: orderedTileRatio(body) || String(body.aspect_ratio || '1:1') });
-  const { slice_rows: rows, slice_cols: cols, display_output_count: tileCount } = record(body.params) ?? {};
-  return {
-    ...spec,
-    rows: Number(rows) || spec.rows,
-    cols: Number(cols) || spec.cols,
-    displayOutputCount: Number(tileCount) || 0,
-  };
 }

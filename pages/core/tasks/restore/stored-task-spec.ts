@@ -1,6 +1,6 @@
 import { Refusal } from '../../base/refusal.ts';
 import { recordText } from '../../base/reply-readers.ts';
-import type { SliceSpec, StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import type { RegenerateRequest, SliceSpec, StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { pageFacts } from '../page-facts.ts';
 import { legacySliceSpec } from '../slicing/slice-spec.ts';
 import { isStoredProductGptFastTask, nestedRecord } from './fast-product.ts';
@@ -42,8 +42,35 @@ const batchPages: readonly (readonly [words: RegExp, page: string])[] = [
   [/单图|买家秀|SKU|多图/, 'poster'],
 ];
 
-/** How the results of a task are cut whose record doesn't say it itself. */
+const collagePages = new Map<unknown, string>([
+  ['product_main', 'product'],
+  ['detail', 'detail'],
+  ['buyer_show', 'buyer_show'],
+]);
+
+/** How the one picture of a request of the newer route is cut; undefined when its pictures are used as they come. */
+function collageOfRequest({ submitMethod, payload }: RegenerateRequest): SliceSpec | undefined {
+  const page = collagePages.get(payload.workspace);
+  if (submitMethod !== 'generation-v2' || !page) return undefined;
+  const ratio = orderedTileRatio(payload) || recordText(payload, ['aspect_ratio'], '1:1');
+  const spec = legacySliceSpec(page, { 输出比例: ratio });
+  const { slice_rows: rows, slice_cols: cols, display_output_count: tileCount } = nestedRecord(payload, 'params');
+  return {
+    ...spec,
+    rows: Number(rows) || spec.rows,
+    cols: Number(cols) || spec.cols,
+    displayOutputCount: Number(tileCount) || 0,
+  };
+}
+
+/** How the results of a task are to be cut, as far as its record or its request says it. */
+export const orderedSlice = ({ saveAs, regenerateRequest }: StoredGenerationTask): SliceSpec | undefined =>
+  saveAs?.slice ?? (regenerateRequest && collageOfRequest(regenerateRequest));
+
+/** How the results of a task are cut. Where neither record nor request says it, the page does. */
 export function sliceSpecForStoredTask(task: StoredGenerationTask): SliceSpec {
+  const ordered = orderedSlice(task);
+  if (ordered) return ordered;
   const { page = '', workspace, outputCount, targetOutputSize = '' } = task;
   const count = Math.max(Number(outputCount) || 1, 1);
   if (isStoredProductGptFastTask(task)) {
@@ -57,6 +84,12 @@ export function sliceSpecForStoredTask(task: StoredGenerationTask): SliceSpec {
   const spec = legacySliceSpec(maker, { 输出比例: orderedTileRatio(task.regenerateRequest?.payload) });
   // A row of the service may say "1" for a collage of nine.
   return maker === 'detail' && count === 6 ? { ...spec, displayOutputCount: 6, rows: 2, cols: 3 } : spec;
+}
+
+/** How the one picture of a task is cut; undefined when its pictures are used as they come. */
+export function collageOf(task: StoredGenerationTask): SliceSpec | undefined {
+  const spec = sliceSpecForStoredTask(task);
+  return spec.singleOutput ? undefined : spec;
 }
 
 /** Older records of several images name their image in the task's id: "T#2" is the second image of the task T. */

@@ -3,7 +3,7 @@ import { batchVideoResultUrls, resultUrlsFromResponse } from '../../base/result-
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { makesFilms } from '../page-facts.ts';
 import { isStoredProductGptFastTask } from '../restore/fast-product.ts';
-import { sliceSpecForStoredTask } from '../restore/stored-task-spec.ts';
+import { orderedSlice, sliceSpecForStoredTask } from '../restore/stored-task-spec.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { slicedImagesFromResult } from '../slicing/slice-result.ts';
 
@@ -13,9 +13,8 @@ export async function imagesOfReply(task: StoredGenerationTask, reply: unknown):
   const index = ownIndex(task);
   if (index !== undefined) return results.slice(index, index + 1);
   if (makesFilms(task)) return results;
-  const ordered = task.saveAs?.slice;
-  const spec = ordered ?? sliceSpecForStoredTask(task);
-  const isDirect = !ordered && isStoredProductGptFastTask(task, reply);
+  const spec = sliceSpecForStoredTask(task);
+  const isDirect = !orderedSlice(task) && isStoredProductGptFastTask(task, reply);
   return isDirect ? results.slice(0, spec.displayOutputCount) : slicedImagesFromResult({ result_urls: results }, spec);
 }
 
