@@ -37,6 +37,7 @@ export function createTaskStore(parts: TaskStoreParts) {
   let parsed: { text: string; tasks: StoredGenerationTask[] } = { text: '', tasks: [] };
   /** Records as this store has written them. They go back into the list as they are. */
   const written = new WeakSet<StoredGenerationTask>();
+  const watchers = new Set<() => void>();
 
   function readList(): StoredGenerationTask[] {
     try {
@@ -80,6 +81,7 @@ export function createTaskStore(parts: TaskStoreParts) {
     const isStored = storeList(kept) || storeList(kept.map((task) => storedForm(withoutSpareRequest(task))));
     if (isStored) rememberOwners(kept);
     parts.announce(isStored ? taskStoreChangeEvent : taskStoreFullEvent);
+    if (isStored) for (const notify of watchers) notify();
     return isStored;
   }
 
@@ -140,6 +142,12 @@ export function createTaskStore(parts: TaskStoreParts) {
     upsertGenerationTask: (task: StoredGenerationTask) => upsertGenerationTasks([task]),
     patchGenerationTask,
     patchGenerationTaskAfterSave,
+
+    /** For work that lives beside React. Gives what ends it. */
+    watchGenerationTasks(notify: () => void): () => void {
+      watchers.add(notify);
+      return () => void watchers.delete(notify);
+    },
   };
 }
 
@@ -178,6 +186,7 @@ export const {
   upsertGenerationTask,
   patchGenerationTask,
   patchGenerationTaskAfterSave,
+  watchGenerationTasks,
 } = createTaskStore({
   storage: pageStorage,
   now: Date.now,

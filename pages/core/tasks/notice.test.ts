@@ -1,0 +1,60 @@
+import { beforeEach, expect, test } from 'vitest';
+import { beginAccountScope } from '../base/account-scope.ts';
+import { createNotice } from './notice.ts';
+import { memoryStorage } from './store/memory-storage.fixture.ts';
+import { storedTask } from './store/stored-task.fixture.ts';
+import { createTaskStore } from './store/task-store.ts';
+
+const form = { photos: ['好.jpg', '坏.jpg'], ratio: '1:1' };
+
+let tasks: ReturnType<typeof createTaskStore>;
+let notice: ReturnType<typeof createNotice<'photos' | 'ratio'>>;
+
+beforeEach(() => {
+  beginAccountScope({ actor_user_id: 7 });
+  tasks = createTaskStore({ storage: memoryStorage(), now: Date.now, announce: () => undefined });
+  notice = createNotice(tasks);
+  notice.follow(form);
+});
+
+const says = () => notice.said.getState().message;
+
+test.each([
+  ['a failure', true, {}, { ratio: '3:4' }, false],
+  ['a failure that is about the photos', true, { fields: ['photos'] }, { ratio: '3:4' }, true],
+  ['a failure that is about the photos', true, { fields: ['photos'] }, { photos: ['好.jpg'] }, false],
+  ['what went well', false, {}, { photos: [] }, true],
+] as const)('%s (%s, %j) after the change %j: still said is %s', (_, hasFailed, subject, change, isSaid) => {
+  const sentence = '图片无法读取：坏.jpg';
+  notice.tell(sentence, hasFailed, subject);
+  // Told while the last photo was added.
+  const seen = { ...form, photos: [...form.photos, '三.jpg'] };
+  notice.follow(seen);
+  notice.follow({ ...seen, photos: [...seen.photos] });
+  expect(says()).toBe(sentence);
+  notice.follow({ ...seen, ...change });
+  expect(says()).toBe(isSaid ? sentence : '');
+});
+
+test('a sentence about pictures ends once the last of them is there or its card is closed', () => {
+  const pictures = ['saved', 'failed', 'closed'].map((id) => storedTask({ id, status: '保存失败' }));
+  tasks.upsertGenerationTasks([storedTask({ id: 'first', status: '已完成' }), ...pictures]);
+  notice.tell('已自动保存 1 张，失败 3 张', true, { tasks: ['first', 'saved', 'failed', 'closed'] });
+  tasks.patchGenerationTask('saved', { status: '已完成' });
+  tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter(({ id }) => id !== 'closed'));
+  tasks.patchGenerationTask('failed', { progress: 100 });
+  expect(says()).toBe('已自动保存 1 张，失败 3 张');
+  tasks.patchGenerationTask('failed', { status: '已完成' });
+  expect(says()).toBe('');
+});
+
+test('the page speaks of its last press, and what is taken back takes nothing else along', () => {
+  const first = notice.press();
+  const takeBack = first('正在上传素材');
+  const second = notice.press();
+  expect(says()).toBe('');
+  second('正在提交');
+  takeBack();
+  first('图片无法读取：坏.jpg', true);
+  expect(says()).toBe('正在提交');
+});

@@ -1,0 +1,93 @@
+import { createStore } from 'zustand/vanilla';
+import { isTaskDone } from '../base/status-words.ts';
+import * as pageTasks from './store/task-store.ts';
+
+/** What a sentence speaks of. */
+export interface NoticeSubject<Field extends string = string> {
+  /** Ids of records: it ends once each of them says something else or is gone. */
+  tasks?: readonly string[];
+  /** Fields of the form, its photos among them: it ends as soon as one of them changes. */
+  fields?: readonly Field[];
+}
+
+interface Said {
+  message: string;
+  hasFailed: boolean;
+}
+
+const nothingSaid: Said = { message: '', hasFailed: false };
+
+/**
+ * The sentence beside the main button of a page. Whoever works for the page tells it here, and nobody has to clear it: it
+ * ends with what it speaks of, with the next sentence, or at the next press. A failure without a subject speaks of the
+ * whole form.
+ */
+export function createNotice<Field extends string = string>(
+  store: Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'> = pageTasks,
+) {
+  const said = createStore(() => nothingSaid);
+  /** None: the whole form. */
+  let fields: readonly Field[] | undefined = [];
+  /** As it was when the sentence was first seen: it may be told in the same moment in which the form changes. */
+  let formThen: Readonly<Record<Field, unknown>> | undefined;
+  let stopWatching = () => {};
+  let lastPress = 0;
+
+  function say(sentence: Said, subject: NoticeSubject<Field>): void {
+    stopWatching();
+    stopWatching = subject.tasks ? watch(subject.tasks) : () => {};
+    fields = subject.fields ?? (sentence.hasFailed && !subject.tasks ? undefined : []);
+    formThen = undefined;
+    said.setState(sentence, true);
+  }
+
+  const end = () => say(nothingSaid, {});
+
+  function watch(ids: readonly string[]): () => void {
+    const read = () => new Map(store.loadGenerationTasks().map(({ id, status = '' }) => [id, status]));
+    const then = read();
+    const open = ids.filter((id) => !isTaskDone(then.get(id) ?? ''));
+    if (open.length === 0) return () => {};
+    return store.watchGenerationTasks(() => {
+      const now = read();
+      if (open.every((id) => now.get(id) !== then.get(id))) end();
+    });
+  }
+
+  /** Gives what takes the sentence back, unless another one has followed. */
+  function tell(message: string, hasFailed = false, subject: NoticeSubject<Field> = {}): () => void {
+    const sentence = { message, hasFailed };
+    say(sentence, subject);
+    return () => {
+      if (said.getState() === sentence) end();
+    };
+  }
+
+  return {
+    said,
+    tell,
+
+    /** What was said before is over. Gives this press its voice, which is heard until the next press. */
+    press(): typeof tell {
+      const press = ++lastPress;
+      end();
+      return (...sentence) => (press === lastPress ? tell(...sentence) : () => {});
+    },
+
+    /** Gets the form whenever it may have changed. */
+    follow(form: Readonly<Record<Field, unknown>>): void {
+      formThen ??= form;
+      const then = formThen;
+      const spokenOf = fields ?? (Object.keys(form) as Field[]);
+      if (!spokenOf.every((field) => isSame(then[field], form[field]))) end();
+    },
+  };
+}
+
+export type Notice<Field extends string = string> = ReturnType<typeof createNotice<Field>>;
+
+/** Lists are often made anew of the same photos. */
+function isSame(one: unknown, other: unknown): boolean {
+  if (!Array.isArray(one) || !Array.isArray(other)) return Object.is(one, other);
+  return one.length === other.length && one.every((entry, place) => Object.is(entry, other[place]));
+}
