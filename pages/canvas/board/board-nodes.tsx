@@ -14,7 +14,7 @@ export function BoardNodes({ mediaFit }: { mediaFit: MediaFitRecord }) {
   const uploadingNodeId = useStore(canvas.flights, (state) => state.uploadingNodeId);
   return ids.map((id) => (
     <BoardNode
-      key={id}
+      key={canvas.keyOf(id)}
       id={id}
       isSelected={id === selectedId}
       isCaught={caughtIds.length > 1 && caughtIds.includes(id)}

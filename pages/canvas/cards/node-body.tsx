@@ -33,11 +33,13 @@ export function NodeBody(props: NodeBodyProps) {
   if (busyLabel || isNodeRunning(node)) return <NodeLoadingOverlay label={busyLabel || '正在生成…'} />;
   if (isAudioNode(node)) return <NodeAudioPanel title={node.title} />;
   const address = nodeMediaAddress(node);
+  // A card that the service has just made tells the size of its media once more, under its new id.
+  const key = `${node.id} ${address}`;
   const media = { address, onDimensions, onUpload, onPickAsset };
   return node.type === 'video' ? (
-    <NodeVideoBody key={address} {...media} duration={nodeDurationText(node)} onDuration={onDuration} />
+    <NodeVideoBody key={key} {...media} duration={nodeDurationText(node)} onDuration={onDuration} />
   ) : (
-    <NodeImageBody key={address} {...media} />
+    <NodeImageBody key={key} {...media} />
   );
 }
 

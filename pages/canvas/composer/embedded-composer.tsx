@@ -27,7 +27,7 @@ export function EmbeddedComposer({ node }: { node: CanvasNode }) {
   const isPromptOptional = Boolean(route?.field_schema) && !route?.required_fields?.includes('prompt');
   return (
     <MultimodalImageComposer
-      key={`${node.id} ${node.active_run}`}
+      key={`${canvas.keyOf(node.id)} ${node.active_run}`}
       expansionVariant="canvas"
       toolbarActionSlot={<GenerationSkillMenu kind={kind} disabled={isSubmitting} />}
       title=""

@@ -11,15 +11,16 @@ import { MediaSources } from './media-sources.tsx';
 export function Inspector() {
   const node = useSelectedNode();
   const directId = useScreen(({ directGenerationNodeId }) => directGenerationNodeId);
-  const uploadingId = useStore(useCanvas().flights, ({ uploadingNodeId }) => uploadingNodeId);
+  const canvas = useCanvas();
+  const uploadingId = useStore(canvas.flights, ({ uploadingNodeId }) => uploadingNodeId);
   if (!node || !canGenerate(node)) return null;
   const needsMedia = !canvasNodeAsset(node) && !isNodeRunning(node) && node.id !== directId;
   // They may be on their way.
-  if (needsMedia) return uploadingId === node.id ? null : <MediaSources key={node.id} node={node} />;
+  if (needsMedia) return uploadingId === node.id ? null : <MediaSources key={canvas.keyOf(node.id)} node={node} />;
   return (
     <>
       {/* The settings of a video are those of its model. */}
-      <CanvasNodeComposer key={node.id} node={node} hidden={node.type === 'video'} />
+      <CanvasNodeComposer key={canvas.keyOf(node.id)} node={node} hidden={node.type === 'video'} />
       <InstructionBar node={node} />
     </>
   );

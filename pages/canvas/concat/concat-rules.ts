@@ -1,6 +1,6 @@
 import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
-import type { CanvasNode } from '../document/canvas-records.ts';
+import { type CanvasNode, isLocalNode } from '../document/canvas-records.ts';
 import { isCloudAddress, isFilmNode } from '../document/node-reading.ts';
 
 export interface ConcatClip {
@@ -31,9 +31,9 @@ function holdsFilm({ current_payload: payload }: CanvasNode): boolean {
   return !isOtherKind && !hasOtherType && [payload.download_url, payload.preview_url].some(isCloudAddress);
 }
 
-/** The videos that can be joined. */
+/** The videos that can be joined. An order names them by the ids of the service. */
 export const concatCandidates = (nodes: readonly CanvasNode[]) =>
-  nodes.filter((node) => isFilmNode(node) && holdsFilm(node));
+  nodes.filter((node) => isFilmNode(node) && holdsFilm(node) && !isLocalNode(node.id));
 
 /** In seconds. Undefined: only the service knows it. */
 export function concatSourceDuration({ current_payload }: CanvasNode): number | undefined {

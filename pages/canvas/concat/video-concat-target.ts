@@ -68,6 +68,11 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     if (id === existingTargetId && !isDeleted) return;
     existingTargetId = id;
     if (id === targetId) return;
+    if (id && targetId && document.keyOf(id) === document.keyOf(targetId)) {
+      // The service has just made it.
+      store.setState({ targetId: id });
+      return;
+    }
     turn = Symbol('concat');
     store.setState(startAt(target), true);
   }

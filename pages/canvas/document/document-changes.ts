@@ -118,7 +118,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         last_output_payload: source.last_output_payload,
         current_version: source.current_version,
       });
-      await flushLayout();
+      void flushLayout();
+      // Whatever is done with the copy meanwhile waits behind it.
       return local.replaceWith(copy.id, '复制失败', (mark) =>
         apiClient.duplicateCanvasNode(canvasId, {
           ...mark,
@@ -136,7 +137,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       replacedEdgeId?: string,
     ): Promise<boolean> {
       if (sourceId === targetId) return false;
-      await flushLayout();
+      void flushLayout();
       const isAdded = await document.change(
         '连线未能创建',
         (mark) =>
@@ -158,7 +159,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     },
 
     async removeEdge(edgeId: string): Promise<boolean> {
-      await flushLayout();
+      void flushLayout();
       const isGone = await document.change(
         '连线删除失败',
         ({ expected_revision }) => apiClient.deleteCanvasEdge(canvasId, edgeId, expected_revision),

@@ -41,10 +41,12 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   let heldIds = new Set<string>();
   /** What became of cards that the page had shown before the service knew them. */
   const heldIdOf = new Map<string, string>();
+  const firstIdOf = new Map<string, string>();
   /** Cards that get their content from the run of another one. The service doesn't say that they run. */
   const awaitingIds = new Set<string>();
 
   const isWanted = () => isAccountScopeCurrent(account);
+  const currentId = (id: string) => heldIdOf.get(id) ?? id;
   const show = (changes: Partial<DocumentState>) => isWanted() && state.setState(changes);
   const showNodes = (nodes: readonly CanvasNode[]) => show(withNodes(nodes));
 
@@ -168,11 +170,14 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
       isOpen = false;
     },
 
-    nodeOf: (id: string) => state.getState().nodeById.get(id),
+    /** Also by the id under which it showed first. */
+    nodeOf: (id: string) => state.getState().nodeById.get(currentId(id)),
     isHeld: (id: string) => heldIds.has(id),
     checkHeld,
     /** The service's id of a card that was shown before the service knew it. */
-    currentId: (id: string) => heldIdOf.get(id) ?? id,
+    currentId,
+    /** Stays the same for as long as the card shows: the id under which it showed first. */
+    keyOf: (id: string) => firstIdOf.get(id) ?? id,
 
     /** The next change reads the canvas first. */
     forgetRevision: () => {
@@ -190,6 +195,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
       heldIds.add(node.id);
       if (!localId) return;
       heldIdOf.set(localId, node.id);
+      firstIdOf.set(node.id, localId);
       if (unsavedPlaces.delete(localId)) unsavedPlaces.add(node.id);
     },
 

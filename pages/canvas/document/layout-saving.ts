@@ -29,6 +29,7 @@ export function createLayoutSaving(document: CanvasDocumentBase) {
 
   async function save(): Promise<boolean> {
     if (!document.isWanted()) return false;
+    clearTimeout(timer);
     if (!hasUnsaved()) return true;
     let putBack = () => {};
     try {
@@ -63,24 +64,29 @@ export function createLayoutSaving(document: CanvasDocumentBase) {
     }
   }
 
-  /** True when nothing is left unsaved. Who waits for a save that fails doesn't try again. */
-  async function flushLayout(): Promise<boolean> {
-    while (flight) if (!(await flight)) return false;
-    if (!document.isWanted()) return false;
-    clearTimeout(timer);
-    if (!hasUnsaved()) return true;
-    flight = document.turn(save).finally(() => {
-      flight = undefined;
-    });
-    return flight;
+  /**
+   * True when nothing is left unsaved. It takes its turn at once, so what is asked for next leaves after it. Who waits for a
+   * save that fails doesn't try again.
+   */
+  function flushLayout(): Promise<boolean> {
+    const before = flight ?? Promise.resolve(document.isWanted());
+    if (!flight && !hasUnsaved()) return before;
+    const own = document
+      .turn(async () => (await before) && save())
+      .finally(() => {
+        if (flight === own) flight = undefined;
+      });
+    flight = own;
+    return own;
   }
 
   return {
     flushLayout,
 
     moveNodes(places: ReadonlyMap<string, Place>): void {
+      const placeById = new Map([...places].map(([id, place]) => [document.currentId(id), place]));
       const nodes = state.getState().nodes.map((node) => {
-        const place = places.get(node.id);
+        const place = placeById.get(node.id);
         if (place) unsavedPlaces.add(node.id);
         return place ? { ...node, ...place } : node;
       });

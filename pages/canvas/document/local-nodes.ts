@@ -14,8 +14,8 @@ import { nodeTypeLabel } from './node-reading.ts';
 import { nextCanvasOpId } from './operation-ids.ts';
 import { madeCanvasNode } from './read-records.ts';
 
-/** Cards that show before the service knows them. */
-export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSaving) {
+/** Cards that show before the service knows them. `onNamed` follows when the service has given one its id. */
+export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSaving, onNamed: () => void) {
   const { state } = document;
   /** They say that they run although their run hasn't begun. */
   const derivativeIds = new Set<string>();
@@ -82,6 +82,7 @@ export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSav
       document.show({ edges: edges.map((edge) => withNodeId(edge, localId, node.id)) });
       if (document.unsavedPlaces.has(node.id)) layout.moveNodes(new Map([[node.id, {}]]));
       if (selectedId === localId) layout.select(node.id);
+      onNamed();
       return node;
     });
     if (!created) removeNodeLocal(localId);

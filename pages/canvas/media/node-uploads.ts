@@ -40,7 +40,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
   function beginUpload(nodeId: string): () => void {
     const own = Symbol(nodeId);
     lastUpload = own;
-    flights.setState({ uploadingNodeId: nodeId });
+    flights.setState({ uploadingNodeId: document.currentId(nodeId) });
     return () => {
       if (lastUpload === own) flights.setState({ uploadingNodeId: '' });
     };
@@ -48,8 +48,9 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
 
   /** A run fills the card, or may do so. */
   function hasOpenRun(nodeId: string): boolean {
-    const node = document.nodeOf(nodeId);
-    return document.state.getState().recoveryNodeIds.has(nodeId) || (node !== undefined && isNodeRunning(node));
+    const id = document.currentId(nodeId);
+    const node = document.nodeOf(id);
+    return document.state.getState().recoveryNodeIds.has(id) || (node !== undefined && isNodeRunning(node));
   }
 
   async function uploadIntoNode(nodeId: string, [file]: readonly File[], isWanted = isOpen): Promise<boolean> {
@@ -60,7 +61,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
       say(busyCard);
       return false;
     }
-    const lastRunId = () => document.state.getState().runs[nodeId]?.run_id;
+    const lastRunId = () => document.state.getState().runs[document.currentId(nodeId)]?.run_id;
     const runBefore = lastRunId();
     // What a run has made meanwhile was paid for.
     const isFree = () => !hasOpenRun(nodeId) && lastRunId() === runBefore;

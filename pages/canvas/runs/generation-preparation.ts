@@ -144,9 +144,9 @@ export function createGenerationPreparation(parts: PreparationParts) {
     fallback: string,
     work: (node: CanvasNode) => Promise<unknown>,
   ): Promise<unknown> {
-    const end = openRuns.beginSubmission(nodeId);
     const node = document.nodeOf(nodeId);
-    if (!end || !node) return undefined;
+    const end = node && openRuns.beginSubmission(node.id);
+    if (!end) return undefined;
     try {
       return await work(node);
     } catch (error) {
@@ -170,9 +170,9 @@ export function createGenerationPreparation(parts: PreparationParts) {
         if (!settings.canvas_derivative_spec) {
           const message = typeof settings.message === 'string' ? settings.message : '';
           const form = canvasGenerationForm(settings, message);
-          validateCanvasGeneration(node, routesOf(node), form, upstreamNodes(state.getState(), nodeId));
+          validateCanvasGeneration(node, routesOf(node), form, upstreamNodes(state.getState(), node.id));
         }
-        return dryRun ? sender.tryOut(nodeId) : sender.send(nodeId);
+        return dryRun ? sender.tryOut(node.id) : sender.send(node.id);
       }),
   };
 }

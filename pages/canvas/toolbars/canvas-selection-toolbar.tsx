@@ -19,7 +19,7 @@ export function CanvasSelectionToolbar() {
   if (!node) return null;
   return (
     <FloatAt
-      key={node.id}
+      key={canvas.keyOf(node.id)}
       className={s.bar}
       nodeIds={[node.id]}
       placing={aboveTitle}

@@ -91,7 +91,13 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
 
   const document = createCanvasDocument({ account, apiClient, canvasId });
   const layout = createLayoutSaving(document);
-  const local = createLocalNodes(document, layout);
+  const local = createLocalNodes(document, layout, () => {
+    screen.setState(({ selectedNodeIds, directGenerationNodeId: directId }) => ({
+      selectedNodeIds: selectedNodeIds.map(document.currentId),
+      directGenerationNodeId: directId && document.currentId(directId),
+    }));
+    flights.setState(({ uploadingNodeId }) => ({ uploadingNodeId: document.currentId(uploadingNodeId) }));
+  });
   const changes = createDocumentChanges(document, layout, local);
   const board = createBoardView({ nodes: () => document.state.getState().nodes, saveView: layout.saveView });
 
@@ -142,6 +148,8 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     screen,
     link,
     flights,
+    nodeOf: document.nodeOf,
+    keyOf: document.keyOf,
     ...changes,
     ...layout,
     ...board,

@@ -23,6 +23,7 @@ interface DraftParts {
 export function createDrafts({ document, changes, preparation, screen }: DraftParts) {
   const store = createStore<DraftState>(() => ({ prompts: {}, drafts: {} }));
   const { routesOf } = preparation;
+  const { keyOf } = document;
 
   const upstreamReferenceNodes = (nodeId: string) => upstreamNodes(document.state.getState(), nodeId);
   const unlinked = (nodeId: string, images: readonly CanvasDraftImage[]) => {
@@ -32,13 +33,13 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
 
   function nodePrompt(nodeId: string): string {
     const node = document.nodeOf(nodeId);
-    const texts = [store.getState().prompts[nodeId], node?.editor_state?.message, node?.current_payload?.prompt];
+    const texts = [store.getState().prompts[keyOf(nodeId)], node?.editor_state?.message, node?.current_payload?.prompt];
     return (texts.find((text) => typeof text === 'string') as string | undefined) ?? '';
   }
 
   /** A form that was kept before the models were known still lacks one. */
   function draftOf(node: CanvasNode): CanvasComposerDraft {
-    const kept = store.getState().drafts[node.id];
+    const kept = store.getState().drafts[keyOf(node.id)];
     if (kept?.payload.model) return kept;
     // The composer shows the price of one result, whatever the card was made with elsewhere.
     const single = { ...node, editor_state: { ...node.editor_state, generate_count: 1 } };
@@ -47,11 +48,11 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
   }
 
   function setDraft(nodeId: string, draft: CanvasComposerDraft): void {
-    store.setState(({ drafts }) => ({ drafts: { ...drafts, [nodeId]: draft } }));
+    store.setState(({ drafts }) => ({ drafts: { ...drafts, [keyOf(nodeId)]: draft } }));
   }
 
   function dropImages(nodeId: string, isDropped: (image: CanvasDraftImage) => boolean): void {
-    const draft = store.getState().drafts[nodeId];
+    const draft = store.getState().drafts[keyOf(nodeId)];
     if (!draft?.images.some(isDropped)) return;
     for (const image of draft.images) if (isDropped(image)) URL.revokeObjectURL(image.url);
     setDraft(nodeId, { ...draft, images: draft.images.filter((image) => !isDropped(image)) });
@@ -93,7 +94,8 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
     runRefusal,
     submitGeneration,
 
-    setNodePrompt: (nodeId, text) => store.setState(({ prompts }) => ({ prompts: { ...prompts, [nodeId]: text } })),
+    setNodePrompt: (nodeId, text) =>
+      store.setState(({ prompts }) => ({ prompts: { ...prompts, [keyOf(nodeId)]: text } })),
     removeDraftImage: (nodeId, imageId) => dropImages(nodeId, ({ id }) => id === imageId),
 
     addReferenceImages(picked) {

@@ -33,7 +33,10 @@ export function useNodePart<Part>(id: string, read: (node: CanvasNode | undefine
   );
 }
 
-export const useNode = (id: string) => useNodePart(id, (node) => node);
+export function useNode(id: string): CanvasNode | undefined {
+  const currentId = useCanvas().nodeOf(id)?.id;
+  return useNodePart(currentId ?? id, (node) => node);
+}
 
 export const useDocument = <Part,>(select: (state: DocumentState) => Part): Part =>
   useStore(useCanvas().document, select);

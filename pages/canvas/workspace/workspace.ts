@@ -137,7 +137,7 @@ export interface CanvasComposerDraft {
   images: readonly CanvasDraftImage[];
 }
 
-/** What was typed and chosen for the next generation, by card. */
+/** What was typed and chosen for the next generation, by the key of the card. */
 export interface DraftState {
   prompts: Readonly<Record<string, string>>;
   drafts: Readonly<Record<string, CanvasComposerDraft>>;
@@ -161,6 +161,11 @@ export interface CanvasWorkspace {
   link: StoreApi<LinkState>;
   flights: ReadonlyStore<FlightState>;
   drafts: ReadonlyStore<DraftState>;
+
+  /** Also by the id that the card had before the service knew it. */
+  nodeOf: (id: string) => CanvasNode | undefined;
+  /** Stays the same when the service gives a new card its id: React goes by it, and so does what is typed for the card. */
+  keyOf: (id: string) => string;
 
   /** Cards, lines and title, on the service too. They come back with false, or nothing, when the service refused. */
   addNode: (type: CanvasNodeType, position: Point) => Promise<CanvasNode | undefined>;

@@ -16,7 +16,8 @@ export function connect(canvas: CanvasWorkspace, sourceNodeId: string, start: Po
   function finish(released: Pointer): void {
     const point = screenToWorld(canvas, released);
     // The highlighted card only shows where a port is near. What counts is the card under the pointer.
-    const target = document.getState().nodes.find((node) => node.id !== sourceNodeId && holds(boxOf(node), point));
+    const sourceId = canvas.nodeOf(sourceNodeId)?.id;
+    const target = document.getState().nodes.find((node) => node.id !== sourceId && holds(boxOf(node), point));
     if (target) {
       leave();
       canvas.takeUndoSnapshot();

@@ -21,7 +21,7 @@ export function resize(
     move(pointer) {
       const by = distance(grip, screenToWorld(canvas, pointer));
       hasMoved ||= isMove(by);
-      const now = canvas.document.getState().nodeById.get(node.id);
+      const now = canvas.nodeOf(node.id);
       if (!hasMoved || !now) return;
       const change = mediaFit.isFitted(now) ? resizeKeepingAspect : resizeFreely;
       const { x, y, width, height } = change(before, handle, by);
