@@ -48,15 +48,16 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
 
     await work.during('tts', async () => {
       const batch = memory.begin();
-      let [ordered, open, known] = [0, 0, 0];
+      let [ordered, open, known, waitedMs] = [0, 0, 0, 0];
       try {
         for (const { text } of scripts) {
           if (!(await requests.mayLeave())) return;
           const body = audioRequest(text, voice.id, form, chosenEmotion(form)?.id);
           const signature = digitalHumanRequestSignature('tts', body);
-          const openRequestId = requests.openRequestId('tts', signature);
-          if (openRequestId) {
-            batch.sent(signature, openRequestId);
+          const openRequest = requests.openRequest('tts', signature);
+          if (openRequest) {
+            batch.sent(signature, openRequest.clientRequestId);
+            waitedMs = Math.max(waitedMs, work.now() - openRequest.createdAt);
             open++;
           } else if (batch.hasGot(signature)) {
             known++;
@@ -72,10 +73,15 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
         }
         batch.end(open === 0);
         view.setState({
-          notice: batchNotice('音频生成任务', ordered, [
-            [open, '原任务仍在查询'],
-            [known, '上次已提交'],
-          ]),
+          notice: batchNotice(
+            '音频生成任务',
+            ordered,
+            [
+              [open, '原任务仍在查询'],
+              [known, '上次已提交'],
+            ],
+            waitedMs,
+          ),
         });
       } catch (error) {
         batch.end(false);

@@ -1,3 +1,4 @@
+import { repeatRefusal } from '../core/tasks/repeated-order.ts';
 import type { PaidRequests } from './paid-requests.ts';
 import type { Notice } from './presenter-base.ts';
 import { hasFailed, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
@@ -41,15 +42,17 @@ export function createBatchMemory(requests: PaidRequests, records: () => readonl
 /** An order that isn't confirmed ends its batch. Where others were still to be sent, that stays to be read. */
 export const unconfirmedTone = (isLast: boolean): Notice['tone'] => (isLast ? 'busy' : 'info');
 
-/** What a batch has done that came to its end. One that ordered nothing is no success. */
+/** What a batch has done that came to its end. One that ordered nothing is no success. `waitedMs`: for open orders of it. */
 export function batchNotice(
   task: string,
   ordered: number,
   others: readonly (readonly [count: number, words: string])[],
+  waitedMs = 0,
 ): Notice {
   const rest = others.filter(([count]) => count > 0).map(([count, words]) => `${count} 个${words}`);
-  if (ordered > 0) return { text: `${[`已提交 ${ordered} 个${task}`, ...rest].join('，')}。`, tone: 'success' };
+  const sentence = (text: string) => `${repeatRefusal(text, waitedMs)}。`;
+  if (ordered > 0) return { text: sentence([`已提交 ${ordered} 个${task}`, ...rest].join('，')), tone: 'success' };
   // The service has answered without naming a task.
   if (rest.length === 0) return { text: '任务正在后台确认，其他内容仍可继续提交。', tone: 'busy' };
-  return { text: `没有重复提交：${rest.join('，')}。`, tone: 'info' };
+  return { text: sentence(`没有重复提交：${rest.join('，')}`), tone: 'info' };
 }

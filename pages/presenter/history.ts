@@ -115,7 +115,9 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
       // Others that are ticked would be paid for in its place.
       const isIts = (audio: TaskRecord) => spokenTextOf(audio) === script && voiceIdOf(audio) === voiceId;
       const [own] = newestFirst(view.getState().audios.filter(isReadyAudio).filter(isIts));
-      work.selectAudios(own ? [taskIdOf(own)] : []);
+      const audioToRemake = own ? taskIdOf(own) : '';
+      view.setState({ audioToRemake });
+      work.selectAudios([audioToRemake]);
       show('已填入历史记录，请重新确认授权后提交生成；重新生成会重新扣点。', 'info');
     },
 

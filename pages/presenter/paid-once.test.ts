@@ -265,6 +265,26 @@ test('an earlier video is made again from its own audio, whatever else is ticked
   expect(page.sentTexts()).toEqual(['乙', '甲', '甲']);
 });
 
+test('an earlier video is made again at the first press, also when another one of its batch was refused', async () => {
+  const { page, work } = await pageWithAudios('甲', '乙');
+  page.answers.refuse = failOnce('甲', refusal(402));
+  await work.submitVideoBatch();
+  await settled();
+  const earlier = work.view.getState().videos.find(({ script }) => script === '乙');
+  const makeAgain = async () => {
+    work.refillFromHistory(earlier ?? {});
+    work.change({ isAuthorized: true });
+    await work.submitVideoBatch();
+  };
+  page.answers.reply = async () => Promise.reject(lostReply());
+  await makeAgain();
+  const sent = ['乙', '甲', '乙'];
+  expect(page.sentTexts()).toEqual(sent);
+  // Nobody knows what became of that one.
+  await makeAgain();
+  expect(page.sentTexts()).toEqual(sent);
+});
+
 test('a video whose reply is late is looked up, and a refused one says why', async () => {
   const { page, work } = await pageWithAudios('甲');
   page.answers.reply = async () => Promise.reject(timeUp());
@@ -298,7 +318,12 @@ test('a request without an answer stays barred, and pressing again is no success
   await work.submitVideoBatch();
   await work.submitVideoBatch();
   expect(page.sent).toHaveLength(1);
-  expect(work.view.getState().notice).toEqual({ text: '没有重复提交：1 个原任务仍在查询。', tone: 'info' });
+  const refused = '没有重复提交：1 个原任务仍在查询。';
+  expect(work.view.getState().notice).toEqual({ text: refused, tone: 'info' });
+  page.time.passed = 20 * 60_000;
+  await work.submitVideoBatch();
+  expect(page.sent).toHaveLength(1);
+  expect(work.view.getState().notice?.text).toBe(`${refused}改动任一设置可重新提交，会重新扣点。`);
   await work.recoverDigitalHumanPending(never);
   expect(work.view.getState().videos.map(({ task_id: id }) => id)).toEqual(['dhv_1']);
   // Else the order would stand beside its video, waiting for ever.

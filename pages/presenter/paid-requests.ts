@@ -39,9 +39,9 @@ export function createPaidRequests(work: PresenterBase) {
   return {
     settle,
 
-    /** The id under which the same request has left before, as long as nobody knows what became of it; else ''. */
-    openRequestId: (kind: PresenterTaskKind, signature: string): string =>
-      work.journal.read().find((entry) => hasPendingSignature([entry], kind, signature))?.clientRequestId ?? '',
+    /** The same request, when it has left before and nobody knows what became of it. */
+    openRequest: (kind: PresenterTaskKind, signature: string): DigitalHumanPendingRecord | undefined =>
+      work.journal.read().find((entry) => hasPendingSignature([entry], kind, signature)),
 
     /**
      * Asked first for each request of a batch. False: its account has signed out. From then until the request is written

@@ -61,6 +61,8 @@ export interface PresenterView extends PresenterForm {
   audios: readonly TaskRecord[];
   /** Ticked for videos; only finished audios can be. */
   selectedAudioIds: readonly string[];
+  /** The seller wants another video of it: however the last batch has ended, its next order is a new one. */
+  audioToRemake: string;
   videos: readonly TaskRecord[];
   currentVideo: CurrentVideo | undefined;
   /** The newest videos of the account. */
@@ -95,6 +97,7 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
     isLoadingOptions: false,
     audios: [],
     selectedAudioIds: [],
+    audioToRemake: '',
     videos: [],
     currentVideo: undefined,
     history: [],

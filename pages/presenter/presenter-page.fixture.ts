@@ -20,6 +20,7 @@ export function presenterPage(options: Fields = {}) {
   const tasks: TaskRecord[] = [];
   /** Bodies of paid requests, in the order in which they left. */
   const sent: Fields[] = [];
+  const time = { passed: 0 };
   const answers = {
     /** What becomes of the reply to a request that the service has taken; `refuse` comes before it. */
     reply: async (_body: Fields): Promise<void> => undefined,
@@ -72,7 +73,7 @@ export function presenterPage(options: Fields = {}) {
       page: () => ({ session, confirm: async () => true }),
       parts: {
         store: storage,
-        now: Date.now,
+        now: () => Date.now() + time.passed,
         upload: (async () => ['https://up.example/portrait.png']) as never,
         copyText: async () => undefined,
       },
@@ -87,6 +88,7 @@ export function presenterPage(options: Fields = {}) {
     sent,
     sentTexts: () => sent.map(({ script_text: text }) => text),
     answers,
+    time,
     open,
   };
 }

@@ -40,7 +40,11 @@ export function createVideoBatch(
 
   function expect(request: Fields): void {
     const record = placeholderOf(request);
-    view.setState(({ videos }) => ({ currentVideo: { id: '', record }, videos: [record, ...videos] }));
+    view.setState(({ videos }) => ({
+      currentVideo: { id: '', record },
+      videos: [record, ...videos],
+      audioToRemake: '',
+    }));
   }
 
   function take(requestId: string, record: TaskRecord): void {
@@ -57,18 +61,19 @@ export function createVideoBatch(
       const form = view.getState();
       const batch = memory.begin();
       const accepted: TaskRecord[] = [];
-      let [open, known, requestId] = [0, 0, ''];
+      let [open, known, waitedMs, requestId] = [0, 0, 0, ''];
       try {
         for (const audio of selectedAudios(form)) {
           requestId = '';
           if (!(await requests.mayLeave())) return;
           const body = videoRequest(form, audio);
           const signature = digitalHumanRequestSignature('video', body, taskIdOf(audio));
-          const openRequestId = requests.openRequestId('video', signature);
-          if (openRequestId) {
-            batch.sent(signature, openRequestId);
+          const openRequest = requests.openRequest('video', signature);
+          if (openRequest) {
+            batch.sent(signature, openRequest.clientRequestId);
+            waitedMs = Math.max(waitedMs, work.now() - openRequest.createdAt);
             open++;
-          } else if (batch.hasGot(signature)) {
+          } else if (taskIdOf(audio) !== form.audioToRemake && batch.hasGot(signature)) {
             known++;
           } else {
             requestId = body.client_request_id;
@@ -89,7 +94,10 @@ export function createVideoBatch(
           [open, '原任务仍在查询'],
           [known, '上次已提交'],
         ] as const;
-        view.setState({ notice: batchNotice('视频合成任务', accepted.length, accepted.length > 0 ? [] : skipped) });
+        const notice = first
+          ? batchNotice('视频合成任务', accepted.length, [])
+          : batchNotice('视频合成任务', 0, skipped, waitedMs);
+        view.setState({ notice });
       } catch (error) {
         batch.end(false);
         const isLast = accepted.length + open + known === selectedAudios(form).length - 1;

@@ -1,3 +1,5 @@
+import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
+import { recordText } from '../core/base/reply-readers.ts';
 import type { VideoToolJob, VideoToolOutput, VideoToolQuote } from './tool-jobs.ts';
 
 /** What the tool costs for the video that was read. Without a quote nothing may start. */
@@ -38,6 +40,10 @@ export function videoToolStatusText(job: VideoToolJob): string {
   if (job.status === 'succeeded') return videoToolJobPending(job) ? '结果同步中' : '已完成';
   return statusTexts.get(job.status) ?? '处理中';
 }
+
+/** Why a job has failed, as the seller reads it. */
+export const videoToolFailure = (job: VideoToolJob): string =>
+  messageForSeller(recordText(job, ['message', 'error_message']), '处理失败，请重新提交');
 
 const finalStatuses = [400, 401, 402, 403, 404, 413, 415, 422, 429];
 

@@ -2,11 +2,16 @@ import { CircleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../core/base/desktop.ts';
-import { recordText } from '../core/base/reply-readers.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import { Film, filmLength } from '../tasks/cards/film.tsx';
 import { Badge, Button, Card, CardStage, Points, Progress, Viewer } from '../ui/index.ts';
-import { resolutionLabel, videoToolJobPending, videoToolOutputs, videoToolStatusText } from './job-states.ts';
+import {
+  resolutionLabel,
+  videoToolFailure,
+  videoToolJobPending,
+  videoToolOutputs,
+  videoToolStatusText,
+} from './job-states.ts';
 import { serverTimeMs } from './server-time.ts';
 import { billingOf } from './tool-cards.ts';
 import { tabOf } from './tool-choice.ts';
@@ -61,7 +66,7 @@ export function ToolJobCard({ job }: { job: VideoToolJob }) {
           {videoToolStatusText(job)}
         </Badge>
       }
-      error={hasFailed ? recordText(job, ['message', 'error_message'], '处理失败，请重新提交') : undefined}
+      error={hasFailed ? videoToolFailure(job) : undefined}
       outcome={outcome}
       waiting={film !== undefined}
       actions={film && saveButton(film, '保存视频')}

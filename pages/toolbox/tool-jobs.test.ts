@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { isFinalToolHttpError, videoToolOutputs, videoToolQuote, videoToolStatusText } from './job-states.ts';
+import {
+  isFinalToolHttpError,
+  videoToolFailure,
+  videoToolOutputs,
+  videoToolQuote,
+  videoToolStatusText,
+} from './job-states.ts';
 import { serverTimeMs } from './server-time.ts';
 import { parseVideoToolHistory, parseVideoToolJob } from './tool-jobs.ts';
 
@@ -62,6 +68,14 @@ test.each([
 ])('the time %s is %s', (time, utc) => {
   expect(serverTimeMs(time)).toBe(Date.parse(utc));
   expect(serverTimeMs('soon')).toBe(0);
+});
+
+test.each([
+  [{ message: '视频处理失败，点数已返还' }, '视频处理失败，点数已返还'],
+  [{ error_message: "upstream provider error: HTTPSConnectionPool(host='10.0.0.7')" }, '处理失败，请重新提交'],
+  [{}, '处理失败，请重新提交'],
+])('the seller reads of the failure %j: %s', (record, text) => {
+  expect(videoToolFailure(parseVideoToolJob({ ...job, status: 'failed', ...record }))).toBe(text);
 });
 
 test('a busy service may be asked again, a refusing one not', () => {

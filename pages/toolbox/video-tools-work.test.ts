@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
-import { ApiRequestError } from '../core/base/request-errors.ts';
+import type { Fields } from '../core/base/read-first.ts';
+import { ApiRequestError, transportError } from '../core/base/request-errors.ts';
 import { memoryStorage } from '../core/tasks/store/memory-storage.fixture.ts';
 import { parseVideoToolJob } from './tool-jobs.ts';
 import { createToolJournal, type ToolJournal } from './tool-journal.ts';
@@ -17,11 +18,12 @@ function workWith(
   {
     journal = createToolJournal(memoryStorage(), 'journal'),
     submitVideoTool,
-  }: { journal?: ToolJournal; submitVideoTool?: () => Promise<unknown> } = {},
+    now = () => 0,
+  }: { journal?: ToolJournal; submitVideoTool?: (order: Fields) => Promise<unknown>; now?: () => number } = {},
 ) {
   const getVideoToolsCapabilities = async () => ({});
   const apiClient = { listVideoToolJobs, getVideoToolsCapabilities, submitVideoTool } as unknown as ApiClient;
-  const clock = { now: () => 0, pause: async () => {} };
+  const clock = { now, pause: async () => {} };
   const account = beginAccountScope({ actor_user_id: 1 });
   return createVideoToolsWork({ account, apiClient, journal, clock, onTaskSettled() {} });
 }
@@ -79,4 +81,43 @@ test('a video that the service no longer holds can be read again', async () => {
   view.setState({ preparation });
   await submit('erase_standard', 'source');
   expect(view.getState()).toMatchObject({ preparation: null, notice: '视频需要重新读取' });
+});
+
+test.each([
+  ['lacks it', [], { cards: [], notice: '报价已变化', preparation: null }],
+  ['can’t be read at first', ['gone'], { cards: [], notice: '报价已变化', preparation: null }],
+  ['has it', ['taken'], { cards: [{ id: 'j1' }], notice: '', preparation }],
+])('a request whose price has changed is refused when the list of jobs %s', async (_, lists, shown) => {
+  const journal = createToolJournal(memoryStorage(), 'journal');
+  let requestId: unknown;
+  const listVideoToolJobs = async () => {
+    const answer = lists.shift();
+    if (answer === 'gone') throw transportError('network_error');
+    return { items: answer ? [{ job_id: 'j1', client_request_id: requestId, status: 'queued' }] : [] };
+  };
+  const submitVideoTool = (order: Fields) => {
+    requestId = order.client_request_id;
+    return Promise.reject(new ApiRequestError(409, {}, '报价已变化'));
+  };
+  const { view, submit, follow } = workWith(listVideoToolJobs, { journal, submitVideoTool });
+  view.setState({ preparation });
+  await submit('erase_standard', 'source');
+  if (journal.read().length > 0) await follow();
+  expect(view.getState()).toMatchObject(shown);
+  expect(journal.read()).toEqual([]);
+});
+
+test('what may have left bars the same order, and after twenty minutes the seller reads how to place it again', async () => {
+  let now = 0;
+  const submitVideoTool = () => Promise.reject(transportError('network_error'));
+  const { view, submit } = workWith(async () => ({ items: [] }), { submitVideoTool, now: () => now });
+  view.setState({ preparation });
+  const says = async () => {
+    await submit('erase_standard', 'source');
+    return view.getState().notice;
+  };
+  await says();
+  expect(await says()).toBe('上次提交的结果正在核对，不会重复扣点，请稍候');
+  now = 20 * 60_000;
+  expect(await says()).toBe('上次提交的结果正在核对，不会重复扣点，请稍候。重新读取视频后可再次处理，会重新扣点');
 });

@@ -9,6 +9,7 @@ import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import type { Clock } from '../core/tasks/clock.ts';
 import { errorStatusOf } from '../core/tasks/image-requests/request-messages.ts';
 import { isLostReply } from '../core/tasks/older-replies.ts';
+import { repeatRefusal } from '../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../core/tasks/request-ids.ts';
 import { readPublicMediaAsFile } from '../forms/assets/library-bridge.ts';
 import { isFinalToolHttpError, videoToolJobPending, videoToolQuote } from './job-states.ts';
@@ -28,6 +29,8 @@ interface VideoToolsSetup {
   onTaskSettled: () => void;
 }
 
+const submitFailed = '提交失败，请稍后重试';
+
 /** Work on the seller's videos. It goes on while the page is hidden, until the account changes. */
 export function createVideoToolsWork({ account, apiClient, journal, clock, onTaskSettled }: VideoToolsSetup) {
   const view = createStore<VideoToolsState>(() => initialVideoToolsState);
@@ -35,6 +38,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   /** What was chosen last. A choice that comes meanwhile ends the work on it. */
   let choice = new AbortController();
   let assetId = '';
+  /** Sent under a price that no longer holds. Whether the service has taken them all the same says its list of jobs. */
+  const contested = new Map<ToolRequest, unknown>();
 
   const isWanted = () => isAccountScopeCurrent(account);
   const show = (changes: Partial<VideoToolsState>) => {
@@ -113,12 +118,14 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     try {
       refuseUnless(!isExpired(preparation), '请重新读取视频');
       refuseUnless(videoToolQuote(preparation, tool, resolution) !== undefined, '暂无报价，无法开始处理');
-      const isOpen = journal
+      const open = journal
         .read()
-        .some(
-          (open) => open.preparationId === order.preparationId && open.tool === tool && open.resolution === resolution,
-        );
-      refuseUnless(!isOpen, '上次提交的结果正在核对，不会重复扣点，请稍候');
+        .find((one) => one.preparationId === order.preparationId && one.tool === tool && one.resolution === resolution);
+      if (open) {
+        const waitedMs = clock.now() - open.createdAt;
+        const way = '重新读取视频后可再次处理，会重新扣点';
+        throw new Refusal(repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', waitedMs, way));
+      }
       await refuseFullDisk();
       refuseUnless(isWanted(), '账号已切换，本次未提交');
       journal.add(request);
@@ -132,22 +139,39 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
       // 200: a successful reply carried the refusal.
       const isRefused = (status === 200 || isFinalToolHttpError(error) || hasNeverLeft(error)) && !isLostReply(error);
       // Anything else says nothing about the request: the list of jobs will.
-      if (hasLeft && !isRefused) return show({ cards: withJobs(state().cards, [cardOfRequest(request)]) });
-      if (hasLeft) forget([id]);
-      // The service no longer holds what it has read.
-      if (status === 404) show({ preparation: null });
-      fail(error, '提交失败，请稍后重试');
+      if (!hasLeft) fail(error, submitFailed);
+      else if (isRefused) refused(request, error);
+      else {
+        show({ cards: withJobs(state().cards, [cardOfRequest(request)]) });
+        if (status !== 409) return;
+        contested.set(request, error);
+        await list();
+      }
     } finally {
       show({ submitting: false });
     }
   }
 
+  /** The service hasn't taken it, and the same may be ordered again. */
+  function refused({ id, preparationId }: ToolRequest, error: unknown): void {
+    forget([id]);
+    // What the service has read of the video is gone, or its price has changed.
+    const isStale = [404, 409].includes(errorStatusOf(error)) && state().preparation?.id === preparationId;
+    if (isStale) show({ preparation: null });
+    fail(error, submitFailed);
+  }
+
   async function list(before?: number): Promise<void> {
     if (state().loadingHistory) return;
     show({ loadingHistory: true });
+    const asked = before === undefined ? [...contested] : [];
     try {
       const { items, next_cursor: nextCursor } = parseVideoToolHistory(await apiClient.listVideoToolJobs(before));
       noteJobs(items);
+      for (const [request, error] of asked) {
+        contested.delete(request);
+        if (!items.some(({ requestId }) => requestId === request.id)) refused(request, error);
+      }
       // Further pages go on where the last one ended, and never begin anew.
       if (before !== undefined || !state().isListed) show({ nextCursor });
       show({ isListed: true, listFailure: '' });

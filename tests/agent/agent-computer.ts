@@ -18,6 +18,7 @@ export function agentComputer(service: Service) {
   const storage = memoryStorage();
   /** What the canvas leaves for the agent. */
   const handoffs = new Map<string, string>();
+  const clock = { passed: 0 };
   const fetch = serviceFetch(service);
   const hostFetch = fetch as unknown as HttpFetch;
   const platform = { folder: () => service.state.folder, flushPageStorage: async () => {} };
@@ -54,7 +55,7 @@ export function agentComputer(service: Service) {
       {
         storage,
         runStorage: { getItem: (key) => handoffs.get(key) ?? null, removeItem: (key) => void handoffs.delete(key) },
-        clock: { now: Date.now, pause: () => pause(20) },
+        clock: { now: () => Date.now() + clock.passed, pause: () => pause(20) },
         upload: (async () => ['https://media.example/a.png']) as never,
         onFrame: (draw) => void setImmediate(draw),
         announceQuotaChange: () => {},
@@ -66,5 +67,5 @@ export function agentComputer(service: Service) {
     return agent;
   }
 
-  return { storage, handoffs, start, end: () => leave() };
+  return { storage, handoffs, clock, start, end: () => leave() };
 }

@@ -196,7 +196,11 @@ test('while nobody knows whether a message has arrived, the same words are not s
   service.faults.order({ path: '/messages', kind: 'drop-request' });
   expect(await say(agent, '做一张图')).toBe(false);
   expect(await say(agent, '做一张图')).toBe(false);
-  expect(agent.view.getState().error).toBe('相同消息正在查询原请求，不会重复发送');
+  const refusal = '相同消息正在查询原请求，不会重复发送';
+  expect(agent.view.getState().error).toBe(refusal);
+  computer.clock.passed = 20 * 60_000;
+  expect(await say(agent, '做一张图')).toBe(false);
+  expect(agent.view.getState().error).toBe(`${refusal}。改动任一设置可重新提交，会重新扣点`);
   expect(turnsOfService()).toHaveLength(0);
   await agent.create();
   expect(await say(agent, '做一张图')).toBe(true);

@@ -14,6 +14,8 @@ export interface AgentPendingMessage {
     references: readonly AgentWireReference[];
     context: Fields;
   };
+  /** Milliseconds. Earlier versions didn't write it down. */
+  createdAt?: number;
 }
 
 const pendingKey = 'plrn-agent-pending-v1';

@@ -1,4 +1,5 @@
 import { Refusal } from '../../core/base/refusal.ts';
+import { repeatRefusal } from '../../core/tasks/repeated-order.ts';
 import { type AgentConversation, newAgentId } from '../conversation.ts';
 import { readAgentEventStream } from '../stream/parse-events.ts';
 import { flushContextDraft } from './context-drafts.ts';
@@ -26,13 +27,15 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
   state.clearError();
   try {
     if (conversation.selectedAssetIds.length > mostReferences) throw new Refusal('每条消息最多引用 100 个素材');
-    const message = messageOf(conversation, text.trim());
+    const message = { ...messageOf(conversation, text.trim()), createdAt: state.clock.now() };
     const { client_request_id: requestId } = message.body;
     const { conversationId } = message;
     view.setState({ sending: { conversationId, requestId, text: message.body.text } });
     // Before any wait: found meanwhile, the first one would no longer stand in the way of the second.
-    if (pendingMessages(state).some((pending) => isSameMessage(pending, message))) {
-      throw new Refusal('相同消息正在查询原请求，不会重复发送');
+    const open = pendingMessages(state).find((pending) => isSameMessage(pending, message));
+    if (open) {
+      const waitedMs = message.createdAt - (open.createdAt ?? 0);
+      throw new Refusal(repeatRefusal('相同消息正在查询原请求，不会重复发送', waitedMs));
     }
     const chosen = state.selections.get(conversationId) ?? [];
     await flushContextDraft(state, conversationId);

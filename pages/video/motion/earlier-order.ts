@@ -1,6 +1,7 @@
 import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
+import { repeatRefusal } from '../../core/tasks/repeated-order.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 
 /** What becomes of a press for an order that was placed before. */
@@ -12,15 +13,15 @@ type Repetition =
   /** Never placed, or come to its end. */
   | { kind: 'new' };
 
-export function repetitionOf(tasks: readonly StoredGenerationTask[], signature: string): Repetition {
+export function repetitionOf(tasks: readonly StoredGenerationTask[], signature: string, now = Date.now()): Repetition {
   const placed = tasks.filter(({ details }) => details?.signature === signature);
   const earlier = placed.find(isTaskRunning) ?? placed[0];
   if (!earlier) return { kind: 'new' };
-  const { id, taskId, status = '', generationSubmissionState: state } = earlier;
+  const { id, taskId, status = '', generationSubmissionState: state, createdAt = '' } = earlier;
   if (isTaskRunning(earlier)) {
     const isOpen = !taskId && state === 'unknown';
     const message = isOpen
-      ? '上次提交的结果正在核对，不会重复扣点，请稍候'
+      ? repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', now - Date.parse(createdAt))
       : `${publicTaskCode(taskId ?? '') || '同样的任务'}正在生成，完成后会自动保存`;
     return { kind: 'running', message };
   }

@@ -1,0 +1,10 @@
+/** The longest that a reply may take. What has none by then will never get one. */
+const replyLimitMs = 20 * 60_000;
+
+/**
+ * Why an order isn't sent again while nobody knows what became of it. That may stay open for good, so in the end the seller
+ * also reads how to place it all the same.
+ */
+export function repeatRefusal(reason: string, waitedMs: number, way = '改动任一设置可重新提交，会重新扣点'): string {
+  return waitedMs < replyLimitMs ? reason : `${reason}。${way}`;
+}
