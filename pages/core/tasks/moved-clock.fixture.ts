@@ -1,8 +1,8 @@
 import type { Clock } from './clock.ts';
 
 /** A clock for tests that stands still until it is told to go on. */
-export function movedClock() {
-  let time = Date.now();
+export function movedClock(startedAt = Date.now()) {
+  let time = startedAt;
   const waiting = new Set<{ until: number; go: () => void }>();
   const clock: Clock = {
     now: () => time,
@@ -22,6 +22,14 @@ export function movedClock() {
     await settled();
   }
 
+  /** Goes on to the pause that ends next. */
+  function skip(): void {
+    const next = [...waiting].reduce((one, other) => (other.until < one.until ? other : one));
+    waiting.delete(next);
+    time = next.until;
+    next.go();
+  }
+
   async function passWhile(work: Promise<unknown>): Promise<void> {
     let isOver = false;
     void work.finally(() => {
@@ -30,7 +38,7 @@ export function movedClock() {
     while (!isOver) await pass(1_000);
   }
 
-  return { clock, pass, passWhile };
+  return { clock, pass, skip, passWhile };
 }
 
 /** Lets everything happen that is due. */

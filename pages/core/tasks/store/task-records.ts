@@ -33,10 +33,10 @@ export const isUnsaved = ({ status = '' }: Pick<StoredGenerationTask, 'status'>)
 /** Paid for, or perhaps, and not in the seller's folder yet. */
 const isOwed = (task: StoredGenerationTask) => mayHaveLeft(task) && (isTaskRunning(task) || isUnsaved(task));
 
-const isUnsent = ({ taskId, generationSubmissionState: state }: StoredGenerationTask) =>
-  !taskId && (state === 'unconfirmed' || state === 'quote_changed');
+const isUnsent = ({ taskId, generationSubmissionState: state, status }: StoredGenerationTask) =>
+  !taskId && (state === 'unconfirmed' || state === 'quote_changed') && isTaskRunning({ status });
 
-/** Its page has a ledger or journal of such requests: the list only shows them. */
+/** Its page has a ledger or journal of unsent requests: the list only shows them. */
 const isHeldElsewhere = ({ generationRoute, page }: StoredGenerationTask) =>
   generationRoute === 'v2' || pageFacts(page).keepsJournal === true;
 

@@ -1,0 +1,177 @@
+import type { OnBody } from '../api/client/send.ts';
+import type { LegacyLookupResult } from '../api/request-lookup/lookup.ts';
+import { beginAccountScope } from '../base/account-scope.ts';
+import type { Fields } from '../base/read-first.ts';
+import { ApiRequestError, transportError } from '../base/request-errors.ts';
+import type { Clock } from './clock.ts';
+import { movedClock } from './moved-clock.fixture.ts';
+import { newOlderTask, resumeOlderTask } from './older-task.ts';
+import { runOlderTasks } from './older-tasks.ts';
+import { activeBatchPollTaskIds, releaseBatchPollTask } from './poll-claims.ts';
+import { imageTaskPollOptions } from './poll-task.ts';
+import { createLegacySweep } from './restore/legacy-sweep.ts';
+import type { ResultsToSave } from './saving/save-results.ts';
+import { savingHost } from './saving/saving-host.fixture.ts';
+import { memoryStorage } from './store/memory-storage.fixture.ts';
+import { isTaskRunning, isUnsaved } from './store/task-records.ts';
+import { createTaskStore } from './store/task-store.ts';
+import type { TaskParts } from './task-parts.ts';
+
+const account = { actor_user_id: 7 };
+const patience = imageTaskPollOptions({ intervalMs: 60_000 });
+const pictureOf = (taskId: string) => `https://img.example/${taskId}.png`;
+
+/**
+ * Orders pictures of an older model with a bad connection, a full computer and many days off, and the program dies every
+ * time. The same seed brings the same misfortunes.
+ */
+export function unluckySeller(seed: number) {
+  const random = numbersOf(seed);
+  const storage = memoryStorage();
+  const folder = new Set<string>();
+  /** Requests in the order in which they came to the service. */
+  const arrived: string[] = [];
+  const refused = new Set<string>();
+  const paid = new Map<string, { taskId: string; takenAt: number; readyAt: number }>();
+  let time = Date.parse('2025-03-10T08:00:00.000Z');
+  let orderCount = 0;
+  let isLucky = false;
+  const goesWrong = (share: number) => random() < share && !isLucky;
+
+  /** Service and computer. Whatever they do takes a while, and the program may be dead by then. */
+  function surroundings(clock: Clock) {
+    const takeTime = () => clock.pause(1 + random() * 3_000);
+    const api = {
+      async submitGeneration({ client_request_id: request }: Fields, onBody?: OnBody) {
+        const id = String(request);
+        await onBody?.({});
+        await takeTime();
+        if (goesWrong(0.1)) throw transportError('network_error');
+        arrived.push(id);
+        if (goesWrong(0.1)) {
+          refused.add(id);
+          throw new ApiRequestError(402, {}, '点数不足');
+        }
+        const taskId = `t${arrived.length}`;
+        const isSlow = goesWrong(0.1);
+        const takenAt = clock.now() + (isSlow ? random() * 900_000 : 0);
+        paid.set(id, { taskId, takenAt, readyAt: takenAt + random() * 900_000 });
+        await takeTime();
+        if (isSlow || goesWrong(0.3)) throw new ApiRequestError(502, {}, '');
+        return { task_id: taskId, status: 'processing' };
+      },
+      async lookupOriginalGenerationRequest(id: string) {
+        await takeTime();
+        if (goesWrong(0.3)) throw transportError('request_timeout');
+        const { taskId, takenAt = Number.POSITIVE_INFINITY } = paid.get(id) ?? {};
+        const accepted = { kind: 'accepted', taskId, queryPath: `/client/generation/tasks/${taskId}` };
+        const unknown = refused.has(id) ? { kind: 'rejected' } : { kind: 'unresolved', reason: 'not_found' };
+        return (takenAt <= clock.now() ? accepted : unknown) as LegacyLookupResult;
+      },
+      async queryTask(taskId: string) {
+        await takeTime();
+        if (goesWrong(0.3)) throw transportError('network_error');
+        const isReady = [...paid.values()].some((task) => task.taskId === taskId && task.readyAt <= clock.now());
+        return isReady ? { status: 'completed', result_urls: [pictureOf(taskId)] } : { status: 'processing' };
+      },
+    };
+    const host = savingHost(() => (goesWrong(0.1) ? '磁盘空间不足' : ''));
+    async function save(results: ResultsToSave) {
+      await takeTime();
+      const outcome = await host.save(results);
+      if (outcome.complete) for (const image of results.images) folder.add(image);
+      await takeTime();
+      return outcome;
+    }
+    return { api, save };
+  }
+
+  const own = { businessMode: 'domestic', page: 'multi_image', workspace: '图片生成', outputDir: 'D:\\out' } as const;
+
+  function newRequest() {
+    orderCount += 1;
+    const id = `domestic-multi-image-1766635506007-${String(orderCount).padStart(8, '0')}`;
+    const now = new Date(time).toISOString();
+    const task = newOlderTask({ ...own, id, resultIndex: 0, createdAt: now, updatedAt: now });
+    return { task, body: { client_request_id: id, model: 'image_gpt', prompt: '红帆布鞋'.repeat(50) }, patience };
+  }
+
+  /** From a start of the program to its sudden end. */
+  async function live(steps: number, pictures: number): Promise<void> {
+    beginAccountScope(account);
+    const { clock, skip } = movedClock(time);
+    const { api, save } = surroundings(clock);
+    const tasks = createTaskStore({ storage, now: clock.now, announce: () => undefined });
+    const parts = { tasks, clock, save, keepPreviews: () => undefined, announceQuotaChange: () => undefined };
+    if (goesWrong(0.5)) storage.room = [...storage.texts.values()].join('').length + random() * 3_000;
+    void keepSweeping(api, parts);
+    for (const task of tasks.loadGenerationTasks()) {
+      if (task.taskId && isTaskRunning(task)) void resumeOlderTask(api, { task, patience }, parts);
+    }
+    const others = Array.from({ length: 40 }, () => ({
+      ...newRequest().task,
+      status: '已完成',
+      generationSubmissionState: undefined,
+    }));
+    tasks.upsertGenerationTasks(others);
+    void runOlderTasks(api, Array.from({ length: pictures }, newRequest), {}, parts).catch(() => undefined);
+    for (let step = 0; step < steps; step += 1) {
+      await settled();
+      skip();
+    }
+    await settled();
+    await die();
+    storage.room = 5_000_000;
+    time = clock.now();
+  }
+
+  return {
+    async live(): Promise<void> {
+      await live(random() * 100, Math.ceil(random() * 3));
+      time += random() ** 2 * 300_000_000;
+    },
+
+    /** Once nothing goes wrong any longer: which pictures are missing, and which requests were sent again. */
+    async rest() {
+      isLucky = true;
+      await live(600, 0);
+      beginAccountScope(account);
+      const tasks = createTaskStore({ storage, now: () => time, announce: () => undefined });
+      const unsaved = tasks.loadGenerationTasks().filter(isUnsaved);
+      const isKept = (id: string) => unsaved.some((task) => task.taskId === id) || folder.has(pictureOf(id));
+      return {
+        lost: [...paid.values()].filter(({ taskId }) => !isKept(taskId)),
+        sentAgain: arrived.filter((id, place) => arrived.indexOf(id) !== place),
+      };
+    },
+  };
+}
+
+/** Always the same ones for a seed, each from 0 to 1. */
+function numbersOf(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
+
+async function keepSweeping(client: Parameters<typeof createLegacySweep>[0], parts: TaskParts): Promise<never> {
+  const { sweep } = createLegacySweep(client, account.actor_user_id, parts);
+  for (;;) {
+    void sweep();
+    await parts.clock.pause(30_000);
+  }
+}
+
+/** Much quicker than a timer. */
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+/** Whoever still waits for a task finds nobody signed in, and gives up. */
+async function die(): Promise<void> {
+  beginAccountScope();
+  for (const id of activeBatchPollTaskIds) {
+    while (activeBatchPollTaskIds.has(id)) releaseBatchPollTask(id);
+  }
+  await settled();
+}
