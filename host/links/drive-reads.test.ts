@@ -8,24 +8,26 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a drive that does not answer holds two reads, and refuses the others until it does', async () => {
+test('one slow file leaves the rest of its drive readable, and two refuse the others until they are read', async () => {
   const answers: ((text: string) => void)[] = [];
-  const begun: string[] = [];
-  const read = (name: string) =>
-    readFromDrive(`/mnt/${name}`, () => {
-      begun.push(name);
-      return new Promise<string>((resolve) => answers.push(resolve));
-    });
-  const [first, second, third] = [read('a'), read('b'), read('c')];
-  const refusal = expect(third).rejects.toThrow('does not answer');
-  await vi.advanceTimersByTimeAsync(2_900);
-  expect(begun).toEqual(['a', 'b']);
+  const readSlowly = () => readFromDrive('/mnt/slow', () => new Promise<string>((resolve) => answers.push(resolve)));
+  const read = (name: string) => readFromDrive(`/mnt/${name}`, async () => name);
+  const names = ['a', 'b', 'c', 'd', 'e'];
+
+  const first = readSlowly();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await Promise.all(names.map(read))).toEqual(names);
+
+  const second = readSlowly();
+  const refused = vi.fn();
+  read('f').catch(refused);
+  await vi.advanceTimersByTimeAsync(14_900);
+  expect(refused).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(200);
-  await refusal;
-  await expect(read('d')).rejects.toThrow('does not answer');
+  expect(refused).toHaveBeenCalled();
+  await expect(read('g')).rejects.toThrow('does not answer');
 
   for (const answer of answers) answer('late');
   expect(await Promise.all([first, second])).toEqual(['late', 'late']);
-  const names = ['a', 'b', 'c', 'd', 'e'];
-  expect(await Promise.all(names.map((name) => readFromDrive(`/mnt/${name}`, async () => name)))).toEqual(names);
+  expect(await Promise.all(names.map(read))).toEqual(names);
 });

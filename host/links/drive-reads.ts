@@ -3,7 +3,8 @@ import path from 'node:path';
 
 /** All files of the host are read on four threads, and a read from a drive that has gone keeps its thread for minutes. */
 const mostReads = 2;
-const patienceMs = 3_000;
+/** A disk that wakes up, or a file that is fetched from the cloud first, takes its time. */
+const patienceMs = 15_000;
 
 interface Turn {
   begin: () => void;
@@ -12,14 +13,14 @@ interface Turn {
 
 interface Drive {
   reading: number;
-  /** Reads that have waited too long. While there are any, no other one begins. */
+  /** Reads that have waited too long. One of them may be a slow file; when all are, the drive has gone. */
   silent: number;
   waiting: Turn[];
 }
 
 const drives = new Map<string, Drive>();
 
-/** Reads from the file's drive, two reads at a time. It fails at once while the drive doesn't answer. */
+/** Reads from the file's drive, two reads at a time. It fails at once while neither of them is answered. */
 export async function readFromDrive<Result>(file: string, read: () => Promise<Result>): Promise<Result> {
   const name = path.parse(file).root.toLowerCase();
   const drive = drives.get(name) ?? { reading: 0, silent: 0, waiting: [] };
@@ -29,6 +30,7 @@ export async function readFromDrive<Result>(file: string, read: () => Promise<Re
   const timer = setTimeout(() => {
     isSilent = true;
     drive.silent += 1;
+    if (drive.silent < mostReads) return;
     for (const { refuse } of drive.waiting.splice(0)) refuse(noAnswer());
   }, patienceMs);
   try {
@@ -43,7 +45,7 @@ export async function readFromDrive<Result>(file: string, read: () => Promise<Re
 }
 
 async function turnAt(drive: Drive): Promise<void> {
-  if (drive.silent > 0) throw noAnswer();
+  if (drive.silent === mostReads) throw noAnswer();
   if (drive.reading < mostReads) drive.reading += 1;
   else await new Promise<void>((begin, refuse) => drive.waiting.push({ begin, refuse }));
 }

@@ -1,11 +1,18 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { smallPreviewAddress } from '../../bridge/small-previews.ts';
 import { TestDesktop } from '../desktop.fixture.ts';
 import { startHost } from '../main.ts';
 import { localPreviewUrl } from './local-preview.ts';
+
+vi.mock('./drive-reads.ts', async (importOriginal) => {
+  const { openPieces, ...others } = await importOriginal<typeof import('./drive-reads.ts')>();
+  const openUnlessSlow: typeof openPieces = async (file, ...range) =>
+    file.endsWith('slow.jpg') ? new ReadableStream() : openPieces(file, ...range);
+  return { ...others, openPieces: openUnlessSlow };
+});
 
 const desktop = new TestDesktop();
 await startHost(desktop);
@@ -17,11 +24,16 @@ async function showSmall(file: string): Promise<Buffer> {
   return Buffer.from(await reply.arrayBuffer());
 }
 
-it('shows a large photo upright and small, and every other file as it is', async () => {
-  const photo = path.join(desktop.root, '照片.jpg');
+async function takePhoto(name: string): Promise<string> {
+  const photo = path.join(desktop.root, name);
   const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
   const image = sharp({ create: { width: 1200, height: 900, channels: 3, noise, background: '#fff' } });
   await image.withMetadata({ orientation: 6 }).jpeg({ quality: 100 }).toFile(photo);
+  return photo;
+}
+
+it('shows a large photo upright and small, and every other file as it is', async () => {
+  const photo = await takePhoto('照片.jpg');
   expect(await sharp(await showSmall(photo)).metadata()).toMatchObject({ width: 360, height: 480 });
 
   for (const size of [100, 500_000]) {
@@ -29,6 +41,12 @@ it('shows a large photo upright and small, and every other file as it is', async
     writeFileSync(other, Buffer.alloc(size, 'x'));
     expect((await showSmall(other)).equals(readFileSync(other))).toBe(true);
   }
+});
+
+it('shows other photos while one is still being fetched to its drive', async () => {
+  void showSmall(await takePhoto('slow.jpg'));
+  const photo = await takePhoto('照片.jpg');
+  for (let turn = 0; turn < 3; turn++) expect(await showSmall(photo)).not.toHaveLength(0);
 });
 
 it('leaves addresses of the web alone', () => {

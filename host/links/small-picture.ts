@@ -1,6 +1,6 @@
 import { buffer } from 'node:stream/consumers';
 import { inspectLocalImageFile } from '../files/inspect-image.ts';
-import { takeTurns } from '../files/take-turns.ts';
+import { createTurns } from '../images/turns.ts';
 import { openPieces, readFromDrive } from './drive-reads.ts';
 
 /** The longest side, sharp on dense screens too. */
@@ -10,18 +10,15 @@ const smallFile = 150_000;
 /** Nothing larger is read into memory; an entry of the library may be called a picture and be a film. */
 const largestFile = 100 * 1024 * 1024;
 
-/** Saving results must not wait behind a screen full of pictures. */
-const lanes = [takeTurns(), takeTurns(), takeTurns()];
-let turns = 0;
+/** Saving results must not wait behind a screen full of pictures, nor they behind one that its drive is slow to give. */
+const inTurn = createTurns(3);
 
 /** The picture upright and reduced; undefined for a file that is small already or no picture. */
 export async function smallPicture(file: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
   // Before it takes its turn: a drive that sleeps must not hold up the pictures of others.
   const image = await readFromDrive(file, () => inspectLocalImageFile(file, largestFile)).catch(() => undefined);
   if (!image || image.size <= smallFile) return undefined;
-  turns += 1;
-  const takeTurn = lanes[turns % lanes.length] as ReturnType<typeof takeTurns>;
-  return takeTurn(async () => {
+  return inTurn(async () => {
     const { default: sharp } = await import('sharp');
     const photo = await buffer(await openPieces(file, 0, image.size - 1));
     const picture = sharp(photo, { sequentialRead: true, failOn: 'none' }).autoOrient();
