@@ -53,6 +53,34 @@ test('an upload comes back byte for byte, also after a restart', async () => {
   expect((await ask(service, url)).bytes).toEqual(bytes);
 });
 
+test('every finished film and picture is found under the path that the history names for it', async () => {
+  const token = await signIn('a');
+  const output = { width: 64, height: 64, rows: 1, cols: 1 };
+  const kind = {
+    accountId: 1001,
+    model: '',
+    businessMode: 'domestic',
+    body: {},
+    points: 1,
+    outcome: 'complete',
+  } as const;
+  const times = { createdAt: 1, decidedAt: 1, readyAt: 1 };
+  const routes = ['legacy', 'motion', 'canvas', 'presenter-video'] as const;
+  service.state.records.tasks.push(
+    ...routes.map((route) => ({
+      ...{ ...kind, ...times, route, workspace: route, outputs: [output] },
+      ...{ id: `of-${route}`, clientRequestId: `request-${route}` },
+    })),
+  );
+  const listed = (await ask(service, '/account/history?limit=4', { token })).json as {
+    data: { items: { query_path: string }[] };
+  };
+  const replies = await Promise.all(listed.data.items.map((item) => ask(service, item.query_path, { token })));
+  expect(replies.map(({ json }) => (json as { data: { result_urls: string[] } }).data.result_urls?.length)).toEqual(
+    routes.map(() => 1),
+  );
+});
+
 test('a dropped reply leaves its effect behind', async () => {
   const token = await signIn('a');
   service.faults.order({ path: '/client/tickets', method: 'POST', kind: 'drop-reply' });

@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { bodyOf, type Ctx, type Routes, refuse, type ServiceContext, text } from '../app.ts';
-import { progressOf, startTask } from '../generation-tasks.ts';
+import { progressOf, resultAddresses, startTask } from '../generation-tasks.ts';
 import { points } from '../points.ts';
 import type { GenerationTask, Hundredths } from '../records.ts';
 import { fileReply } from './media.ts';
@@ -75,7 +75,9 @@ export function digitalHumanRoutes(app: Routes, context: ServiceContext, samples
       route,
       clientRequestId,
       body,
-      outputs: [],
+      ...(route === 'presenter-video'
+        ? { outputs: [{ width: 720, height: 1280, rows: 1, cols: 1 }], film: true }
+        : { outputs: [] }),
       points: price,
       wallet: 'video',
     });
@@ -178,7 +180,8 @@ export function digitalHumanRoutes(app: Routes, context: ServiceContext, samples
     };
   };
 
-  const resultOf = ({ id, route, body }: GenerationTask) => {
+  const resultOf = (task: GenerationTask) => {
+    const { id, route, body } = task;
     const keep = (ending: string, write: (file: string) => void) => {
       const file = state.mediaFile(id + ending);
       if (!existsSync(file)) write(file);
@@ -189,10 +192,9 @@ export function digitalHumanRoutes(app: Routes, context: ServiceContext, samples
       const spoken = existsSync(clip) ? clip : path.join(clips, 'presenter-male.mp3');
       return { audio_url: `${root}/files/${keep('.mp3', (file) => copyFileSync(spoken, file))}` };
     }
-    const film = keep('.mp4', (file) => copyFileSync(path.join(samples, 'presenter.mp4'), file));
     const words = `1\n00:00:00,000 --> 00:00:05,000\n${text(body.script_text)}\n`;
     return {
-      video_url: `${mediaAddress}/${film}`,
+      video_url: resultAddresses(context, task)[0],
       subtitle_url: `${mediaAddress}/${keep('.srt', (file) => writeFileSync(file, words))}`,
       cover_url: body.avatar_image_url,
     };

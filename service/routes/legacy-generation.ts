@@ -52,7 +52,9 @@ export function legacyGenerationRoutes(app: Routes, context: ServiceContext): vo
   }
 
   app.get('/client/generation/tasks/:id', (c) => {
-    const task = ownTask(c.get('account').id, (one) => one.id === c.req.param('id'));
+    const path = `/client/generation/tasks/${c.req.param('id')}`;
+    const isAsked = (one: GenerationTask) => one.route !== 'v2' && olderQueryPath(one) === path;
+    const task = state.records.tasks.find((one) => one.accountId === c.get('account').id && isAsked(one));
     return task ? c.json(taskReply(context, task)) : refuse(404, '任务不存在');
   });
 

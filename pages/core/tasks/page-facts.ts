@@ -74,7 +74,7 @@ export function pageFacts(page = ''): PageFacts {
   return isPageId(page) ? factsByPage[page] : {};
 }
 
-/** Batches make sheets or films; their label says which. */
+/** Batches make sheets or films; their label says which, or the service's name for it. */
 export function makesFilms({ page, workspace = '' }: { page?: string; workspace?: string }): boolean {
-  return pageFacts(page).makesFilms === true || (page === 'batch' && workspace.includes('视频'));
+  return pageFacts(page).makesFilms === true || (page === 'batch' && /视频|video/i.test(workspace));
 }

@@ -53,8 +53,7 @@ export function createSetSaver(base: DesignerBase) {
       };
     };
     await saveTaskResults({ ...task, outputDir }, undefined, {
-      images: [...images],
-      ...(sources && { imagesAgain: async () => [...sources] }),
+      sources: [images, ...(sources ? [sources] : [])].map((source) => async () => source),
       ...(isWanted && { copy: { baseName: `ecommerce_set_${id.replace(/[^\w-]/g, '_')}` } }),
       describe,
       note: (fields) => void base.tasks.patchGenerationTask(id, fields),

@@ -40,6 +40,7 @@ export async function resaveResults(
   // A picture that could not be fetched for cutting stands on the card as it is.
   const isUncut = isCollage && sameText(images, originals);
   const isKnown = isCollage || (originals.length > 0 && originals.length === images.length);
+  const sources = [...(isUncut ? [] : [async () => images]), ...(isKnown ? [fromOriginals] : [])];
   const isSettled = isTaskDone(status) || isAboutSaving;
   // The reports of packages are made of these.
   const filesOf = ({ savedPaths }: SaveOutcome) =>
@@ -48,9 +49,7 @@ export async function resaveResults(
       details: { ...task.details, 保存目录: folder, 已保存路径: savedPaths.filter(Boolean).join('\n') },
     };
   const outcome = await saveTaskResults({ ...task, outputDir: folder }, undefined, {
-    images: isUncut ? await fromOriginals() : [...images],
-    // Cut and saved images are files of this computer, and may have been deleted since.
-    ...(isKnown && !isUncut && { imagesAgain: fromOriginals }),
+    sources,
     copy: { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
     describe: (saved) => ({
       ...(isSettled ? { status: saved.complete ? '已完成' : '保存失败' } : { progress: task.progress }),

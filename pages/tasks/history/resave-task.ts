@@ -25,7 +25,7 @@ export async function resaveHistoryTask(work: HistoryWork, task: StoredGeneratio
       query_path: task.generationQueryPath,
       client_request_id: id,
       model_id: receipt.model_id,
-      output_count: task.outputCount,
+      output_count: receipt.output_count,
       workspace: task.workspace,
       business_mode: task.businessMode,
     });

@@ -1,6 +1,6 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { Refusal } from '../../core/base/refusal.ts';
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { SliceSpec, StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { assertGenerationV2Task } from '../../core/contracts/generation-v2/task-reply.ts';
 import {
   buildGenerationV2TerminalReceipt,
@@ -13,13 +13,18 @@ import { savedResultFields } from '../../core/tasks/image-requests/saved-results
 import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
+import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { type HistoryWork, historyCopy, isListedAs, storedTask } from './history-work.ts';
 import type { ListedTask } from './listed-task.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
-import { serverItemMode } from './server-items.ts';
+import { historyPageFromWorkspace, serverItemMode } from './server-items.ts';
 import { identityOf, matchingV2TaskRecords, type TaskIdentity } from './task-identity.ts';
 import { isV2ImageRequest, outputFields } from './v2-request.ts';
+
+/** Always the same, and cut edge to edge: the ratio that it was ordered with needn't be known. */
+const buyerShowSlice: SliceSpec = { ...legacySliceSpec('buyer_show', {}), tileRatio: '' };
 
 /** Saves a task of the newer route that the service lists. It gets a record of its own, written before its files. */
 export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Promise<string> {
@@ -57,9 +62,10 @@ export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Pro
     throw new Refusal(message);
   }
   write({});
-  const images = receipt.data.result_urls;
-  const prepared = { ...record, generationPreparedResultImages: images };
+  const { saveAs } = record;
   try {
+    const images = saveAs?.slice ? await slicedImagesFromResult(receipt, saveAs.slice) : receipt.data.result_urls;
+    const prepared = { ...record, generationPreparedResultImages: images };
     const outcome = await saveTaskResults(record, receipt, {
       images,
       copy: historyCopy(work.businessMode, record.page ?? '', taskId),
@@ -85,6 +91,7 @@ function recordOf(
 ): StoredGenerationTask {
   const stored = storedTask(clientRequestId);
   const images = receipt.data.result_urls;
+  const isBuyerShow = model === 'image_gpt_2_5' && historyPageFromWorkspace(workspace) === 'buyer_show';
   const now = new Date().toISOString();
   return {
     ...stored,
@@ -99,8 +106,9 @@ function recordOf(
     workspace: stored?.workspace ?? workspace,
     title: stored?.title || title,
     operator: stored?.operator || operator || userName,
-    outputCount,
+    outputCount: isBuyerShow ? String(buyerShowSlice.displayOutputCount) : outputCount,
     outputDir,
+    ...(isBuyerShow && { saveAs: { ...stored?.saveAs, slice: buyerShowSlice } }),
     status: '待保存结果',
     progress: 100,
     ...(model === 'image_gpt_2_5' && { selectedClientModel: model }),

@@ -1,7 +1,10 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { generationV2TerminalReceiptHasResults } from '../../core/contracts/generation-v2/terminal-receipt.ts';
+import {
+  type GenerationV2TerminalReceipt,
+  generationV2TerminalReceiptHasResults,
+} from '../../core/contracts/generation-v2/terminal-receipt.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
@@ -13,7 +16,7 @@ import type { ResultImages } from '../../core/tasks/slicing/result-images.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
 import { type HistoryWork, historyCopy } from './history-work.ts';
 import { recordWriter } from './record-writer.ts';
-import { outputFields, receiptOf, requestOf } from './v2-request.ts';
+import { newReceipt, outputFields, requestOf, storedReceipt } from './v2-request.ts';
 
 /**
  * Saves the results of a task of the 3.5 model once more. Every step is written and read back, also in the ledger of paid
@@ -23,12 +26,13 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
   const writer = recordWriter(work, stored);
   writer.assertWanted();
   const { taskId, body } = requestOf(stored);
-  const receipt = await receiptOf(work, stored, taskId, body);
+  const known = storedReceipt(stored, taskId, body);
+  const receipt = known ?? (await newReceipt(work, taskId, body));
   writer.assertWanted();
 
   const results = receipt.data.result_urls;
   const { generationPreparedResultImages: prepared } = stored;
-  const known = {
+  const fields = {
     taskId,
     generationQueryPath: receipt.query_path,
     generationTerminalReceipt: { ...receipt },
@@ -39,13 +43,13 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
   };
   if (receipt.status === 'failed') {
     const message = '生成失败，请稍后重试';
-    writer.write({ ...known, status: '生成失败', progress: 100, message });
+    writer.write({ ...fields, status: '生成失败', progress: 100, message });
     writer.closeRequest();
     return message;
   }
   if (!generationV2TerminalReceiptHasResults(receipt)) {
     const message = '结果同步中';
-    writer.write({ ...known, status: '等待恢复', message });
+    writer.write({ ...fields, status: '等待恢复', message });
     throw new Refusal(message);
   }
 
@@ -54,7 +58,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
   const outputDir = stored.outputDir || initialOutputDir(stored.page ?? '', stored.businessMode);
   refuseUnless(expectedCount > 0 && outputDir.trim() !== '', '结果或保存目录不完整，请选择目录后重试保存');
   writer.write({
-    ...known,
+    ...fields,
     status: '待保存结果',
     outputDir,
     outputCount: String(collage ? expectedCount : body.output_count),
@@ -62,22 +66,32 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
   });
 
   /** What is to be saved stands in the record first. */
-  const prepare = (images: ResultImages): ResultImages => {
+  const prepare = (images: ResultImages, from: GenerationV2TerminalReceipt): ResultImages => {
     writer.assertWanted();
     const isWhole = images.length === expectedCount;
     refuseUnless(isWhole, `原母图应保存 ${expectedCount} 张，当前切片不完整；不会标记全部完成`);
     const storable = isSavableImageList(images) ? [...images] : undefined;
-    writer.write({ generationPreparedResultImages: storable ?? [], resultImages: storable ?? results });
+    writer.write({
+      generationTerminalReceipt: { ...from },
+      generationOriginalResultImages: from.data.result_urls,
+      generationPreparedResultImages: storable ?? [],
+      resultImages: storable ?? from.data.result_urls,
+    });
     return images;
   };
-  const fromService = async () => prepare(collage ? await slicedImagesFromResult(receipt, collage) : results);
+  const imagesOf = async (from: GenerationV2TerminalReceipt) =>
+    prepare(collage ? await slicedImagesFromResult(from, collage) : from.data.result_urls, from);
 
   try {
-    const known = writer.task().generationPreparedResultImages ?? [];
-    const isKnown = known.length === expectedCount;
+    const files = writer.task().generationPreparedResultImages ?? [];
+    const areFiles = files.length === expectedCount && files.some(isLocalPreviewAsset);
+    const sources = [
+      ...(areFiles ? [async () => prepare(files, receipt)] : []),
+      () => imagesOf(receipt),
+      ...(known ? [async () => imagesOf(await newReceipt(work, taskId, body))] : []),
+    ];
     const outcome = await saveTaskResults(writer.task(), receipt, {
-      images: isKnown ? prepare(known) : await fromService(),
-      ...(isKnown && known.some(isLocalPreviewAsset) && { imagesAgain: fromService }),
+      sources,
       // The page of an open request may have saved some of it already.
       copy: writer.isOpen() ? undefined : historyCopy(work.businessMode, stored.page ?? '', taskId),
       describe: (saved) => ({

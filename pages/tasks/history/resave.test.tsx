@@ -17,7 +17,9 @@ import { resaveHistoryTask } from './resave-task.ts';
 
 /** Files that lie on the seller's disk. */
 let disk: Set<string>;
-const isThere = (image: string) => image.startsWith('https:') || disk.has(image.replace(previewOf(''), ''));
+let expiredAddresses: Set<string>;
+const isThere = (image: string) =>
+  image.startsWith('https:') ? !expiredAddresses.has(image) : disk.has(image.replace(previewOf(''), ''));
 const { saveGeneratedImages, fileUrls } = savingHost((image) => (isThere(image) ? '' : '资源读取失败或格式不支持'));
 const sliceGeneratedImage = vi.fn();
 const queryTask = vi.fn();
@@ -28,6 +30,7 @@ beforeEach(() => {
   sessionStorage.clear();
   beginAccountScope({ actor_user_id: 7 });
   disk = new Set();
+  expiredAddresses = new Set();
   vi.stubGlobal('pelorin', {
     async saveGeneratedImages(request: SaveImagesRequest) {
       const reply = await saveGeneratedImages(request);
@@ -83,6 +86,21 @@ test('a finished request is saved, leaves its ledger, and comes back after its f
   expect(disk.size).toBe(1);
   // Its receipt says all that is needed.
   expect(queryTask).toHaveBeenCalledTimes(1);
+});
+
+test('a picture that was deleted comes from a new address once the stored one has expired', async () => {
+  const task = acceptedRequest();
+  queryTask.mockResolvedValue(taskReply(task.id, 'completed'));
+  await resaveHistoryTask(historyWork(), task);
+  disk.clear();
+  const saved = stored(task.id);
+  const [expired = ''] = saved?.generationOriginalResultImages ?? [];
+  expiredAddresses.add(expired);
+  const { data, ...reply } = taskReply(task.id, 'completed');
+  queryTask.mockResolvedValue({ ...reply, data: { ...data, result_urls: [`${expired}?new`] } });
+  if (saved) expect(await resaveHistoryTask(historyWork(), saved)).toBe('已自动保存 1 个结果');
+  expect(disk.size).toBe(1);
+  expect(stored(task.id)).toMatchObject({ status: '已完成', generationOriginalResultImages: [`${expired}?new`] });
 });
 
 test('an open request is saved under the names of its page, which may have saved it before the program died', async () => {
@@ -158,16 +176,21 @@ function collageTask(): StoredGenerationTask {
   };
 }
 
+function cutIntoFour(): string[] {
+  const tiles = [1, 2, 3, 4].map((number) => previewOf(`tile-${number}`));
+  sliceGeneratedImage.mockImplementation(async () => {
+    for (const tile of tiles) disk.add(tile.replace(previewOf(''), ''));
+    return { ok: true, previewUrls: tiles, sourceSize: { width: 1536, height: 2048 } };
+  });
+  return tiles;
+}
+
 test('a collage is cut again when one of its tiles was deleted', async () => {
   const task = collageTask();
   upsertGenerationTask(task);
   queryTask.mockResolvedValue(taskReply(task.id, 'completed'));
   for (const tile of ['D:\\old\\1.png', 'D:\\old\\2.png', 'D:\\old\\3.png']) disk.add(tile);
-  const tiles = [1, 2, 3, 4].map((number) => previewOf(`tile-${number}`));
-  sliceGeneratedImage.mockImplementation(async () => {
-    for (const tile of tiles) disk.add(tile.replace(previewOf(''), ''));
-    return { ok: true, previewUrls: tiles };
-  });
+  const tiles = cutIntoFour();
   expect(await resaveHistoryTask(historyWork(), task)).toBe('已自动保存 4 个结果');
   expect(sliceGeneratedImage).toHaveBeenCalledWith(expect.objectContaining({ rows: 2, cols: 2, tileRatio: '3:4' }));
   expect(stored(task.id)).toMatchObject({ status: '已完成', outputCount: '4' });
@@ -197,6 +220,20 @@ test('a task that only the service knows gets a record of its own, and its files
   expect(stored('r1')).toMatchObject({ status: '已完成', page: 'poster', operator: '演示店铺', outputCount: '1' });
   const outputDir = 'E:\\Pelorin\\domestic\\poster';
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ outputDir }));
+});
+
+test('a buyer show that only the service knows is cut into its four photos, also the second time', async () => {
+  cutIntoFour();
+  queryTask.mockResolvedValue(taskReply('r1', 'completed'));
+  expect(await resaveHistoryRecord(historyWork(), listed('r1', { workspace: 'buyer_show' }))).toBe(
+    '已自动保存 4 个结果',
+  );
+  const grid = { rows: 2, cols: 2, baseName: 'buyer_show_source', outputFormat: 'jpeg' };
+  expect(sliceGeneratedImage).toHaveBeenCalledWith(expect.objectContaining(grid));
+  const saved = stored('r1');
+  expect(saved).toMatchObject({ status: '已完成', page: 'buyer_show', outputCount: '4' });
+  disk.clear();
+  if (saved) expect(await resaveHistoryTask(historyWork(), saved)).toBe('已自动保存 4 个结果');
 });
 
 test.each<[what: string, changes: object, reason: string]>([
@@ -244,6 +281,26 @@ test('an entry of the service whose task is known here is saved where the page h
   expect(sliceGeneratedImage).toHaveBeenCalledWith(expect.objectContaining({ rows: 3, cols: 3 }));
   const files = { outputDir: 'D:\\out', subDirs: ['风衣'], baseName: 'domestic_batch_history_t1' };
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining(files));
+});
+
+const [picture, film] = ['https://img.example/1.png', 'https://img.example/1.mp4'];
+
+test.each<[what: string, workspace: string, known: Partial<StoredGenerationTask> | undefined, reply: object, string]>([
+  ['a picture of the canvas', 'canvas', undefined, { result_urls: [picture] }, picture],
+  ['a film with a presenter', 'digital_human', undefined, { video_urls: [film] }, film],
+  [
+    'a film of a batch that is known here',
+    'video',
+    { page: 'batch', workspace: '批量视频' },
+    { video_urls: [film], image_urls: [picture] },
+    film,
+  ],
+])('%s is saved as the service has made it', async (_, workspace, known, reply, result) => {
+  if (known) upsertGenerationTask(olderTask(known));
+  queryTask.mockResolvedValue({ status: 2, ...reply });
+  expect(await resaveHistoryRecord(historyWork(), { task_id: 't1', workspace })).toBe('已重新保存历史结果');
+  expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: [result] }));
+  expect(sliceGeneratedImage).not.toHaveBeenCalled();
 });
 
 test('a collage that was only found again is not saved uncut', async () => {

@@ -31,6 +31,8 @@ export function serverChargedPoints(item: Fields, isVideo: boolean): string {
 }
 
 const pageWords: readonly (readonly [words: RegExp, page: string])[] = [
+  [/^canvas$/i, 'canvas'],
+  [/^digital_human$/i, 'digital_human'],
   [/pose|换姿/i, 'pose_studio'],
   [/detail|详情/i, 'detail'],
   [/white|白底/i, 'white'],

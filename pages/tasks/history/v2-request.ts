@@ -39,14 +39,22 @@ export function requestOf(task: StoredGenerationTask): { taskId: string; body: G
   return { taskId, body };
 }
 
-export async function receiptOf(
-  { apiClient }: Pick<HistoryWork, 'apiClient'>,
+/** Undefined when the record has none that says all. */
+export function storedReceipt(
   { generationTerminalReceipt: stored }: StoredGenerationTask,
   taskId: string,
   body: GenerationV2Body,
-): Promise<GenerationV2TerminalReceipt> {
+): GenerationV2TerminalReceipt | undefined {
   const receipt = stored && assertGenerationV2TerminalReceipt(stored, body, taskId);
-  if (receipt && generationV2TerminalReceiptHasResults(receipt)) return receipt;
+  return receipt && generationV2TerminalReceiptHasResults(receipt) ? receipt : undefined;
+}
+
+/** With addresses that work now. */
+export async function newReceipt(
+  { apiClient }: Pick<HistoryWork, 'apiClient'>,
+  taskId: string,
+  body: GenerationV2Body,
+): Promise<GenerationV2TerminalReceipt> {
   return buildGenerationV2TerminalReceipt(await apiClient.queryTask(taskId, 'v2', 'image_gpt_2_5'), body, taskId);
 }
 

@@ -70,9 +70,8 @@ export async function saveStoredTask(
   const { generationOriginalResultImages: originals = [] } = task;
   const areOthers = originals.length === images.length && !sameText(originals, images);
   await saveTaskResults(task, undefined, {
-    images,
     // After the first save the images are the saved files, and those may have been deleted.
-    ...(areOthers && { imagesAgain: async () => originals }),
+    sources: [images, ...(areOthers ? [originals] : [])].map((source) => async () => source),
     copy: { baseName: task.id },
     describe: (saved) => ({ progress: task.progress, message: saveOutcomeMessage(saved, '张图片') }),
     note(fields) {

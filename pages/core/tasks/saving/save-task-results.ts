@@ -26,11 +26,13 @@ type SavedFields = Partial<
   >
 >;
 
+export type ImageSource = () => Promise<ResultImages>;
+
 interface SavingOptions {
   /** In place of those that the task's record makes of the reply. */
   images?: ResultImages;
-  /** `images` are files that may have been deleted since: this makes them anew. */
-  imagesAgain?: () => Promise<ResultImages>;
+  /** The same, from the first of these where they can be had and saved: files may be gone since, and addresses run out. */
+  sources?: readonly ImageSource[];
   /** The seller asks for the files once more. */
   copy?: CopyName | undefined;
   /** What the record says of the outcome, in the words of its page. */
@@ -57,7 +59,7 @@ export async function saveTaskResults(
   options: SavingOptions = {},
 ): Promise<SaveOutcome | undefined> {
   const { id, page = '', businessMode, taskId = '', resultIndex } = task;
-  const { imagesAgain, copy, withoutResults = '结果同步中', isWanted = () => true } = options;
+  const { copy, withoutResults = '结果同步中', isWanted = () => true } = options;
   const { describe = (outcome: SaveOutcome) => savedState(outcome, task) } = options;
   const { save = saveResultsForPreview, keepPreviews = cacheResultImages } = options;
   const { note = (fields: SavedFields) => void patchGenerationTask(id, fields) } = options;
@@ -65,18 +67,22 @@ export async function saveTaskResults(
   const isCurrent = () => isAccountScopeCurrent(account) && isWanted();
   if (taskAccountScope(task) !== account.accountScope) return undefined;
 
-  const images = options.images ?? (await imagesOfReply(task, reply));
-  if (!isCurrent()) return undefined;
-  if (images.length === 0) throw new TaskQueryRecoveryError(taskId, withoutResults);
-
   const outputDir = task.outputDir || initialOutputDir(page, businessMode);
   const saveFiles = (files: ResultImages) => save(resultFiles({ ...task, outputDir }, files, copy));
-  let outcome = await saveFiles(images);
-  if (!outcome.complete && imagesAgain && isCurrent()) {
-    const again = await saveFiles(await imagesAgain());
-    if (again.savedCount >= outcome.savedCount) outcome = again;
+  const { sources = [async () => options.images ?? imagesOfReply(task, reply)] } = options;
+  let outcome: SaveOutcome | undefined;
+  for (const [place, source] of sources.entries()) {
+    const isLast = place === sources.length - 1;
+    const images = await source().catch((error) => (isLast ? Promise.reject(error) : undefined));
+    if (!isCurrent()) return undefined;
+    if (!images) continue;
+    if (images.length === 0) throw new TaskQueryRecoveryError(taskId, withoutResults);
+    const saved = await saveFiles(images);
+    if (!isCurrent()) return undefined;
+    if (!outcome || saved.savedCount >= outcome.savedCount) outcome = saved;
+    if (outcome.complete) break;
   }
-  if (!isCurrent()) return undefined;
+  if (!outcome) return undefined;
 
   note({ progress: 100, resultImages: outcome.previewImages, outputDir, ...describe(outcome) });
   keepPreviews(id, outcome.previewImages, account.accountScope);

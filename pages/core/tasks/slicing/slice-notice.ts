@@ -5,7 +5,8 @@ import type { ResultImages } from './result-images.ts';
 export function buyerShowSliceNotice({ width, height }: Size, ratio: string): string {
   const [ratioWidth, ratioHeight] = ratioParts(ratio);
   const actual = `母图实际 ${width}×${height}`;
-  if (width * ratioHeight !== height * ratioWidth) {
+  // Nobody may know any more what was ordered.
+  if (ratio && width * ratioHeight !== height * ratioWidth) {
     return `${actual}，与所选 ${ratio} 不同；已完整四切，未裁边或缩放`;
   }
   return width % 2 || height % 2 ? `${actual}，已完整四切，部分边长相差 1 像素` : '';
