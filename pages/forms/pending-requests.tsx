@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
 import { isUnsent, type PendingImageRequest } from '../core/tasks/image-requests/pending-request.ts';
+import { isUnsaved } from '../core/tasks/store/task-records.ts';
 import { Button, Message } from '../ui/index.ts';
 
 type PendingRequestsProps = {
   /** All of the page, also those of other forms. */
-  requests: readonly Pick<PendingImageRequest, 'taskId' | 'generationSubmissionState'>[];
+  requests: readonly Pick<PendingImageRequest, 'taskId' | 'generationSubmissionState' | 'status'>[];
   /** Follows the count. */
   note?: string;
   /** In place of the usual words for all of them. */
@@ -25,7 +26,7 @@ export function PendingRequests({ requests, note = '', text, actions, onCancel }
   return (
     <Message
       bare
-      busy={!requests.every(isUnsent)}
+      busy={!requests.every((request) => isUnsent(request) || isUnsaved(request))}
       action={
         <>
           {actions}

@@ -13,9 +13,11 @@ export interface NoticeSubject<Field extends string = string> {
 interface Said {
   message: string;
   hasFailed: boolean;
+  /** Ids of the records that it speaks of. */
+  about: readonly string[];
 }
 
-const nothingSaid: Said = { message: '', hasFailed: false };
+const nothingSaid: Said = { message: '', hasFailed: false, about: [] };
 
 /**
  * The sentence beside the main button of a page. Whoever works for the page tells it here, and nobody has to clear it: it
@@ -56,7 +58,7 @@ export function createNotice<Field extends string = string>(
 
   /** Gives what takes the sentence back, unless another one has followed. */
   function tell(message: string, hasFailed = false, subject: NoticeSubject<Field> = {}): () => void {
-    const sentence = { message, hasFailed };
+    const sentence = { message, hasFailed, about: subject.tasks ?? [] };
     say(sentence, subject);
     return () => {
       if (said.getState() === sentence) end();

@@ -234,7 +234,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
         return;
       }
       refuseUnless(selected.resultImages?.length === 1, '换装结果尚未齐全，系统会继续查询');
-      await saveStoredTask(selected, run, (saved) => {
+      await saveStoredTask(selected, { ...run, tell: (message) => run.show({ message }) }, (saved) => {
         run.keepInList(saved);
         run.preview(saved, saved.resultImages ?? []);
       });

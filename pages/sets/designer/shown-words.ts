@@ -65,8 +65,8 @@ export const toneOf = ({ status, isRemark }: DesignerState): Tone | undefined =>
 export const isAtWork = ({ status }: DesignerState): boolean => words[status].badge === 'run';
 
 /** What a workflow says beside the page. Of requests that go their way the page speaks itself. */
-export function workflowMessage({ message, hasFailed, pending, busy }: ImageWorkflowView): string {
-  return hasFailed || (pending.some(isUnsent) && !busy) ? publicText(message) : '';
+export function workflowMessage({ message, hasFailed, about, pending, busy }: ImageWorkflowView): string {
+  return (hasFailed && about.length === 0) || (pending.some(isUnsent) && !busy) ? publicText(message) : '';
 }
 
 /** What the service will take for the set, as far as the page can tell. */

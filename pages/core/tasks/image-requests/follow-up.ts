@@ -123,7 +123,7 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
       else if (!(await unlessClaimed(taskId, recover))) scheduleRequery(id);
     } catch (error) {
       if (!run.isCurrent()) return;
-      run.show({ message: errorMessageOf(error) });
+      run.tell(errorMessageOf(error), false, { tasks: [id] });
       scheduleRequery(id, true);
     } finally {
       recovering.delete(id);

@@ -45,7 +45,7 @@ export function createIndependentImages(run: WorkflowRun, { sendQuoted, followLe
       await sendQuoted(quoted, coordinator);
     } catch (error) {
       if (run.isCurrent()) {
-        run.show({ message: errorMessageOf(error), hasFailed: true });
+        run.tell(errorMessageOf(error), true);
         followLeftRequests();
       }
     } finally {

@@ -24,7 +24,7 @@ export function createSelectedTaskSaver(
     const task = run.selected();
     if (!task) throw new Refusal('请先选择需要保存的任务');
     if (followUp.isRecovering(task.id)) {
-      run.show({ message: '正在查询和保存原任务结果' });
+      run.tell('正在查询和保存原任务结果');
       return;
     }
     await whileClaimed(task.taskId ?? '', async () => {
@@ -55,7 +55,7 @@ export function createSelectedTaskSaver(
 export async function saveStoredTask(
   task: StoredGenerationTask,
   run: Pick<WorkflowRun, 'isCurrent' | 'assertCurrent' | 'save' | 'keepPreviews'> & {
-    show: (view: { message: string }) => void;
+    tell: (message: string) => void;
   },
   keep: (saved: StoredGenerationTask) => void,
 ): Promise<void> {
@@ -77,7 +77,7 @@ export async function saveStoredTask(
     note(fields) {
       const saved = { ...task, ...fields };
       keep(saved);
-      run.show({ message: saved.message ?? '' });
+      run.tell(saved.message ?? '');
     },
     isWanted: run.isCurrent,
     save: run.save,

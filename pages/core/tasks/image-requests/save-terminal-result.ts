@@ -1,6 +1,5 @@
 import type { Fields } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
-import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
@@ -64,27 +63,17 @@ export function createResultSaver(run: WorkflowRun) {
       if (earlier) work.note(savedFields(work.task, earlier, response));
       const outcome = earlier ?? (await savePictures(work, response, results, expectedCount, savesAgain));
       showTaskPreview(work.task, work.task.resultImages ?? []);
-      const isWhole = outcome.complete && response.partial_success !== true;
-      run.show({ message: isWhole ? savedText(work.task) : (work.task.message ?? '') });
-      if (outcome.complete) close(work.task, coordinator);
+      if (outcome.complete) {
+        run.tellSaved(work.task, response.partial_success !== true);
+        close(work.task, coordinator);
+      } else run.tell(work.task.message ?? '', true, { tasks: [id] });
     } catch (error) {
       run.assertCurrent();
       const message = `${errorMessageOf(error)}；原结果已保留，系统会重试保存`;
       work.note({ status: '保存失败', message });
       if (work.task.resultImages?.length) showTaskPreview(work.task, work.task.resultImages);
-      run.show({ message });
+      run.tell(message, true, { tasks: [id] });
     }
-  }
-
-  /** A press may have sent several requests, whose pictures are counted together: those of one kind, as in a package. */
-  function savedText({ message = '', generationBatchId, regenerateRequest }: PendingImageRequest): string {
-    const { workspace } = regenerateRequest.payload;
-    const saved = run.tasks
-      .loadGenerationTasks()
-      .filter((task) => task.generationBatchId === generationBatchId && isTaskDone(task.status ?? ''))
-      .filter((task) => task.regenerateRequest?.payload.workspace === workspace);
-    const isOfSeveral = generationBatchId !== undefined && saved.length > 1;
-    return isOfSeveral ? `已自动保存 ${saved.flatMap((task) => task.resultImages ?? []).length} 张图片` : message;
   }
 
   async function savePictures(

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { beginAccountScope } from '../../base/account-scope.ts';
+import { Refusal } from '../../base/refusal.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
+import { buildGenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import type { ResultsToSave } from '../saving/save-results.ts';
 import { savingHost } from '../saving/saving-host.fixture.ts';
@@ -395,4 +397,42 @@ test('the seller may save the selected pictures again, and into another folder',
     ['D:\\elsewhere', undefined],
     ['D:\\elsewhere', undefined],
   ]);
+});
+
+test.each([
+  ['a new price', new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''), '服务端价格已更新，本次已停止', false],
+  ['a full disk', new Refusal('磁盘空间不足，请清理空间后重试', { code: 'disk_full' }), '磁盘空间不足', true],
+  ['no connection', transportError('network_error', { neverLeft: true }), '服务器连接失败', true],
+])('a press that made nothing says why: %s', async (_, error, reason, hasFailed) => {
+  page.service.api.submitGenerationV2 = async (form, onBody) => {
+    if (!(error instanceof Refusal)) onBody?.(buildGenerationV2Body(form, 'submit'));
+    throw error;
+  };
+  await page.press();
+  await page.pass(0);
+  expect(page.view()).toMatchObject({ message: expect.stringContaining(reason), hasFailed });
+});
+
+test('a picture that the seller has saved from its card is done at once, and nothing more is said of it', async () => {
+  page.answers.save = () => '无法创建保存目录';
+  await page.press();
+  await page.pass(0);
+  expect(page.view()).toMatchObject({ pending: [{}], message: '无法创建保存目录', hasFailed: true });
+  page.tasks.patchGenerationTask(page.view().pending[0]?.id ?? '', { status: '已完成' });
+  expect(page.view()).toMatchObject({ pending: [], message: '' });
+  await page.pass(3_000);
+  expect(page.saved).toHaveLength(1);
+});
+
+test('the pictures of a press are counted together, however many the list of tasks keeps', async () => {
+  const refused = new ApiRequestError(402, {}, '点数不足，请充值后再试');
+  const { submit } = page.service.answers;
+  page.service.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  page.service.answers.submit = (id) => (page.service.sent.length > 130 ? Promise.reject(refused) : submit(id));
+  await page.press(132);
+  await page.pass(0);
+  await page.pass(3_000);
+  expect(page.saved).toHaveLength(130);
+  const message = '已自动保存 130 张图片，失败 2 张：点数不足，请充值后再试';
+  expect(page.view()).toMatchObject({ pending: [], message, hasFailed: true });
 });

@@ -52,6 +52,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   let isPreparing = false;
   let deferredCancel: { ids: readonly string[] | undefined } | undefined;
   let lastCapabilityRequest = 0;
+  let stopWatching = () => {};
 
   function coordinator() {
     mainCoordinator ??= run.createCoordinator();
@@ -62,17 +63,18 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   async function operate<Result>(work: () => Promise<Result>): Promise<Result | null> {
     if (!run.isCurrent()) return null;
     if (isOperating) {
-      run.show({ message: '原操作正在进行，请勿重复提交' });
+      run.tell('原操作正在进行，请勿重复提交');
       return null;
     }
     isOperating = true;
-    run.show({ busy: true, message: '' });
+    run.tell('');
+    run.show({ busy: true });
     try {
       return await work();
     } catch (error) {
       if (run.isCurrent()) {
         const unsentText = isPreparing ? '图片请求暂不可用，本次未提交' : undefined;
-        run.show({ message: errorMessageOf(error, unsentText), hasFailed: true });
+        run.tell(errorMessageOf(error, unsentText), true);
         followUp.followLeftRequests();
       }
       return null;
@@ -102,11 +104,17 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       run.show({ capability: closedCapability(run.enabled === false ? '当前工作流未启用新模型' : '请先登录') });
       return;
     }
-    const requests = withoutSaved(run, run.publish());
-    run.publish();
+    letGoOfSaved();
+    const requests = run.publish();
+    stopWatching = run.tasks.watchGenerationTasks(letGoOfSaved);
     run.tasks.upsertGenerationTasks(requests.map(leftRequest));
     void followUp.recoverInBackground(requests.filter(isToBeFollowed).map(({ id }) => id));
     void refreshCapability();
+  }
+
+  /** The seller saves pictures from their cards, and the history page closes requests. */
+  function letGoOfSaved(): void {
+    if (run.isCurrent() && withoutSaved(run, run.publish()).length < run.view().pending.length) run.publish();
   }
 
   async function refreshCapability(): Promise<boolean> {
@@ -180,10 +188,11 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       run.show({ review });
       return review;
     }
-    const message = '正在提交生成，最终消耗以服务端回执为准';
-    run.show({ message });
+    const takeBack = run.tell('正在提交生成，最终消耗以服务端回执为准');
     await send(quoted);
-    if (run.view().message === message) run.show({ message: '' });
+    // What the requests have to say is told first.
+    run.publish();
+    takeBack();
     return null;
   }
 
@@ -243,14 +252,14 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     if (!run.isCurrent()) return;
     const requests = matchingRequests(ids);
     if (!requests.some(isUnsent) && (ids || !isPreparing)) {
-      run.show({ message: '已发出的任务不能放弃，系统会继续查询结果' });
+      run.tell('已发出的任务不能放弃，系统会继续查询结果');
       return;
     }
     invalidateQuote();
     coordinator().holdBack();
     if (isOperating) {
       deferredCancel = { ids };
-      run.show({ message: '已停止后续提交，正在结束当前准备操作' });
+      run.tell('已停止后续提交，正在结束当前准备操作');
       return;
     }
     await operate(() => cancelUnsent(ids));
@@ -261,7 +270,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     coordinator().cancelUnconfirmed(unsent.map(({ id }) => id));
     run.tasks.upsertGenerationTasks(unsent.map((request) => ({ ...request, ...cancelledRequest })));
     dropReview();
-    run.show({ message: '已取消未提交的生成请求' });
+    run.tell('已取消未提交的生成请求');
   }
 
   function selectTask(task: StoredGenerationTask, images: readonly string[] = task.resultImages ?? []): void {
@@ -283,6 +292,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     subscribe: run.subscribe,
     start,
     stop(): void {
+      stopWatching();
       run.end();
       followUp.end();
     },

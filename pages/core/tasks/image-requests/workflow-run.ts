@@ -4,8 +4,10 @@ import type { BusinessMode } from '../../base/business-mode.ts';
 import type { LoginSession } from '../../base/login-session.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { createNotice, type Notice, type NoticeSubject } from '../notice.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { TaskParts } from '../task-parts.ts';
+import { createBatchEnds } from './batch-ends.ts';
 import { createImageRequestCoordinator } from './coordinator.ts';
 import { createEventDelivery } from './event-delivery.ts';
 import type { ImageRecoveryLedger } from './ledger.ts';
@@ -25,6 +27,8 @@ export interface ImageWorkflowOptions {
   capabilityWorkflowId: string;
   /** A counter that the page raises whenever its form changes. */
   draftRevisionRef: { current: number };
+  /** Where the page says what goes on. Without one, `message` alone says it. */
+  notice?: Pick<Notice, 'tell' | 'said'>;
   enabled?: boolean;
   /** How many requests leave at once: four, where the page doesn't say. */
   concurrency?: number;
@@ -47,9 +51,10 @@ export interface ImageWorkflowView {
   busy: boolean;
   /** Requests are leaving. The form may change meanwhile without harm, but a page does better to lock it. */
   isSending: boolean;
+  /** What the notice says, and the ids of the requests that it speaks of. */
   message: string;
-  /** The message tells why an operation has failed. */
   hasFailed: boolean;
+  about: readonly string[];
 }
 
 export const initialWorkflowView: ImageWorkflowView = {
@@ -60,6 +65,7 @@ export const initialWorkflowView: ImageWorkflowView = {
   isSending: false,
   message: '',
   hasFailed: false,
+  about: [],
 };
 
 export interface WorkflowParts extends TaskParts {
@@ -86,21 +92,31 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   const { page, workspace } = pendingWorkflow;
   const listeners = new Set<() => void>();
   let isAlive = false;
+  let stopListening = () => {};
   let view = initialWorkflowView;
   let selected: StoredGenerationTask | undefined;
   /** What the running operation sends. */
   let leavingIds: readonly string[] = [];
-  const delivery = createEventDelivery({ tasks: parts.tasks, clock: parts.clock, tell });
+  const notice = options().notice ?? createNotice(parts.tasks);
+  const ends = createBatchEnds();
+  const delivery = createEventDelivery({ tasks: parts.tasks, clock: parts.clock, tell: hear });
   const tasks = {
     loadGenerationTasks: () => parts.tasks.loadGenerationTasks(),
     upsertGenerationTasks: delivery.upsertGenerationTasks,
+    watchGenerationTasks: parts.tasks.watchGenerationTasks,
   };
 
   function show(changes: Partial<ImageWorkflowView>): void {
     delivery.deliver();
     if (!isAlive) return;
-    view = { ...view, ...(changes.message !== undefined && { hasFailed: false }), ...changes };
+    view = { ...view, ...changes };
     for (const notify of listeners) notify();
+  }
+
+  /** Gives what takes the sentence back. */
+  function tell(message: string, hasFailed = false, about?: NoticeSubject): () => void {
+    delivery.deliver();
+    return isAlive ? notice.tell(message, hasFailed, about) : () => {};
   }
 
   function isCurrent(): boolean {
@@ -131,16 +147,23 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
       if (!isKnown || isSending !== view.isSending) show({ pending, isSending });
       return pending;
     } catch (error) {
-      show({ message: errorMessageOf(error), hasFailed: true });
+      tell(errorMessageOf(error), true);
       return [];
     }
   }
 
-  function tell(events: readonly ImageRequestEvent[]): void {
+  const tellEnd = ({ ids, message, hasFailed }: ReturnType<typeof ends.saved>) =>
+    tell(message, hasFailed, { tasks: ids });
+
+  function hear(events: readonly ImageRequestEvent[]): void {
     if (!isCurrent()) return;
     publish();
     for (const event of events) {
-      if (event.message) show({ message: event.message });
+      const { task, state, message } = event;
+      if (state === 'rejected' || state === 'terminal_failed')
+        tellEnd(ends.failed(task, message || task.message || ''));
+      // Without a message it was only prepared; with one, that has failed.
+      else if (message) tell(message, state === 'awaiting_confirmation', { tasks: [task.id] });
       options().onEvent?.(event);
     }
   }
@@ -152,6 +175,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     account,
     options,
     show,
+    tell,
     isCurrent,
     assertCurrent,
     readLedger,
@@ -164,15 +188,18 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     begin(): void {
       isAlive = true;
       show(initialWorkflowView);
+      stopListening = notice.said.subscribe(show);
     },
     end(): void {
       delivery.deliver();
       isAlive = false;
+      stopListening();
     },
 
     /** Says which requests leave now, until the work is over. */
     async whileSending(requests: readonly PendingImageRequest[], work: () => Promise<void>): Promise<void> {
       leavingIds = requests.map(({ id }) => id);
+      ends.begin(requests);
       publish();
       await work().finally(() => {
         leavingIds = [];
@@ -184,6 +211,12 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
       parts.ledger.mergeImageRecoveryRecords(businessMode, [task], account, pendingWorkflow);
       tasks.upsertGenerationTasks([task]);
       publish();
+    },
+
+    /** `isWhole`: all that was ordered is there. Else its record says what is missing. */
+    tellSaved(task: PendingImageRequest, isWhole: boolean): void {
+      const end = ends.saved(task);
+      tellEnd(isWhole ? end : { ...end, message: task.message ?? '' });
     },
 
     selected: () => selected,
