@@ -25,11 +25,11 @@ type OrderDockProps = {
 
 /** What stands above the main button, which so keeps its place. */
 export function OrderDock({ orders, note, saveLabel = '重新保存所选结果' }: OrderDockProps) {
-  const { workflow, outputDir, message, hasFailed } = orders;
+  const { workflow, outputDir, said } = orders;
   return (
     <>
       <PendingRequests requests={workflow.pending} onCancel={() => void workflow.cancelPending()} />
-      <WorkMessage message={publicText(message || note || '')} hasFailed={hasFailed} />
+      <WorkMessage message={publicText(said.message || note || '')} hasFailed={said.hasFailed} />
       <OutputFolderRow folder={outputDir} chooseLabel="选择保存位置" onChoose={orders.chooseFolder}>
         {orders.shown.canSaveAgain && (
           <Button size="xs" disabled={workflow.busy} onClick={() => void workflow.saveSelected()}>

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope, currentAccountScope } from '../core/base/account-scope.ts';
 import type { Fields } from '../core/base/read-first.ts';
+import { Refusal } from '../core/base/refusal.ts';
 import { transportError } from '../core/base/request-errors.ts';
 import { imageService } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { pageLedger } from '../core/tasks/image-requests/ledger.ts';
@@ -23,6 +24,7 @@ let host: ReturnType<typeof savingHost>;
 let uploads: (() => void)[];
 let isDrawn: boolean;
 let submit: (body: Fields) => unknown;
+let readPhotos: () => Promise<[]>;
 
 beforeEach(() => {
   beginAccountScope(session);
@@ -32,13 +34,14 @@ beforeEach(() => {
   uploads = [];
   isDrawn = false;
   submit = ({ id }) => ({ task_id: id });
+  readPhotos = async () => [];
   return () => vi.unstubAllGlobals();
 });
 
 /** Its first button orders one picture. The test says when the photo is uploaded. */
 function OrderPage({ apiClient }: { apiClient: ApiClient }) {
   const base = { apiClient, session, businessMode: 'domestic' } as const;
-  const orders = useImageOrders(base, { ...poster, capabilityWorkflowId: 'poster' });
+  const orders = useImageOrders(base, { ...poster, capabilityWorkflowId: 'poster' }, {});
   const order = () => {
     const id = `order-${uploads.length + 1}`;
     const task = newOlderTask({ id, businessMode: 'domestic', ...poster, outputDir: folder });
@@ -53,10 +56,10 @@ function OrderPage({ apiClient }: { apiClient: ApiClient }) {
       <button type="button" onClick={() => orders.chooseFolder('E:\\新图片')}>
         选择
       </button>
-      <button type="button" onClick={() => orders.sendNewer(async () => [], 'draft')}>
+      <button type="button" onClick={() => orders.sendNewer(readPhotos, 'draft')}>
         继续生成
       </button>
-      <p role="status">{orders.message}</p>
+      <p role="status">{orders.said.message}</p>
     </>
   );
 }
@@ -114,4 +117,13 @@ test('what was left unsent is saved where the page saves by then', async () => {
   await page.getByRole('button', { name: '选择' }).click();
   await page.getByRole('button', { name: '继续生成' }).click();
   await expect.poll(() => host.saveGeneratedImages.mock.calls).toMatchObject([[{ outputDir: 'E:\\新图片' }]]);
+});
+
+test('what was said of a photo goes with the next change of the form', async () => {
+  readPhotos = () => Promise.reject(new Refusal('图片无法读取：坏图.jpg'));
+  show();
+  await page.getByRole('button', { name: '继续生成' }).click();
+  await expect.element(page.getByRole('status')).toHaveTextContent('图片无法读取：坏图.jpg');
+  await page.getByRole('button', { name: '选择' }).click();
+  await expect.element(page.getByRole('status')).toBeEmptyDOMElement();
 });

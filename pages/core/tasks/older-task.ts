@@ -10,6 +10,7 @@ import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../base/task-replies.ts';
 import { refuseUnless } from '../contracts/refuse-unless.ts';
+import type { NoticeSubject } from './notice.ts';
 import { isLostReply, readSubmission, type SubmittedRequest } from './older-replies.ts';
 import { type Changes, stepsOfRecord, type TaskStep, type TaskWords } from './older-task-steps.ts';
 import { acquireBatchPollTask, releaseBatchPollTask, whileClaimed } from './poll-claims.ts';
@@ -41,7 +42,7 @@ export interface OlderTask {
   /** The service has taken the request or refused it, or it never left. */
   onAnswered?: (isAccepted: boolean) => void;
   /** What the seller reads beside the button. The record says it too. */
-  tell?: (message: string, hasFailed: boolean) => void;
+  tell?: (message: string, hasFailed: boolean, about: NoticeSubject) => void;
   /** In place of saving the results as the record says. */
   finish?: (task: StoredGenerationTask, reply: unknown) => Promise<void>;
 }
@@ -112,7 +113,7 @@ export async function runOlderTask(
   };
   const noteAndTell = (changes: Changes, hasFailed = false) => {
     note(changes);
-    tell?.(changes.message ?? '', hasFailed);
+    tell?.(changes.message ?? '', hasFailed, { tasks: [id] });
   };
   const ended: Omit<OlderTaskOutcome, 'state'> = {};
 
@@ -151,7 +152,7 @@ export async function runOlderTask(
     const { taskId } = submitted;
     const accepted = steps.accepted(submitted);
     await begin('accepted', accepted);
-    tell?.(`${taskId && '已提交，'}${accepted.message}`, false);
+    tell?.(`${taskId && '已提交，'}${accepted.message}`, false, { tasks: [id] });
     if (stored()?.taskId === (taskId || undefined)) return;
     ended.reason = words.unnumbered?.(taskId);
     throw new TaskQueryRecoveryError(taskId, '任务已受理，正在恢复连接');

@@ -38,12 +38,13 @@ type HotClonePageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'ap
 /** The seller's own product, shown as best-selling pictures show theirs: one picture for each of them. */
 export function HotClonePage(props: HotClonePageProps) {
   const { title, businessMode, apiClient, session } = props;
-  const orders = useImageOrders(props, { page, workspace: 'poster', capabilityWorkflowId: 'hot_clone_image' });
-  const { changing, outputDir } = orders;
-  const { capability } = orders.workflow;
   const [choices, setChoices] = useState(firstChoices);
   const [prompt, setPrompt] = useState('');
   const [images, setImages] = useState<readonly ComposerImage[]>([]);
+  const clones = { page, workspace: 'poster', capabilityWorkflowId: 'hot_clone_image' } as const;
+  const orders = useImageOrders(props, clones, { choices, prompt, images });
+  const { changing, outputDir } = orders;
+  const { capability } = orders.workflow;
   useSummaries(businessMode);
 
   const change = changing((changes: Partial<CloneChoices>) => setChoices({ ...choices, ...changes }));

@@ -33,9 +33,9 @@ type SkuImagePageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'ap
 /** One product becomes pictures of several pack sizes, one for each. */
 export function SkuImagePage(props: SkuImagePageProps) {
   const { title, businessMode, apiClient, session } = props;
-  const orders = useImageOrders(props, { page, workspace: 'image', capabilityWorkflowId: 'sku_image' });
-  const { capability } = orders.workflow;
   const [form, setForm] = useState(emptyForm);
+  const orders = useImageOrders(props, { page, workspace: 'image', capabilityWorkflowId: 'sku_image' }, { form });
+  const { capability } = orders.workflow;
   const change = orders.changing((changes: Partial<SkuForm>) => setForm((known) => ({ ...known, ...changes })));
 
   const { model, resolution } = form;

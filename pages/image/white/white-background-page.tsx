@@ -38,13 +38,14 @@ type WhiteBackgroundPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode
 /** Photos of products come back on pure white, one picture for each. */
 export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   const { title, businessMode, apiClient, session } = props;
-  const orders = useImageOrders(props, { page, workspace: 'white_bg', capabilityWorkflowId: 'white_bg' });
-  const { changing, outputDir } = orders;
-  const { capability } = orders.workflow;
   const [photos, setPhotos] = useState<readonly File[]>([]);
   const [requirements, setRequirements] = useState(() => draftFieldValue(page, businessMode, wishesField));
   const [{ model, tier }, setChoice] = useState({ model: 'image_nanoBanana2', tier: '2K' });
   const [segment, setSegment] = useState<Segment>('全部');
+  const whites = { page, workspace: 'white_bg', capabilityWorkflowId: 'white_bg' } as const;
+  const orders = useImageOrders(props, whites, { photos, requirements, model, tier });
+  const { changing, outputDir } = orders;
+  const { capability } = orders.workflow;
 
   const isNewer = model === 'image_gpt_2_5';
   const draftKey = draftSignature([page, businessMode, photos.map(fileSignature), requirements.trim(), tier]);

@@ -217,6 +217,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
 
   function invalidateQuote(): void {
     run.options().draftRevisionRef.current += 1;
+    run.followDraft();
     dropReview();
   }
 

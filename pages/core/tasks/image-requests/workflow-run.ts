@@ -4,7 +4,7 @@ import type { BusinessMode } from '../../base/business-mode.ts';
 import type { LoginSession } from '../../base/login-session.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
-import { createNotice, type Notice, type NoticeSubject } from '../notice.ts';
+import { createNotice, type NoticeSubject } from '../notice.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { TaskParts } from '../task-parts.ts';
 import { createBatchEnds } from './batch-ends.ts';
@@ -27,8 +27,6 @@ export interface ImageWorkflowOptions {
   capabilityWorkflowId: string;
   /** A counter that the page raises whenever its form changes. */
   draftRevisionRef: { current: number };
-  /** Where the page says what goes on. Without one, `message` alone says it. */
-  notice?: Pick<Notice, 'tell' | 'said'>;
   enabled?: boolean;
   /** How many requests leave at once: four, where the page doesn't say. */
   concurrency?: number;
@@ -97,7 +95,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   let selected: StoredGenerationTask | undefined;
   /** What the running operation sends. */
   let leavingIds: readonly string[] = [];
-  const notice = options().notice ?? createNotice(parts.tasks);
+  const notice = createNotice(parts.tasks);
   const ends = createBatchEnds();
   const delivery = createEventDelivery({ tasks: parts.tasks, clock: parts.clock, tell: hear });
   const tasks = {
@@ -116,8 +114,14 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   /** Gives what takes the sentence back. */
   function tell(message: string, hasFailed = false, about?: NoticeSubject): () => void {
     delivery.deliver();
-    return isAlive ? notice.tell(message, hasFailed, about) : () => {};
+    if (!isAlive) return () => {};
+    const takeBack = notice.tell(message, hasFailed, about);
+    followDraft();
+    return takeBack;
   }
+
+  /** What was refused for the form as it was may be right by now. */
+  const followDraft = () => notice.follow({ revision: options().draftRevisionRef.current });
 
   function isCurrent(): boolean {
     const { session, pendingWorkflow: latest } = options();
@@ -176,6 +180,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     options,
     show,
     tell,
+    followDraft,
     isCurrent,
     assertCurrent,
     readLedger,
