@@ -3,10 +3,7 @@ import { useStore } from 'zustand';
 import { createNotice, type Notice } from '../core/tasks/notice.ts';
 
 /** The page's notice, with what it says now. `form` names whatever on the page a sentence may speak of. */
-export function useNotice<Form extends Readonly<Record<string, unknown>>>(
-  form: Form,
-  given?: Notice<keyof Form & string>,
-) {
+export function useNotice<Form extends object>(form: Form, given?: Notice<keyof Form & string>) {
   const [own] = useState(() => createNotice<keyof Form & string>());
   const notice = given ?? own;
   useLayoutEffect(() => notice.follow(form));

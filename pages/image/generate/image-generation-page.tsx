@@ -6,6 +6,7 @@ import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-c
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
+import { useNotice } from '../../forms/use-notice.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
@@ -51,6 +52,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
   const [count, setCount] = useState(4);
   const [prompt, setPrompt] = useState('');
   const [images, setImages] = useState<ComposerImage[]>([]);
+  useNotice({ choice, count, prompt, images, outputDir }, work.notice);
   const { capability, current } = view;
   const { pending } = view.workflow;
   const model = modelIdForComposerFamily(choice.family);

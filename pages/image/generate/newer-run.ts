@@ -57,7 +57,8 @@ export function createNewerRun(work: PageWorkBase) {
     // While it is read again, the last answer stays.
     const isKnown = now.capability !== capabilityBeingRead;
     work.view.setState({ workflow: now, ...(isKnown && { capability: now.capability }) });
-    if (!now.hasFailed || now.message === before.message) return;
+    // What it says of single requests, the page says in its own words.
+    if (!now.hasFailed || now.about.length > 0 || now.message === before.message) return;
     const mayBePaid = now.pending.some((request) => request.generationBatchId === batchId && mayHaveLeft(request));
     work.show(mayBePaid ? '部分任务可能已提交，正在恢复连接' : now.message, !mayBePaid);
   });

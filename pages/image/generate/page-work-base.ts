@@ -8,6 +8,7 @@ import {
   initialWorkflowView,
   type WorkflowParts,
 } from '../../core/tasks/image-requests/workflow-run.ts';
+import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
@@ -55,8 +56,10 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
     savingIds: [],
   }));
 
+  const notice = createNotice(tasks);
+  notice.said.subscribe(({ message, hasFailed }) => view.setState({ message, hasFailed }));
+
   const isWanted = () => isAccountScopeCurrent(account) && accountScopeOf(page().session) === account.accountScope;
-  const show = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
   const storedTask = (id: string) => tasks.loadGenerationTasks().find((task) => task.id === id);
 
   function select(task: StoredGenerationTask | undefined): void {
@@ -71,8 +74,9 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
     apiClient,
     businessMode,
     view,
+    notice,
     isWanted,
-    show,
+    show: notice.tell,
     storedTask,
     select,
     session: () => page().session,
@@ -81,7 +85,7 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
 
     /** Says it only while the page speaks of that task. */
     showMessageFor(taskId: string, message: string, hasFailed = false): void {
-      if (isWanted() && view.getState().current?.id === taskId) show(message, hasFailed);
+      if (isWanted() && view.getState().current?.id === taskId) notice.tell(message, hasFailed, { tasks: [taskId] });
     },
 
     /** Puts records in front of the list, in place of those that `replaces` names. */
@@ -117,7 +121,7 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
     restore(task: StoredGenerationTask, images: readonly string[]): void {
       if (!isWanted() || taskAccountScope(task) !== account.accountScope) return;
       select({ ...task, resultImages: [...images] });
-      show(images.length > 0 ? `已恢复 ${images.length} 张图片` : (task.message ?? ''));
+      notice.tell(images.length > 0 ? `已恢复 ${images.length} 张图片` : (task.message ?? ''));
     },
   };
 }

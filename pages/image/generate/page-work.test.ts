@@ -283,20 +283,21 @@ test('Ombrix3.5: a new price charges nothing, and the request can be given up', 
   expect(work.view.getState()).toMatchObject({ workflow: { pending: [] }, message: '已取消尚未提交的请求' });
 });
 
-test('Ombrix3.5: what was saved from its card is not saved again', async () => {
+test('Ombrix3.5: what was saved from its card is done at once, and is not saved again', async () => {
   const page = imagePage();
   const work = page.open();
   page.answers.save = () => '目录没有写入权限';
   await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
   await page.pass(0);
   const [task] = page.tasks();
-  expect([task?.status, work.view.getState().workflow.pending.length]).toEqual(['保存失败', 1]);
+  expect(task?.status).toBe('保存失败');
+  expect(work.view.getState()).toMatchObject({ workflow: { pending: [{}] }, hasFailed: true });
 
   page.patch(task?.id ?? '', { status: '已完成' });
+  expect(work.view.getState()).toMatchObject({ workflow: { pending: [] }, message: '' });
   page.open();
   await page.pass(3_000);
   expect([page.saved.length, page.tasks()[0]?.status]).toEqual([1, '已完成']);
-  expect(work.view.getState().workflow.pending).toEqual([]);
 });
 
 test.each(['image_nanoBanana2', 'image_gpt', 'image_gpt_2_5'])(

@@ -40,6 +40,7 @@ export function createPageWork(setup: PageWorkSetup) {
 
   return {
     view: work.view,
+    notice: work.notice,
     start,
     stop: newerRun.stop,
     followTasks,
