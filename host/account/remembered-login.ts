@@ -2,6 +2,7 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { loginOperations, type RememberedLogin } from '../../bridge/account.ts';
 import { fieldsOf } from '../bridge/read-arguments.ts';
+import { onceReleased } from '../files/replace-file.ts';
 import type { Host } from '../host.ts';
 import type { Platform } from '../platform/platform.ts';
 
@@ -17,7 +18,7 @@ export function registerRememberedLogin({ platform, serve }: Host): void {
 
 export async function readRememberedLogin(desktop: Desktop): Promise<RememberedLogin> {
   try {
-    const stored = fieldsOf(JSON.parse(await readFile(rememberedLoginPath(desktop), 'utf8')));
+    const stored = fieldsOf(JSON.parse(await onceReleased(() => readFile(rememberedLoginPath(desktop), 'utf8'))));
     const username = typeof stored.username === 'string' ? stored.username : '';
     const encrypted = typeof stored.password === 'string' ? stored.password : '';
     if (!username || !encrypted || !desktop.secrets.available()) return { username, password: '' };

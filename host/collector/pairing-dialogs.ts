@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
+import { onceReleased } from '../files/replace-file.ts';
 import { replaceText } from '../files/replace-json.ts';
 import type { Platform } from '../platform/platform.ts';
 import { createExtensionPairing, type ExtensionPairing, isExtensionOrigin } from './pairing.ts';
@@ -27,7 +28,7 @@ export async function initializeBridgePairing(platform: Desk, paired: Set<string
 /** Without a readable list the extensions pair again when they next connect. */
 async function storedOrigins(file: string): Promise<string[]> {
   try {
-    const origins: unknown = JSON.parse(await readFile(file, 'utf8'));
+    const origins: unknown = JSON.parse(await onceReleased(() => readFile(file, 'utf8')));
     return Array.isArray(origins) ? origins.filter(isExtensionOrigin) : [];
   } catch {
     return [];

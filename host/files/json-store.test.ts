@@ -1,8 +1,13 @@
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { jsonStore } from './json-store.ts';
+
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const files = await importOriginal<typeof import('node:fs/promises')>();
+  return { ...files, readFile: vi.fn(files.readFile) };
+});
 
 let folder: string;
 let file: string;
@@ -62,6 +67,15 @@ test.each(['[1, 2', '{"a":1}', ''])('a damaged file is set aside before the firs
   const [kept = '', ...others] = (await readdir(path.dirname(file))).filter((name) => name.includes('damaged'));
   expect(others).toEqual([]);
   expect(await readFile(path.join(path.dirname(file), kept), 'utf8')).toBe(damaged);
+  expect(await store.read()).toEqual([1, 2]);
+});
+
+test('a file that a virus scanner holds is read once it is released', async () => {
+  const store = open();
+  await add(store, 1);
+  const held = Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' });
+  vi.mocked(readFile).mockRejectedValueOnce(held).mockRejectedValueOnce(held);
+  expect(await add(store, 2)).toBe(2);
   expect(await store.read()).toEqual([1, 2]);
 });
 

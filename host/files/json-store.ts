@@ -1,6 +1,7 @@
 import { readFile, rename, stat } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { jsonPieces } from './json-pieces.ts';
+import { onceReleased } from './replace-file.ts';
 import { replaceJson, replaceText } from './replace-json.ts';
 import { takeTurns } from './take-turns.ts';
 
@@ -41,7 +42,7 @@ export function jsonStore<Value>(
   async function load(): Promise<Stored> {
     let text: string;
     try {
-      text = await readFile(file, 'utf8');
+      text = await onceReleased(() => readFile(file, 'utf8'));
     } catch (error) {
       if ((error as { code?: string }).code === 'ENOENT') return { value: empty(), damaged: false };
       throw error;
@@ -70,7 +71,7 @@ export function jsonStore<Value>(
   }
 
   async function setAsideDamaged(stored: Stored): Promise<void> {
-    if (stored.damaged) await rename(file, `${file}.damaged-${Date.now()}`);
+    if (stored.damaged) await onceReleased(() => rename(file, `${file}.damaged-${Date.now()}`));
     stored.damaged = false;
   }
 

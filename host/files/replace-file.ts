@@ -15,12 +15,11 @@ export async function replaceFile(file: string, write: (temporary: string) => Pr
 
 const mostAttempts = 8;
 
-/** Moves or removes a file. Under Windows a virus scanner or the Explorer may hold it for a moment after it was written. */
-export async function onceReleased(change: () => Promise<void>): Promise<void> {
+/** Reads, moves or removes a file. Under Windows a virus scanner or the Explorer may hold it for a moment after it was written. */
+export async function onceReleased<Result>(work: () => Promise<Result>): Promise<Result> {
   for (let attempt = 1; ; attempt++) {
     try {
-      await change();
-      return;
+      return await work();
     } catch (error) {
       const isHeld = ['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY'].includes((error as { code?: string }).code ?? '');
       if (!isHeld || attempt === mostAttempts) throw error;

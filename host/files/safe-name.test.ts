@@ -6,6 +6,7 @@ test.each([
   ['a"/\\|?*\u0000\u001f.png', 'a________.png'],
   [' . ', ' . '],
   ['..', '..'],
+  ['AUX', 'AUX'],
   ['x'.repeat(100), 'x'.repeat(80)],
   ['', 'result'],
   [undefined, 'result'],
@@ -21,6 +22,11 @@ test.each([
   [`${'x'.repeat(78)}. 红`, 'x'.repeat(78)],
   [' a.b ', ' a.b'],
   ['../up', '.._up'],
+  ['AUX', 'AUX_'],
+  ['nul.', 'nul_'],
+  ['Com9', 'Com9_'],
+  ['lpt0', 'lpt0'],
+  ['console', 'console'],
 ])('a folder %j is named %j', (value, name) => {
   expect(safeFolderName(value)).toBe(name);
 });

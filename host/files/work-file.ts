@@ -7,7 +7,9 @@ const oldMs = 60 * 60_000;
 
 /** The path of a new file in a folder of its own, on the volume of its target, so that it can be linked to its final name. */
 export async function makeWorkFile(folder: string, name: string, files: Pick<typeof fs, 'mkdtemp'>): Promise<string> {
-  return path.join(await files.mkdtemp(path.join(folder, workFolder)), `${name}.part`);
+  // Node lets paths be long on Windows everywhere but here. The long form is for this call only: ffmpeg gets the path, too.
+  const made = await files.mkdtemp(path.toNamespacedPath(path.join(folder, workFolder)));
+  return path.join(folder, path.basename(made), `${name}.part`);
 }
 
 /** What can't be removed stays: the result itself is safe. */

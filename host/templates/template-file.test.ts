@@ -1,10 +1,15 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { templateOperations as operations } from '../../bridge/templates.ts';
 import { createBridgeServer } from '../bridge/serve.ts';
 import { TestDesktop, TestPage } from '../desktop.fixture.ts';
 import { registerTemplates } from './template-file.ts';
+
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const files = await importOriginal<typeof import('node:fs/promises')>();
+  return { ...files, readFile: vi.fn(files.readFile) };
+});
 
 const scope = 'actor-7';
 const template = (id: string, rest = {}) => ({ id, name: `模板${id}`, ...rest });
@@ -59,6 +64,13 @@ test('a file that can not be read just now is never replaced', async () => {
     await expect(calling).rejects.toThrow('EISDIR');
   }
   expect(await readdir(folder)).toEqual(['saved_templates_v2.json']);
+});
+
+test('a template is saved once a virus scanner lets go of the file', async () => {
+  await save(template('a'));
+  const held = Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' });
+  vi.mocked(readFile).mockRejectedValueOnce(held).mockRejectedValueOnce(held);
+  expect(await save(template('b'))).toEqual([template('b'), template('a')]);
 });
 
 test('a template is deleted under either of its ids', async () => {

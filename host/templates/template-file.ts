@@ -2,6 +2,7 @@ import { copyFile, readdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { type StoredTemplate, templateOperations } from '../../bridge/templates.ts';
 import { fieldsOf, listOf } from '../bridge/read-arguments.ts';
+import { onceReleased } from '../files/replace-file.ts';
 import { replaceJson } from '../files/replace-json.ts';
 import { takeTurns } from '../files/take-turns.ts';
 import type { Host } from '../host.ts';
@@ -75,7 +76,7 @@ const templateBackupPath = (file: string) => `${file}.bak`;
 
 /** The list in a file; nothing when it is missing or damaged. Fails when it is there and can't be read just now. */
 async function readTemplateFile(file: string): Promise<unknown[] | undefined> {
-  const text = await readFile(file, 'utf8').catch((error) => {
+  const text = await onceReleased(() => readFile(file, 'utf8')).catch((error) => {
     if (error.code === 'ENOENT') return '';
     throw error;
   });
