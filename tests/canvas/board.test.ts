@@ -129,6 +129,17 @@ test('a line dropped on the empty board asks for a new card and joins it', async
   await expect.poll(() => stored().edges.at(-1)?.target_node_id).toBe(stored().nodes.at(-1)?.id);
 });
 
+test('the keyboard selects a card and writes at once where an instruction is asked for', async () => {
+  const { page } = canvas;
+  await canvas.unselect();
+  await canvas.card('海报 蓝').press('Enter');
+  await page.getByRole('button', { name: '直接生成图片' }).press('Enter');
+  await page.keyboard.type('蓝纸背景吧');
+  await page.keyboard.press('Backspace');
+  expect(await page.getByPlaceholder('图片生成').inputValue()).toBe('蓝纸背景');
+  expect(storedCard('blue')).toBeDefined();
+});
+
 test('Escape ends what the pointer is doing', async () => {
   const before = stored().edges.length;
   const from = await canvas.placeOf('卖点文案');

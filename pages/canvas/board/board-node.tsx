@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { memo, useLayoutEffect, useRef } from 'react';
-import { Icon } from '../../ui/index.ts';
+import { Icon, onEnter } from '../../ui/index.ts';
 import { CanvasNodeCard } from '../cards/canvas-node-card.tsx';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { useCanvas, useFollowNode, useNodeContent } from '../workspace/open-canvas.tsx';
@@ -20,7 +20,8 @@ interface BoardNodeProps {
 /** A card where it stands on the board, and the ports on its sides. Moving it renders nothing: hundreds move at once. */
 export const BoardNode = memo(function BoardNode(props: BoardNodeProps) {
   const { id, isSelected, isCaught, isLinkTarget, uploadingNodeId, onMediaSize } = props;
-  const { document } = useCanvas();
+  const canvas = useCanvas();
+  const { document } = canvas;
   const follow = useFollowNode();
   const node = useNodeContent(id);
   const frame = useRef<HTMLElement>(null);
@@ -35,11 +36,15 @@ export const BoardNode = memo(function BoardNode(props: BoardNodeProps) {
   }, [document, follow, id]);
 
   if (!node) return null;
+  const select = onEnter(() => canvas.pressNode(id, false));
   return (
     <article
       ref={frame}
       className={s.node}
       aria-label={node.title}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard selects it
+      tabIndex={0}
+      onKeyDown={(event) => event.target === event.currentTarget && select(event)}
       data-canvas-node-shell-id={id}
       data-canvas-node-kind={node.type}
       data-selected={isSelected || undefined}

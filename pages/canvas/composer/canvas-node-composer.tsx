@@ -16,8 +16,15 @@ import { useUpstreamNodes } from './use-run-refusal.ts';
 
 const mostChips = 8;
 
+interface CanvasNodeComposerProps {
+  node: CanvasNode;
+  hidden: boolean;
+  /** The seller has just asked for it. */
+  autoFocus: boolean;
+}
+
 /** Under the selected card: what to generate, with which model, and the button that spends. */
-export function CanvasNodeComposer({ node, hidden }: { node: CanvasNode; hidden: boolean }) {
+export function CanvasNodeComposer({ node, hidden, autoFocus }: CanvasNodeComposerProps) {
   const canvas = useCanvas();
   const composer = useComposer(node);
   const upstream = useUpstreamNodes(node.id);
@@ -52,6 +59,8 @@ export function CanvasNodeComposer({ node, hidden }: { node: CanvasNode; hidden:
         placeholder={hasConnectedText(upstream) ? '请描述你希望如何调整上游产出…' : `${kind}生成`}
         value={composer.prompt}
         disabled={isSubmitting}
+        // biome-ignore lint/a11y/noAutofocus: only when the seller has opened it to write
+        autoFocus={autoFocus}
         onChange={(event) => canvas.setNodePrompt(node.id, event.currentTarget.value)}
       />
       <footer className={s.foot}>

@@ -14,14 +14,16 @@ export function Inspector() {
   const canvas = useCanvas();
   const uploadingId = useStore(canvas.flights, ({ uploadingNodeId }) => uploadingNodeId);
   if (!node || !canGenerate(node)) return null;
-  const needsMedia = !canvasNodeAsset(node) && !isNodeRunning(node) && node.id !== directId;
+  const isVideo = node.type === 'video';
+  const isDirect = node.id === directId;
+  const needsMedia = !canvasNodeAsset(node) && !isNodeRunning(node) && !isDirect;
   // They may be on their way.
   if (needsMedia) return uploadingId === node.id ? null : <MediaSources key={canvas.keyOf(node.id)} node={node} />;
   return (
     <>
       {/* The settings of a video are those of its model. */}
-      <CanvasNodeComposer key={canvas.keyOf(node.id)} node={node} hidden={node.type === 'video'} />
-      <InstructionBar node={node} />
+      <CanvasNodeComposer key={canvas.keyOf(node.id)} node={node} hidden={isVideo} autoFocus={isDirect} />
+      <InstructionBar node={node} autoFocus={isDirect && isVideo} />
     </>
   );
 }

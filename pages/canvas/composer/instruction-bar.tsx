@@ -7,7 +7,7 @@ import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
 import s from './composer.module.css';
 
 /** At the foot of the stage: room to write the instruction of the selected card, and pictures that go with it. */
-export function InstructionBar({ node }: { node: CanvasNode }) {
+export function InstructionBar({ node, autoFocus }: { node: CanvasNode; autoFocus: boolean }) {
   const canvas = useCanvas();
   useStore(canvas.drafts);
   const linkedIds = useDocument(({ linkedReferenceImageIds }) => linkedReferenceImageIds[node.id]);
@@ -20,6 +20,8 @@ export function InstructionBar({ node }: { node: CanvasNode }) {
         aria-label="生成指令"
         placeholder="请输入您的指令、提示词或脚本等..."
         value={canvas.nodePrompt(node.id)}
+        // biome-ignore lint/a11y/noAutofocus: only when the seller has opened it to write
+        autoFocus={autoFocus}
         onChange={(event) => canvas.setNodePrompt(node.id, event.currentTarget.value)}
       />
       <div className={s.images}>

@@ -39,7 +39,7 @@ interface ConcatParts {
   layout: LayoutSaving;
   preparation: GenerationPreparation;
   recoverGeneration: CanvasWorkspace['recoverGeneration'];
-  select: CanvasWorkspace['select'];
+  selectArrived: (nodeId: string) => void;
   bringIntoSight: (node: CanvasNode) => void;
 }
 
@@ -50,7 +50,7 @@ const besideSource = 80;
  * the new card was made, no second one is.
  */
 export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'concat' | 'submitConcat'> {
-  const { document, changes, layout, preparation, recoverGeneration, select, bringIntoSight } = parts;
+  const { document, changes, layout, preparation, recoverGeneration, selectArrived, bringIntoSight } = parts;
   const { state, isOpen, nodeOf } = document;
   const store = createStore<ConcatState>(() => startAt(undefined));
   /** The selected card, if it joins videos. */
@@ -123,7 +123,7 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     }
     if (!node) throw new Refusal('目标节点创建结果尚未确认，请刷新画布确认，勿重复新建');
     store.setState({ targetId: node.id, phase: 'idle' });
-    select(node.id);
+    selectArrived(node.id);
     bringIntoSight(node);
     return node.id;
   }

@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import { type PointerEvent, useEffect, useEffectEvent } from 'react';
 import { Button, IconButton } from '../../ui/index.ts';
-import { isEditable } from '../workspace/use-canvas-keys.ts';
+import { isEditable } from '../workspace/typing.ts';
 import { followDrag } from './drag.ts';
 import s from './editor.module.css';
 import {

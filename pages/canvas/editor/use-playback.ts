@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { isEditable } from '../workspace/use-canvas-keys.ts';
+import { isEditable } from '../workspace/typing.ts';
 import { clamp, second } from './editor-tracks.ts';
 
 /** Of any film, whatever its rate. */

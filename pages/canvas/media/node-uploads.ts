@@ -6,7 +6,6 @@ import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
-import type { LayoutSaving } from '../document/layout-saving.ts';
 import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
 import { busyCard } from '../runs/open-runs.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
@@ -17,7 +16,7 @@ import { readCanvasAssetFile } from './library-exchange.ts';
 interface NodeUploadParts {
   document: CanvasDocumentBase;
   changes: DocumentChanges;
-  layout: LayoutSaving;
+  selectArrived: (nodeId: string) => void;
   screen: StoreApi<ScreenState>;
   flights: StoreApi<FlightState>;
   upload: typeof uploadCanvasMedia;
@@ -32,7 +31,7 @@ type NodeUploads = Pick<
 
 /** Media on their way into cards. */
 export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
-  const { document, changes, layout, screen, flights, upload, say, bringIntoSight } = parts;
+  const { document, changes, selectArrived, screen, flights, upload, say, bringIntoSight } = parts;
   const { isOpen } = document;
   /** The last upload: an earlier one no longer decides which card shows as uploading. */
   let lastUpload: symbol | undefined;
@@ -102,7 +101,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     check(node, '素材节点未能创建');
     if (!node) return;
     emptyNodeIds.set(asset.id, node.id);
-    layout.select(node.id);
+    selectArrived(node.id);
     bringIntoSight(node);
     check(await uploadIntoNode(node.id, [file], isWanted), '素材节点未能保存，请重试');
     emptyNodeIds.delete(asset.id);

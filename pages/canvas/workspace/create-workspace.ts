@@ -117,9 +117,9 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const drafts = createDrafts({ document, changes, preparation, screen });
   const say = createSay(screen, document.isOpen);
   const outputDir = () => page().outputDir;
-  const uploads = createNodeUploads({ document, changes, layout, screen, flights, upload, say, ...board });
   const refreshGroups = groups.refresh;
   const selection = createSelection({ document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups });
+  const uploads = createNodeUploads({ document, changes, screen, flights, upload, say, ...selection, ...board });
 
   const { recoverGeneration } = recovery;
 

@@ -14,7 +14,7 @@ interface InsertParts {
   say: Say;
   takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
   dropPendingLink: CanvasWorkspace['dropPendingLink'];
-  select: CanvasWorkspace['select'];
+  selectArrived: (nodeId: string) => void;
   pickReplacementFile: CanvasWorkspace['pickReplacementFile'];
 }
 
@@ -30,7 +30,7 @@ export function createInsertNode(parts: InsertParts): CanvasWorkspace['insertNod
     parts.takeUndoSnapshot();
     const node = await changes.addNode(kind === 'audio' ? 'video' : kind, place);
     if (!node || !document.isOpen()) return;
-    parts.select(node.id);
+    parts.selectArrived(node.id);
     board.bringIntoSight(node);
     const isJoined = drop && changes.addEdge(drop.sourceNodeId, node.id, 'instruction');
     if (kind === 'audio') {

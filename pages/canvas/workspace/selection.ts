@@ -2,6 +2,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
+import { isTyping } from './typing.ts';
 import type { CanvasWorkspace, LinkState, ScreenState } from './workspace.ts';
 
 interface SelectionParts {
@@ -24,6 +25,11 @@ export function createSelection(parts: SelectionParts) {
     layout.select(nodeId);
     if (screen.getState().directGenerationNodeId !== nodeId) screen.setState({ directGenerationNodeId: null });
   }
+
+  /** A new card. Whoever is typing keeps the one that he writes for. */
+  const selectArrived = (nodeId: string) => {
+    if (!isTyping()) select(nodeId);
+  };
 
   function selectNodes(nodeIds: readonly string[], selectsSingle = false): void {
     screen.setState({ selectedNodeIds: nodeIds });
@@ -77,5 +83,5 @@ export function createSelection(parts: SelectionParts) {
       await refreshGroups();
     },
   } satisfies Partial<CanvasWorkspace>;
-  return selection;
+  return { ...selection, selectArrived };
 }

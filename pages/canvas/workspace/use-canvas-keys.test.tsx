@@ -1,19 +1,23 @@
+import type { ReactNode } from 'react';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { useStore } from 'zustand';
-import { createStore, type StoreApi } from 'zustand/vanilla';
+import { createStore } from 'zustand/vanilla';
 import { render } from '../../ui/render.fixture.ts';
 import { emptyDocument } from '../document/document-state.ts';
 import { useCanvasKeys } from './use-canvas-keys.ts';
 import type { CanvasWorkspace } from './workspace.ts';
 
-function Seconds({ canvas, isOff }: { canvas: CanvasWorkspace; isOff: StoreApi<boolean> }) {
+function Keys({ canvas, children }: { canvas: CanvasWorkspace; children: ReactNode }) {
   useCanvasKeys(canvas);
-  return <input aria-label="秒数" disabled={useStore(isOff)} />;
+  return children;
 }
 
-test('when a field closes while somebody types in it, his next keys delete no card', async () => {
-  const isOff = createStore(() => false);
+const field = page.getByLabelText('秒数');
+
+test.each([
+  ['is switched off', <input key="field" aria-label="秒数" disabled />],
+  ['is taken away', null],
+])('when a field %s while somebody types in it, his next keys delete no card', async (_case, closed) => {
   const deleted: string[] = [];
   const canvas = {
     document: createStore(() => ({ ...emptyDocument, selectedId: 'paid' })),
@@ -21,14 +25,15 @@ test('when a field closes while somebody types in it, his next keys delete no ca
     takeUndoSnapshot: () => {},
     removeNode: async (id: string) => deleted.push(id) > 0,
   } as unknown as CanvasWorkspace;
-  render(<Seconds canvas={canvas} isOff={isOff} />);
-  const field = page.getByLabelText('秒数');
+  const show = (content: ReactNode) => render(<Keys canvas={canvas}>{content}</Keys>);
+  const open = <input key="field" aria-label="秒数" />;
+  show(open);
   await field.click();
   await userEvent.keyboard('12{Backspace}');
-  isOff.setState(true, true);
-  await expect.element(field).toBeDisabled();
+  show(closed);
+  await expect.poll(() => document.activeElement).toBe(document.body);
   await userEvent.keyboard('{Backspace}');
-  isOff.setState(false, true);
+  show(open);
   await expect.element(field).toBeEnabled();
   await userEvent.keyboard('{Backspace}');
   expect(deleted).toEqual([]);
@@ -36,4 +41,12 @@ test('when a field closes while somebody types in it, his next keys delete no ca
   await userEvent.click(document.body);
   await userEvent.keyboard('{Backspace}');
   expect(deleted).toEqual(['paid']);
+
+  // Whoever leaves it himself means the card.
+  await field.click();
+  await userEvent.keyboard('3{Escape}');
+  show(null);
+  await expect.element(field).not.toBeInTheDocument();
+  await userEvent.keyboard('{Backspace}');
+  expect(deleted).toEqual(['paid', 'paid']);
 });

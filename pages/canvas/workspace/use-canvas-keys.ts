@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { useDialogOpen, useLayerActive } from '../../ui/index.ts';
+import { isEditable } from './typing.ts';
 import type { CanvasWorkspace } from './workspace.ts';
 
 /** The keys of the canvas. They hold in the whole window, but only while nothing lies over the page. */
@@ -11,26 +12,28 @@ export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
     if (!canvas || !isListening) return undefined;
     const listening = new AbortController();
     const { signal } = listening;
-    // A field can be closed under the seller's hands: what he goes on typing must not delete a card.
-    let isTyping = false;
+    /** The field that the seller types in, until he leaves it himself. */
+    let field: EventTarget | null = null;
     const look = ({ target }: Event) => {
-      isTyping = target instanceof Element && target.matches('input:disabled, textarea:disabled');
+      field = isEditable(target) ? target : null;
+    };
+    const type = ({ target, key, isComposing }: KeyboardEvent) => {
+      const isLeaving = !isComposing && (key === 'Escape' || key === 'Tab');
+      if (isEditable(target)) field = isLeaving ? null : target;
     };
     const press = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || isTyping || isEditable(event.target)) return;
+      // It can be closed or go under his hands: what he goes on typing must not delete a card.
+      const isCutOff = field !== null && field !== document.activeElement;
+      if (event.defaultPrevented || isCutOff || isEditable(event.target)) return;
       if (runKey(canvas, event)) event.preventDefault();
     };
-    for (const type of ['focusin', 'focusout', 'pointerdown']) {
-      window.addEventListener(type, look, { capture: true, signal });
-    }
+    window.addEventListener('focusin', look, { capture: true, signal });
+    window.addEventListener('pointerdown', look, { capture: true, signal });
+    window.addEventListener('keydown', type, { capture: true, signal });
     window.addEventListener('keydown', press, { signal });
     return () => listening.abort();
   }, [canvas, isListening]);
 }
-
-/** The key belongs to the field in which it was pressed. */
-export const isEditable = (target: EventTarget | null) =>
-  target instanceof Element && target.closest('input, textarea, [contenteditable="true"]') !== null;
 
 /** False: the key isn't one of the canvas. */
 function runKey(canvas: CanvasWorkspace, { key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
