@@ -1,3 +1,5 @@
+export { ignoreAnimationTurns } from './animation-turns.ts';
+
 import './tokens.css';
 import './base.css';
 

@@ -19,6 +19,17 @@ it('shows its first page, which may use the bridge', async () => {
   expect(folder).toBe(path.join(program.home, 'Pictures/Pelorin'));
 });
 
+it('is not woken at each turn of a spinner', async () => {
+  const session = await program.page.context().newCDPSession(program.page);
+  const { result } = await session.send('Runtime.evaluate', {
+    expression: 'Object.keys(getEventListeners(document.getElementById("root")))',
+    includeCommandLineAPI: true,
+    returnByValue: true,
+  });
+  expect(result.value).toContain('animationend');
+  expect(result.value).not.toContain('animationiteration');
+});
+
 it('runs no handler that came in with a text', async () => {
   const ran = await program.page.evaluate(async () => {
     document.body.insertAdjacentHTML('beforeend', '<img src="data:," onerror="window.name = `ran`">');
