@@ -54,3 +54,13 @@ test('the notice of a run is closed once for all its rows', () => {
   expect(isBatchCompletionAcked('batch:batch-8', storage)).toBe(false);
   expect(isBatchCompletionAcked('', storage)).toBe(false);
 });
+
+test('that a notice was closed is known for as long as its tasks can be there', () => {
+  const storage = memoryStorage();
+  const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+  const notes = { 'batch:old': daysAgo(31), 'batch:recent': daysAgo(29) };
+  storage.texts.set('plrn.batch.completion.acked.v1:account:unclaimed-session', JSON.stringify(notes));
+  markBatchCompletionAcked('batch:new', storage);
+  const isKnown = ['batch:old', 'batch:recent', 'batch:new'].map((key) => isBatchCompletionAcked(key, storage));
+  expect(isKnown).toEqual([false, true, true]);
+});

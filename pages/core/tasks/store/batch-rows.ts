@@ -6,7 +6,7 @@ import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import { accountKeys } from '../../base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { pageTasks } from './page-tasks.ts';
-import { isTaskRunning } from './task-records.ts';
+import { isTaskRunning, longestRetentionMs } from './task-records.ts';
 import { loadGenerationTasks } from './task-store.ts';
 
 export function batchStorageGroupId(id: string): string {
@@ -63,8 +63,13 @@ export function isBatchCompletionAcked(key: string, storage?: TextStore): boolea
   return key !== '' && key in readBatchCompletionAcks(storage);
 }
 
+/** Notes of notices whose tasks can't be there any more go. */
 export function markBatchCompletionAcked(key: string, storage: TextStore = localStorage): void {
   if (!key) return;
-  const acks = { ...readBatchCompletionAcks(storage), [key]: new Date().toISOString() };
+  const oldest = Date.now() - longestRetentionMs;
+  const known = Object.entries(readBatchCompletionAcks(storage)).filter(
+    ([, time]) => Date.parse(String(time)) >= oldest,
+  );
+  const acks = { ...Object.fromEntries(known), [key]: new Date().toISOString() };
   writeStoredJson(storage, accountScopedKey(accountKeys.batchCompletionsAcked), acks);
 }

@@ -6,7 +6,7 @@ import { isSavableImage } from '../saving/savable-images.ts';
 
 const generationTaskRetentionMs = 172_800_000;
 /** Longer than any holiday. */
-const longestRetentionMs = 30 * 86_400_000;
+export const longestRetentionMs = 30 * 86_400_000;
 const maxTasks = 120;
 const maxResultImages = 12;
 
