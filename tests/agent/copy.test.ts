@@ -59,7 +59,7 @@ test('too few points and a lost connection are told in one sentence, and a scrip
   service.state.account(1001).image = 1000;
   service.faults.order({ path: 'content/generate', kind: 'drop-request' });
   await press('生成内容');
-  await told('服务器连接失败，请稍后重试');
+  await told('连接中断，本次可能已扣点');
   await press('生成内容');
   await told('内容已生成');
   await shell.picture('copy-script');

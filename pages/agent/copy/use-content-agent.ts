@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { paidText } from '../../core/tasks/paid-text.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { type ContentAgentDraft, defaultContentDraft } from './content-draft.ts';
-import { type ContentAgentResult, requestContentPackage } from './content-package.ts';
+import { type ContentAgentResult, contentAgentResultText, requestContentPackage } from './content-package.ts';
 
 /** Whether the draft says what is to be written, and about what. */
 export function missingContent({ productName, category, sellingPoints, requirement }: ContentAgentDraft): string {
@@ -18,6 +19,7 @@ export function outcomeOf({ hasFailed, rawMessage }: Pick<ContentAgentResult, 'h
 
 export function useContentAgent({ apiClient, session }: Pick<WorkspacePageProps, 'apiClient' | 'session'>) {
   const [draft, setDraft] = useState(defaultContentDraft);
+  /** Stays until the next one is there: both are paid for. */
   const [result, setResult] = useState<ContentAgentResult>();
   const [busy, setBusy] = useState(false);
   const [outcome, setOutcome] = useState({ message: '', hasFailed: false });
@@ -28,10 +30,10 @@ export function useContentAgent({ apiClient, session }: Pick<WorkspacePageProps,
     setOutcome({ message: refusal, hasFailed: refusal !== '' });
     if (refusal) return;
     setBusy(true);
-    setResult(undefined);
     try {
-      const made = await requestContentPackage(apiClient, draft);
-      setResult(made);
+      const made = await paidText(requestContentPackage(apiClient, draft));
+      const isEmpty = made.hasFailed && contentAgentResultText(made) === '';
+      setResult((earlier) => (isEmpty && earlier ? earlier : made));
       setOutcome(outcomeOf(made));
     } catch (error) {
       setOutcome({ message: customerMessage(error), hasFailed: true });

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { copyByAnyMeans } from '../../core/base/copy-text.ts';
 import { pointsSettledNote } from '../../core/tasks/image-requests/point-prices.ts';
+import { paidText } from '../../core/tasks/paid-text.ts';
 import { isRuntimeBusy, setRuntimeStep } from '../../core/tasks/run-steps.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import {
@@ -39,6 +40,7 @@ const doneSteps = ['填写内容已确认', '文案已生成', '已收到文案�
 
 export function useSocialCopy({ apiClient, session }: Pick<WorkspacePageProps, 'apiClient' | 'session'>) {
   const [runtime, setRuntime] = useState(copyRuntime);
+  /** Stays until the next one is there: both are paid for. */
   const [result, setResult] = useState<SocialCopyResult>();
   const [notice, setNotice] = useState('');
 
@@ -49,14 +51,13 @@ export function useSocialCopy({ apiClient, session }: Pick<WorkspacePageProps, '
       setRuntime(failedCopyRuntime(refusal));
       return;
     }
-    setResult(undefined);
     setNotice('');
     const checked = setRuntimeStep(copyRuntime(), 0, 'done', doneSteps[0]);
     const message = '正在生成文案';
     const estimatedPoints = pointsSettledNote;
     setRuntime({ ...setRuntimeStep(checked, 1, 'active', message), status: 'submitting', message, estimatedPoints });
     try {
-      const made = parseSocialCopyReply(await apiClient.generateContentPackage(requestOf(order)));
+      const made = parseSocialCopyReply(await paidText(apiClient.generateContentPackage(requestOf(order))));
       setResult(made);
       setRuntime(completedRuntime(made));
     } catch (error) {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { Layer } from '../../ui/index.ts';
@@ -59,7 +59,7 @@ test('only a script with settings is handed over, and then the desk closes', asy
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-test('scripts that are being written are not lost by a slip of the hand', async () => {
+test('scripts that are being written, or wait to be chosen, are not lost by a slip of the hand', async () => {
   let answer: (reply: unknown) => void = () => undefined;
   const { onClose } = open(
     () =>
@@ -73,6 +73,9 @@ test('scripts that are being written are not lost by a slip of the hand', async 
   answer({ data: { scripts: [{ title: '完整', content: '杯子立稳。', parameters }] } });
   await expect.element(page.getByText('杯子立稳。')).toBeVisible();
   expect(onClose).not.toHaveBeenCalled();
-  await page.getByRole('button', { name: '取消' }).click();
-  expect(onClose).toHaveBeenCalledOnce();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText('脚本还没有应用')).toBeVisible();
+  expect(onClose).not.toHaveBeenCalled();
+  await page.getByRole('button', { name: '仍然关闭' }).click();
+  await expect.poll(() => onClose.mock.calls).toHaveLength(1);
 });

@@ -31,14 +31,12 @@ function OpenDesk({
 
   /** The scripts are paid for, and nothing else holds them. */
   async function close() {
-    const question = {
-      title: '脚本还在生成',
-      body: '现在关闭，正在生成的脚本不会保留，仍可能扣点。',
-      action: '仍然关闭',
-      cancel: '继续等待',
-      danger: true,
-    };
-    if (!desk.isWriting || (await confirm(question))) onClose();
+    const { isWriting, scripts } = desk;
+    const words = isWriting
+      ? { title: '脚本还在生成', body: '现在关闭，正在生成的脚本不会保留，仍可能扣点。', cancel: '继续等待' }
+      : { title: '脚本还没有应用', body: '现在关闭，写好的脚本不会保留，重新生成会重新扣点。', cancel: '继续选择' };
+    const isLost = isWriting || scripts.length > 0;
+    if (!isLost || (await confirm({ ...words, action: '仍然关闭', danger: true }))) onClose();
   }
 
   return (

@@ -3,6 +3,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { paidText } from '../../core/tasks/paid-text.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import type { DirectorScript, ScriptPicture, WorkspacePageProps } from '../../forms/workspace-page.ts';
 import type { DirectorRequest } from '../director-request.ts';
@@ -52,7 +53,8 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
       const uploaded = await uploadMaterials(apiClient, form.pictures);
       if (!isAccountScopeCurrent(account)) return;
       const own = { clientRequestId: makeClientRequestId('video-script', session), businessMode };
-      const reply = await apiClient.generateVideoScript(scriptRequest(form, uploaded, own)).finally(onTaskSettled);
+      const writing = apiClient.generateVideoScript(scriptRequest(form, uploaded, own)).finally(onTaskSettled);
+      const reply = await paidText(writing);
       if (!isAccountScopeCurrent(account)) return;
       const written = scriptsOfReply(reply);
       refuseUnless(written.length > 0, '服务端未返回脚本，请稍后重试');
