@@ -7,7 +7,7 @@ export interface NoticeSubject<Field extends string = string> {
   /** Ids of records: it ends once each of them says something else or is gone. */
   tasks?: readonly string[];
   /** Fields of the form, its photos among them: it ends as soon as one of them changes. */
-  fields?: readonly Field[];
+  fields?: readonly Field[] | 'all';
 }
 
 interface Said {
@@ -28,8 +28,7 @@ export function createNotice<Field extends string = string>(
   store: Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'> = pageTasks,
 ) {
   const said = createStore(() => nothingSaid);
-  /** None: the whole form. */
-  let fields: readonly Field[] | undefined = [];
+  let fields: readonly Field[] | 'all' = [];
   /** As it was when the sentence was first seen: it may be told in the same moment in which the form changes. */
   let formThen: Readonly<Record<Field, unknown>> | undefined;
   let stopWatching = () => {};
@@ -38,7 +37,7 @@ export function createNotice<Field extends string = string>(
   function say(sentence: Said, subject: NoticeSubject<Field>): void {
     stopWatching();
     stopWatching = subject.tasks ? watch(subject.tasks) : () => {};
-    fields = subject.fields ?? (sentence.hasFailed && !subject.tasks ? undefined : []);
+    fields = subject.fields ?? (sentence.hasFailed && !subject.tasks ? 'all' : []);
     formThen = undefined;
     said.setState(sentence, true);
   }
@@ -80,7 +79,7 @@ export function createNotice<Field extends string = string>(
     follow(form: Readonly<Record<Field, unknown>>): void {
       formThen ??= form;
       const then = formThen;
-      const spokenOf = fields ?? (Object.keys(form) as Field[]);
+      const spokenOf = fields === 'all' ? (Object.keys(form) as Field[]) : fields;
       if (!spokenOf.every((field) => isSame(then[field], form[field]))) end();
     },
   };

@@ -91,7 +91,7 @@ export function batchPage() {
       cancelUnsent: () => batch.cancelUnsentBatchRequests(shown()),
       states: () => batch.rows.getState().map(({ status }) => status),
       messages: () => batch.rows.getState().map(({ message }) => message),
-      says: () => batch.view.getState().message,
+      says: () => batch.notice.said.getState().message,
     };
   }
   const unfinished = () =>

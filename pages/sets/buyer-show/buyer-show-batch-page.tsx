@@ -5,6 +5,7 @@ import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.t
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
+import { useNotice } from '../../forms/use-notice.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { BatchPage, Button, SectionHead, Tag, WorkMessage } from '../../ui/index.ts';
@@ -36,9 +37,9 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
   const failedCount = count('失败');
   const isUnfinished = !locked && unsentOfDraft(pending).length > 0;
   const canStart = !locked && capability.available;
-  const wantsTypes = view.message === missingTypeText;
-  // It stands until the last type is there.
-  const message = wantsTypes && !rows.some(lacksType) ? '' : view.message;
+  const spokenOf = { choices, bulk, outputDir, rowCount: rows.length, lacksType: rows.some(lacksType) };
+  const { tell, message, hasFailed } = useNotice(spokenOf, batch.notice);
+  const wantsTypes = message === missingTypeText;
   const order = { session, choices, scene: bulk.scene, outputDir };
 
   /** Nothing changes under a run, and what was prepared for the rows as they were isn't sent. */
@@ -47,8 +48,6 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
     (...values: Values) => {
       if (locked) return;
       workflow.invalidateQuote();
-      // What a start has missed may be there now.
-      if (view.hasFailed && !(wantsTypes && message)) batch.tell('');
       edit(...values);
     };
 
@@ -59,11 +58,11 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
   }
   function fillTypes() {
     if (bulk.category.trim()) batch.fillTypes(bulk.category);
-    else batch.tell('请先填写批量商品类型', true);
+    else tell('请先填写批量商品类型', true);
   }
   function clear() {
     batch.clear();
-    batch.tell('');
+    tell('');
   }
 
   return (
@@ -122,7 +121,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
         </Button>
       </div>
       <div ref={list} className={s.scroll}>
-        {message && <WorkMessage message={publicText(message)} hasFailed={view.hasFailed} busy={isRunning} />}
+        {message && <WorkMessage message={publicText(message)} hasFailed={hasFailed} busy={isRunning} />}
         {workflow.message && (workflow.hasFailed || !message) && (
           <WorkMessage message={publicText(workflow.message)} hasFailed={workflow.hasFailed} />
         )}
@@ -154,7 +153,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
           page="buyer_show_batch"
           busy={locked}
           onSaveOriginal={async (task, images) => {
-            batch.tell('');
+            tell('');
             workflow.selectTask(task, images);
             await workflow.saveSelected();
           }}

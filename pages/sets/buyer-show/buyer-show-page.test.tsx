@@ -8,6 +8,7 @@ import { imageService } from '../../core/tasks/image-requests/image-service.fixt
 import { imageRecoveryLedgerKey } from '../../core/tasks/image-requests/ledger.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { loadGenerationTasks, patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { BuyerShowPage } from './buyer-show-page.tsx';
@@ -41,6 +42,31 @@ test('records that can’t be read bar new work, and the page says what to do', 
   pageStorage.setItem(ledger, '[]');
 });
 
+const uploads = {
+  fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
+  uploadViaServer: async () => ({ url: 'https://up.example/p.png' }),
+};
+
+async function orderCup() {
+  const canvas = new OffscreenCanvas(8, 8);
+  canvas.getContext('2d');
+  const picture = await canvas.convertToBlob();
+  await page.getByLabelText('上传商品图').upload(new File([picture], '杯.png', { type: 'image/png' }));
+  await page.getByLabelText('商品名称').fill('杯子');
+  await page.getByLabelText('母图清晰度').selectOptions('1K');
+  await page.getByRole('button', { name: '生成 4 张买家秀' }).click();
+}
+
+test('photos that the seller has saved from another place are done, and their failure is no longer told', async () => {
+  open({ ...imageService().api, ...uploads });
+  await orderCup();
+  const failure = page.getByText(/原结果已保留，系统会重试保存/);
+  await expect.element(failure.first()).toBeVisible();
+  for (const { id } of loadGenerationTasks()) patchGenerationTask(id, { status: '已完成', message: '' });
+  await expect.element(failure).not.toBeInTheDocument();
+  await expect.element(page.getByText(/个任务处理中/)).not.toBeInTheDocument();
+});
+
 test('a comment that the seller no longer wants when the photos are sent on is not paid for', async () => {
   const service = imageService();
   const { submit } = service.answers;
@@ -49,17 +75,10 @@ test('a comment that the seller no longer wants when the photos are sent on is n
   const generateContentPackage = vi.fn(async () => ({ data: { body: '很好看' } }));
   open({
     ...service.api,
+    ...uploads,
     generateContentPackage,
-    fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
-    uploadViaServer: async () => ({ url: 'https://up.example/p.png' }),
   });
-  const canvas = new OffscreenCanvas(8, 8);
-  canvas.getContext('2d');
-  const picture = await canvas.convertToBlob();
-  await page.getByLabelText('上传商品图').upload(new File([picture], '杯.png', { type: 'image/png' }));
-  await page.getByLabelText('商品名称').fill('杯子');
-  await page.getByLabelText('母图清晰度').selectOptions('1K');
-  await page.getByRole('button', { name: '生成 4 张买家秀' }).click();
+  await orderCup();
   const goOn = page.getByRole('button', { name: '继续生成' });
   await expect.element(goOn).toBeEnabled();
 

@@ -1,4 +1,5 @@
 import { useStore } from 'zustand';
+import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -53,7 +54,7 @@ export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
 
 /** What is going on, where the photos go, and the button that costs points. */
 function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }) {
-  const { workflow, outputDir, message, hasFailed, sentText, isUnfinished, canGenerate } = show;
+  const { workflow, outputDir, said, sentText, isUnfinished, canGenerate } = show;
   const { capability, busy, pending } = workflow;
   return (
     <>
@@ -65,7 +66,7 @@ function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }
         onChoose={show.chooseFolder}
       />
       <PendingRequests requests={pending} onCancel={() => void workflow.cancelPending()} />
-      <WorkMessage message={message} hasFailed={hasFailed} />
+      <WorkMessage message={publicText(said.message)} hasFailed={said.hasFailed} />
       <Button
         kind="spend"
         size="l"

@@ -5,6 +5,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
 import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { isUnsent, type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { createNotice } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import type { TaskStore } from '../../core/tasks/store/task-store.ts';
@@ -12,7 +13,7 @@ import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { ImageGenerationWorkflow } from '../../forms/use-image-generation-workflow.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { createBatchProgress } from './batch-progress.ts';
-import { type BatchOrder, buildBatchRequests, orderFault } from './batch-requests.ts';
+import { type BatchOrder, buildBatchRequests, missingTypeText, orderFault } from './batch-requests.ts';
 import { type BuyerShowBatchRow, createBatchRows, waiting } from './batch-rows.ts';
 
 /** How often a run looks whether all of its requests have come to their end. */
@@ -20,10 +21,13 @@ const lookPauseMs = 250;
 
 interface BuyerBatchParts {
   ledger: ImageRecoveryLedger;
-  tasks: Pick<TaskStore, 'loadGenerationTasks'>;
+  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'>;
   clock: Clock;
   upload: typeof uploadFiles;
 }
+
+/** What a sentence may speak of: the fields above the rows, and whether a row still needs its type. */
+type BatchField = 'choices' | 'bulk' | 'outputDir' | 'rowCount' | 'lacksType';
 
 type BatchWorkflow = Pick<ImageGenerationWorkflow, 'capability' | 'busy' | 'beginQuote' | 'cancelPending'>;
 
@@ -31,13 +35,14 @@ type BatchWorkflow = Pick<ImageGenerationWorkflow, 'capability' | 'busy' | 'begi
 export function createBuyerBatch({ account, apiClient, businessMode, parts }: WorkSetup<BuyerBatchParts>) {
   const rows = createBatchRows();
   const progress = createBatchProgress(rows);
-  const view = createStore(() => ({ isRunning: false, message: '', hasFailed: false }));
+  const view = createStore(() => ({ isRunning: false }));
+  const notice = createNotice<BatchField>(parts.tasks);
   let isStopped = false;
 
   const pair = { page: 'buyer_show_batch', workspace: 'buyer_show' };
   const readLedger = () => parts.ledger.readImageRecoveryLedger(businessMode, account, pair);
   const isCurrent = () => isAccountScopeCurrent(account);
-  const tell = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
+  const { tell } = notice;
 
   /** What was never sent goes first, as it was: the rows of the page come with the next press. */
   async function startBuyerShowBatch(workflow: BatchWorkflow, order: BatchOrder, isRetry = false): Promise<void> {
@@ -48,13 +53,15 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
       const chosen = rows.rows.getState().filter(isRetry ? hasFailed : isWaiting);
       const noRows = isRetry ? '暂无可重试的生成失败任务' : '请先导入商品图，已完成任务不会重复提交';
       const fault = unsent.length > 0 ? '' : orderFault(order, chosen, workflow.capability, noRows);
+      if (fault === missingTypeText) return void tell(fault, true, { fields: ['lacksType'] });
       refuseUnless(fault === '', fault);
       const room = roomForTasks(parts.tasks.loadGenerationTasks(), parts.clock.now());
       refuseUnless(
         unsent.length > 0 || chosen.length <= room,
         '进行中的任务过多，请减少商品，或等部分任务完成后再提交',
       );
-      view.setState({ isRunning: true, message: '正在处理，每行单独保存四张买家秀', hasFailed: false });
+      view.setState({ isRunning: true });
+      tell('正在处理，每行单独保存四张买家秀');
       let requests: readonly PendingImageRequest[] = unsent;
       await workflow.beginQuote(async () => {
         const built = await build(chosen, order);
@@ -90,16 +97,18 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     const ledger = readLedger();
     const isGivenBack = requests.some(({ id }) => progress.isGivenBack(id, ledger));
     progress.giveBack(ledger, isStopped ? '已取消未提交请求' : '本批尚未提交，请处理提示后重试');
-    const areDone = await untilDone(requests.map(({ id }) => id));
+    const ids = requests.map(({ id }) => id);
+    const areDone = await untilDone(ids);
     if (!isCurrent()) return;
     const unsent = readLedger().filter(isUnsent);
     for (const request of unsent) progress.hold(request, reasonToWait(request));
     if (isStopped && (isGivenBack || !areDone || requests.length === 0)) {
       tell('已停止后续任务，未提交的行可继续生成');
-    } else if (unsent.length > 0) tell('部分任务尚未提交，可继续生成');
+    } else if (unsent.length > 0) tell('部分任务尚未提交，可继续生成', false, { tasks: unsent.map(({ id }) => id) });
     // The workflow itself says why nothing was sent.
     else if (isGivenBack || requests.length === 0) tell('');
-    else tell(areDone ? '本批已处理完成；失败行可单独重试' : '任务处理中，结果会自动更新');
+    else if (areDone) tell('本批已处理完成；失败行可单独重试');
+    else tell('任务处理中，结果会自动更新', false, { tasks: ids });
   }
 
   async function untilDone(ids: readonly string[]): Promise<boolean> {
@@ -117,7 +126,7 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
   return {
     ...rows,
     view,
-    tell,
+    notice,
     startBuyerShowBatch,
     onEvent: progress.onEvent,
     onPreview: progress.onPreview,

@@ -157,7 +157,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   }
 
   const tellEnd = ({ ids, message, hasFailed }: ReturnType<typeof ends.saved>) =>
-    tell(message, hasFailed, { tasks: ids });
+    tell(message, hasFailed, { tasks: ids, fields: 'all' });
 
   function hear(events: readonly ImageRequestEvent[]): void {
     if (!isCurrent()) return;
