@@ -154,3 +154,13 @@ test('a damaged journal bars new pictures and says so', async () => {
   expect(page.message()).toBe('批量换装原请求无法读取，请保留本地数据并联系支持；为避免重复扣点暂不新建任务');
   expect(page.computer.sent).toEqual([]);
 });
+
+test('a missing folder is no longer told once one is chosen', async () => {
+  const page = await openPage();
+  await page.arrange(1, 1, 1);
+  page.computer.page.outputDir = '';
+  await page.submit();
+  expect(page.message()).toBe('请先选择保存目录');
+  page.chooseOutputDir('D:\\换装');
+  expect(page.message()).toBe('');
+});

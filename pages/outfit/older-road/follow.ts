@@ -37,7 +37,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
       chargedPoints: '0',
       message,
     });
-    run.show({ message, hasFailed: true });
+    run.tell(message, true, { tasks: [id], fields: 'all' });
   }
 
   /**

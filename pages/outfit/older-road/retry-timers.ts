@@ -23,7 +23,7 @@ export function createRetryTimers(run: OutfitLegacyRun, follow: (id: string) => 
       if (!run.isCurrent()) return;
       await follow(id).catch(() => {
         if (!run.isCurrent()) return;
-        run.showTrouble(id, '原任务暂时无法查询，系统会继续尝试', true);
+        run.tell('原任务暂时无法查询，系统会继续尝试', true, { tasks: [id] });
         backOff(id);
       });
     });

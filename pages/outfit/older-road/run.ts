@@ -10,6 +10,7 @@ import { createEventDelivery } from '../../core/tasks/image-requests/event-deliv
 import { leftRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
 import { isInTaskList } from '../../core/tasks/image-requests/task-store-match.ts';
+import { createNotice, type NoticeSubject } from '../../core/tasks/notice.ts';
 import { isGenerationTaskFresh } from '../../core/tasks/store/task-records.ts';
 import { storageBlocked } from './journal.ts';
 import { type OutfitLegacyPendingRequest, sentBody } from './pending-outfit.ts';
@@ -31,22 +32,26 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   let view = initialOutfitLegacyView;
   let isAlive = false;
   let isBlocked = false;
-  /** By request: what the page was told of its troubles. */
-  const troubles = new Map<string, string>();
-  const delivery = createEventDelivery<OutfitLegacyEvent>({ tasks: parts.tasks, clock: parts.clock, tell });
+  let stopListening = () => {};
+  const notice = createNotice(parts.tasks);
+  const delivery = createEventDelivery<OutfitLegacyEvent>({ tasks: parts.tasks, clock: parts.clock, tell: hear });
 
   function show(changes: Partial<OutfitLegacyView>): void {
     if (!isAlive) return;
-    view = { ...view, ...(changes.message !== undefined && { hasFailed: false }), ...changes };
+    view = { ...view, ...changes };
     for (const notify of listeners) notify();
   }
 
-  /** What was said of these is over, unless it holds for others. */
-  function forgetTroubles(ids: readonly string[]): void {
-    const isOver = ids.some((id) => troubles.get(id) === view.message);
-    for (const id of ids) troubles.delete(id);
-    if (isOver && ![...troubles.values()].includes(view.message)) show({ message: '' });
+  /** Once the list of tasks says the same. */
+  function tell(message: string, hasFailed = false, about?: NoticeSubject): void {
+    delivery.deliver();
+    if (!isAlive) return;
+    notice.tell(message, hasFailed, about);
+    followDraft();
   }
+
+  /** What was refused for the form as it was may be right by now. */
+  const followDraft = () => notice.follow({ revision: options().draftRevisionRef.current });
 
   function isCurrent(): boolean {
     const { session } = options();
@@ -73,7 +78,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     }
   }
 
-  function tell(events: readonly OutfitLegacyEvent[]): void {
+  function hear(events: readonly OutfitLegacyEvent[]): void {
     if (isCurrent()) for (const event of events) options().onEvent?.(event);
   }
 
@@ -105,9 +110,11 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     begin(): void {
       isAlive = true;
       show(initialOutfitLegacyView);
+      stopListening = notice.said.subscribe(({ message, hasFailed }) => show({ message, hasFailed }));
     },
     end(): void {
       delivery.deliver();
+      stopListening();
       isAlive = false;
     },
 
@@ -159,8 +166,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
         records.filter((record) => !leaving.includes(record)),
         'follows',
       );
-      forgetTroubles(ids);
-      if (state) tell(told.map((task) => ({ task, state, message: task.message ?? '' })));
+      if (state) hear(told.map((task) => ({ task, state, message: task.message ?? '' })));
     },
 
     /** Lets a finished request go, once the seller's list shows its outcome. */
@@ -178,7 +184,6 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
         records.filter((one) => one !== record),
         'follows',
       );
-      forgetTroubles([id]);
     },
 
     /** The whole journal, as the seller's list has it. */
@@ -207,14 +212,11 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
       parts.report({ requestId: id, model, phase, status: errorStatusOf(error), code: isPlain ? code : 'unknown' });
     },
 
-    /** Stays until the request has left the journal, or something else is said. */
-    showTrouble(id: string, message: string, hasFailed = false): void {
-      troubles.set(id, message);
-      show({ message, hasFailed });
-    },
+    tell,
+    followDraft,
 
     showError(error: unknown): void {
-      if (isCurrent()) show({ message: messageForSeller(error), hasFailed: true });
+      if (isCurrent()) tell(messageForSeller(error), true);
     },
   };
 }

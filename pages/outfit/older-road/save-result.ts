@@ -49,7 +49,7 @@ export async function saveOutfitLegacyResult(
     const message = `${messageForSeller(error)}；原结果已保留，系统会重试保存`;
     const kept = run.updateOutfitLegacyRequest(id, 'storage_blocked', { status: '保存失败', message });
     if (kept) run.preview(kept, kept.resultImages ?? []);
-    run.showTrouble(id, message, true);
+    run.tell(message, true, { tasks: [id] });
     timers.schedule(id, longPauseMs);
   }
 }

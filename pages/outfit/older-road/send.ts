@@ -92,7 +92,7 @@ async function submitFailed(
   if (!record) return;
   run.sendOutfitDiagnostic(record, 'submit', error);
   if (record.taskId || followUp.isAccepted(id)) {
-    run.showTrouble(id, '原任务已受理，正在恢复查询或保存');
+    run.tell('原任务已受理，正在恢复查询或保存', false, { tasks: [id] });
     followUp.timers.schedule(id, 0);
     return;
   }
@@ -141,6 +141,6 @@ function becomeUncertain(
     message,
     details,
   });
-  run.showTrouble(id, message);
+  run.tell(message, false, { tasks: [id] });
   timers.schedule(id);
 }

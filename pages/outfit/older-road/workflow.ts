@@ -50,7 +50,8 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   /** Admits one operation at a time; its failure becomes the message. */
   async function operate<Result>(work: () => Promise<Result>): Promise<Result | null> {
     if (!run.isCurrent() || run.view().busy) return null;
-    run.show({ busy: true, message: '' });
+    run.tell('');
+    run.show({ busy: true });
     try {
       return await work();
     } catch (error) {
@@ -72,7 +73,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       const left = run.mirror().filter(mayHaveLeft);
       const resume = ({ id }: OutfitLegacyPendingRequest) => followUp.follow(id);
       void runWithConcurrency(left, resume, { assertCurrent: run.assertCurrent }).catch(() => {
-        if (run.isCurrent()) run.show({ message: '部分原任务暂时无法恢复', hasFailed: true });
+        if (run.isCurrent()) run.tell('部分原任务暂时无法恢复', true);
       });
     } catch (error) {
       run.showError(error);
@@ -178,7 +179,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       if (records.length > 0) dropReview();
       const recover = async (record: OutfitLegacyPendingRequest) => {
         if (mayHaveLeft(record)) await followUp.follow(record.id, true);
-        else run.show({ message: '任务尚未提交，请确认后再生成' });
+        else run.tell('任务尚未提交，请确认后再生成');
       };
       await runWithConcurrency(records, recover, { assertCurrent: run.assertCurrent });
     } catch (error) {
@@ -193,7 +194,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
     if (run.view().busy) {
       isHeldBack = true;
       deferredCancel = { ids };
-      run.show({ message: '已停止后续提交，正在结束当前准备操作' });
+      run.tell('已停止后续提交，正在结束当前准备操作');
       return;
     }
     await operate(() => cancelUnsent(ids));
@@ -204,7 +205,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
     const unsent = matching(ids).filter((record) => !mayHaveLeft(record) && !followUp.isAccepted(record.id));
     invalidateQuote();
     if (unsent.length === 0 && !hasStopped) {
-      run.show({ message: '已发出的换装任务不能放弃，系统会继续查询' });
+      run.tell('已发出的换装任务不能放弃，系统会继续查询');
       return;
     }
     const cancelled = { status: '已取消生成', message: '尚未提交，已取消此请求', chargedPoints: '0' };
@@ -213,7 +214,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       undefined,
       cancelled,
     );
-    run.show({ message: '已取消未提交的换装请求' });
+    run.tell('已取消未提交的换装请求');
   }
 
   function selectTask(task: StoredGenerationTask, images: readonly string[] = task.resultImages ?? []): void {
@@ -234,7 +235,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
         return;
       }
       refuseUnless(selected.resultImages?.length === 1, '换装结果尚未齐全，系统会继续查询');
-      await saveStoredTask(selected, { ...run, tell: (message) => run.show({ message }) }, (saved) => {
+      await saveStoredTask(selected, run, (saved) => {
         run.keepInList(saved);
         run.preview(saved, saved.resultImages ?? []);
       });
@@ -243,6 +244,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
 
   function invalidateQuote(): void {
     run.options().draftRevisionRef.current += 1;
+    run.followDraft();
     if (run.isCurrent()) dropReview();
   }
 

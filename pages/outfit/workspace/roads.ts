@@ -1,12 +1,10 @@
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
-import type { ImageRequestEvent } from '../../core/tasks/image-requests/request-events.ts';
 import {
   capabilityBeingRead,
   type ImageWorkflowCapability,
 } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
-import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import type { OutfitLegacyPendingRequest, OutfitPage } from '../older-road/pending-outfit.ts';
 import { createOutfitLegacyWorkflow } from '../older-road/workflow.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
@@ -27,21 +25,10 @@ export function createRoads(
     onEvent: onChange,
     onPreview: onChange,
   });
-  /** Why the last request of the newer road was refused or has failed: that road tells it like any other news. */
-  let failure = '';
-  function onNewerEvent({ state, message = '' }: ImageRequestEvent): void {
-    if (state === 'rejected' || state === 'terminal_failed') failure = message;
-    onChange();
-  }
   const newer = createImageWorkflow({
     account,
     settings,
-    options: () => ({
-      ...settings,
-      ...roadOptions(),
-      onEvent: onNewerEvent,
-      allTaskPreviews: true,
-    }),
+    options: () => ({ ...settings, ...roadOptions(), allTaskPreviews: true }),
     parts,
   });
   const older = createOutfitLegacyWorkflow({ account, apiClient, businessMode, page, options: roadOptions, parts });
@@ -79,15 +66,9 @@ export function createRoads(
     ];
   }
 
-  function newerView(): ImageWorkflowView {
-    const view = newer.view();
-    return failure && view.message === failure ? { ...view, hasFailed: true } : view;
-  }
-
   return {
     newer,
     older,
-    newerView,
     roadOf: (model: string | undefined) => (model === newerModel ? newer : older),
     capabilityOf,
     offeredTiers,

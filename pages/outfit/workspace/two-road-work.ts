@@ -5,6 +5,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
+import { createNotice } from '../../core/tasks/notice.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { OutfitPage } from '../older-road/pending-outfit.ts';
 import { initialOutfitLegacyView } from '../older-road/road-view.ts';
@@ -47,18 +48,22 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
   let isAlive = false;
   let cancelRequested = false;
 
-  const roads = createRoads({ account, apiClient, businessMode, state, parts }, page, draftRevisionRef, () => {
-    showNewer();
-    readTasks();
-  });
+  const roads = createRoads({ account, apiClient, businessMode, state, parts }, page, draftRevisionRef, readTasks);
   const { newer, older, roadOf } = roads;
-  const showNewer = () => view.setState({ newer: roads.newerView() });
-  newer.subscribe(showNewer);
+  newer.subscribe(() => view.setState({ newer: newer.view() }));
   older.subscribe(() => view.setState({ older: older.view() }));
 
   const form = () => view.getState().form;
   const areRoadsBusy = () => newer.view().busy || older.view().busy;
-  const show = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
+  const notice = createNotice(parts.tasks);
+  notice.said.subscribe(({ message, hasFailed }) => view.setState({ message, hasFailed }));
+  const formChanged = (outputDir = state().outputDir) => notice.follow({ form: form(), outputDir });
+
+  /** What the page says of its form ends with the next change; what is under way stays. */
+  function show(message: string, hasFailed = false, isUnderWay = false): void {
+    notice.tell(message, hasFailed, { fields: isUnderWay ? [] : 'all' });
+    formChanged();
+  }
 
   function isCurrent(): boolean {
     return isAlive && isAccountScopeCurrent(account) && accountScopeOf(state().session) === account.accountScope;
@@ -97,6 +102,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
       throw error;
     }
     view.setState({ form: next });
+    formChanged();
     roadOf(next.settings.model).operations.invalidateQuote();
   }
 
@@ -105,7 +111,6 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     try {
       assertFree();
       saveWorkspaceDraft(make(form()));
-      show('');
     } catch (error) {
       showError(error);
     }
@@ -128,7 +133,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     }
     const isWanted = watch();
     view.setState({ activity, progress: '' });
-    show(message);
+    show(message, false, true);
     try {
       const outcome = await work(() => stopUnless(isWanted()));
       if (isWanted()) show(outcome);
@@ -234,6 +239,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
       try {
         assertFree();
         state().chooseOutputDir(folder);
+        formChanged(folder);
       } catch (error) {
         showError(error);
       }
