@@ -6,6 +6,7 @@ import { isPageId } from '../../core/base/page-id.ts';
 import { useLegacyTaskRecovery } from '../../core/tasks/restore/legacy-recovery.ts';
 import { syncTemplatesFromCloud } from '../../forms/templates/template-sync.ts';
 import { followPendingFilms } from '../../video/pending-films.ts';
+import { followTaskEnds } from './follow-task-ends.ts';
 import type { WorkSession } from './work-session.ts';
 
 /** What goes on beside the pages while somebody is signed in. All of it stops with the sign-in. */
@@ -26,6 +27,7 @@ export function useWorkSessionLoops(work: WorkSession): void {
     window.addEventListener(quotaChangedEventName, balance.refreshAccountQuota);
     return () => window.removeEventListener(quotaChangedEventName, balance.refreshAccountQuota);
   }, [balance]);
+  useEffect(() => followTaskEnds(balance.refreshAccountQuota), [balance]);
 
   useEffect(
     () => desktopBridge()?.onNavigatePage?.(({ page }) => isPageId(page) && navigateToPage(page)),
