@@ -4,10 +4,10 @@ import { draftHasSentTask, draftSignature, fileSignature, sentDraftText, tasksOf
 
 test('a file counts by what tells it apart, never by its contents', () => {
   const file = new File(['x'], 'a.png', { type: 'image/png', lastModified: 5 });
-  expect(draftSignature(['white', fileSignature(file), fileSignature(undefined)])).toBe(
+  expect(draftSignature(['white', fileSignature(file), fileSignature(undefined)], {})).toBe(
     '["white",["a.png",1,5,"image/png"],null]',
   );
-  expect(draftSignature(fileSignature({ name: 'b.png' }))).toBe('["b.png",null,null,""]');
+  expect(draftSignature(fileSignature({ name: 'b.png' }), {})).toBe('["b.png",null,null,""]');
 });
 
 const draft = (id: string, changes: Partial<StoredGenerationTask> = {}, key = 'k') => ({

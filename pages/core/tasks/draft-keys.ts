@@ -4,9 +4,10 @@ import { isUnsaved } from './store/task-records.ts';
 
 /**
  * Ties a request to the contents of the form that it was made from, so that the same contents are never sent while an
- * earlier request of them may be with the service.
+ * earlier request of them may be with the service. `others` is what the values leave out of the form: with a new field the
+ * compiler asks here whether it counts. Forgotten, it would send an old choice.
  */
-export function draftSignature(values: unknown): string {
+export function draftSignature(values: unknown, _others: Readonly<Record<string, never>>): string {
   return JSON.stringify(values);
 }
 

@@ -48,17 +48,16 @@ export function HotClonePage(props: HotClonePageProps) {
   useSummaries(businessMode);
 
   const change = changing((changes: Partial<CloneChoices>) => setChoices({ ...choices, ...changes }));
-  const { ratio, tier, mode, keepPose, keepMood } = choices;
+  // Only one model has a draft key.
+  const { model, ratio, tier, mode, keepPose, keepMood, ...others } = choices;
   const { product, references } = materialsOf(images);
   const used = usedReferences(references, choices);
   const count = Math.max(used.length, 1);
   const isNewer = isNewerModel(choices);
-  const error = isNewer ? choiceError(choices.model, ratio, tier) : '';
+  const error = isNewer ? choiceError(model, ratio, tier) : '';
   const pictures = [fileSignature(product), references.map(fileSignature)];
-  const draftKey = draftSignature([
-    ...[page, businessMode, ...pictures, mode, ratio, tier],
-    ...[keepPose, keepMood, prompt.trim()],
-  ]);
+  const values = [page, businessMode, ...pictures, mode, ratio, tier, keepPose, keepMood, prompt.trim()];
+  const draftKey = draftSignature(values, others);
   const { isUnfinished, sentText, isOpen } = orders.newerButton(draftKey, tier, '复刻任务');
 
   async function submit() {
@@ -86,7 +85,7 @@ export function HotClonePage(props: HotClonePageProps) {
           onPromptChange={changing(setPrompt)}
           onImagesChange={changing(setImages)}
           parameterLabels={{ format: '格式', count: '张数' }}
-          model={choices.model}
+          model={model}
           modelOptions={modelOptions(capability)}
           onModelChange={changing((model: string) => setChoices(withModel(choices, model)))}
           ratio={ratio}

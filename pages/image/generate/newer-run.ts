@@ -142,14 +142,15 @@ export function leftOfForm(pending: readonly PendingImageRequest[], draftKey: st
   return pending.filter(({ taskId, details }) => !taskId && details?.generationDraftKey === draftKey);
 }
 
-type Form = Pick<Submission['form'], 'model' | 'prompt' | 'ratio' | 'resolution' | 'format' | 'count'>;
+/** The others say the same once more. */
+type Form = Omit<Submission['form'], 'prompt_text' | 'image_refs' | 'params'>;
 
 /** What the seller has put together, as one text. */
 export function formSignature({ form, images }: { form: Form; images: Submission['images'] }): string {
-  const { model, prompt, ratio, resolution, format, count } = form;
+  const { model, prompt, ratio, resolution, format, count, ...others }: Form = form;
   const references = images.map(({ id, url, asset_id, image_id, fileName, file }) => [
     ...[id, url, asset_id, image_id, fileName],
     ...[file?.size, file?.lastModified],
   ]);
-  return draftSignature([model, prompt.trim(), ratio, resolution, format, count, references]);
+  return draftSignature([model, prompt.trim(), ratio, resolution, format, count, references], others);
 }

@@ -98,10 +98,12 @@ export function SkuImagePage(props: SkuImagePageProps) {
 }
 
 function keyOf(form: SkuForm, businessMode: string): string {
-  const { product, references, referenceMode, templateId, aspectRatio, resolution } = form;
+  const { product, references, referenceMode, templateId, aspectRatio, resolution, ...rest } = form;
+  // The sizes are read together, and only one model has such keys.
+  const { sizes, hasCustomSize, customSize, model, ...others } = rest;
   const pictures = [fileSignature(product), references.map(fileSignature)];
-  return draftSignature([
-    ...[page, businessMode, ...pictures, referenceMode],
-    ...[sizesOf(form), templateId, aspectRatio, resolution],
-  ]);
+  return draftSignature(
+    [page, businessMode, ...pictures, referenceMode, sizesOf(form), templateId, aspectRatio, resolution],
+    others,
+  );
 }

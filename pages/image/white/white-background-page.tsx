@@ -17,7 +17,7 @@ import { priceOfPicture } from '../price-of-picture.ts';
 import { useImageOrders } from '../use-image-orders.ts';
 import { hasFixedTier, whiteUploadConcurrency } from './white-background.ts';
 import s from './white-background-page.module.css';
-import { newerWhiteRequests, olderWhiteRequests } from './white-requests.ts';
+import { newerWhiteRequests, olderWhiteRequests, type WhiteForm } from './white-requests.ts';
 import { whiteOrderWords } from './white-words.ts';
 
 const page = 'white';
@@ -42,13 +42,14 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   const [requirements, setRequirements] = useState(() => draftFieldValue(page, businessMode, wishesField));
   const [{ model, tier }, setChoice] = useState({ model: 'image_nanoBanana2', tier: '2K' });
   const [segment, setSegment] = useState<Segment>('全部');
+  const form = { photos, requirements, model, tier };
   const whites = { page, workspace: 'white_bg', capabilityWorkflowId: 'white_bg' } as const;
-  const orders = useImageOrders(props, whites, { photos, requirements, model, tier });
+  const orders = useImageOrders(props, whites, form);
   const { changing, outputDir } = orders;
   const { capability } = orders.workflow;
 
   const isNewer = model === 'image_gpt_2_5';
-  const draftKey = draftSignature([page, businessMode, photos.map(fileSignature), requirements.trim(), tier]);
+  const draftKey = keyOf(form, businessMode);
   const { isUnfinished, sentText, isOpen } = orders.newerButton(draftKey, tier, '白底图任务');
 
   function changeWhiteModel(chosen: string) {
@@ -60,7 +61,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   }
 
   async function submitWhiteBatch() {
-    const order = { apiClient, session, businessMode, photos, requirements, model, tier, outputDir };
+    const order = { ...form, apiClient, session, businessMode, outputDir };
     if (!session?.access_token) return orders.refuse('请先登录账号后再提交任务');
     if (photos.length === 0) return orders.refuse('请先上传商品图');
     if (isNewer) return orders.sendNewer(() => newerWhiteRequests(order, draftKey), draftKey);
@@ -146,4 +147,9 @@ function noteOn(model: string, tier: string): string {
   if (model === 'image_gpt_2_5') return '点击生成后逐张提交，最终消耗以服务端确认为准。';
   if (!hasFixedTier(model)) return priceOfPicture(model, tier);
   return `${imageModelDisplayName(model)} 白底图固定 2K、1:1；实际扣点以服务端回执为准。`;
+}
+
+/** Only one model has such keys. */
+function keyOf({ photos, requirements, tier, model, ...others }: WhiteForm, businessMode: string): string {
+  return draftSignature([page, businessMode, photos.map(fileSignature), requirements.trim(), tier], others);
 }

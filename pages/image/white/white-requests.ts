@@ -20,12 +20,14 @@ const ending = '_白底图';
 /** The host cuts names at 80 characters, and the ending has to stay. */
 const longestName = 80 - ending.length;
 
-export interface WhiteOrder extends ImageOrder {
+export interface WhiteForm {
   photos: readonly File[];
   requirements: string;
   model: string;
   tier: string;
 }
+
+export interface WhiteOrder extends WhiteForm, ImageOrder {}
 
 /** What both roads note about a photo. */
 function recordsOf(order: WhiteOrder, prefix: string) {

@@ -49,11 +49,13 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   });
   const { capability, pending, busy } = workflow;
 
-  const { product, reference, productName, category, scene, ratio, resolution } = form;
-  const draftKey = draftSignature([
+  const { product, reference, productName, category, scene, ratio, resolution, ...rest } = form;
+  const { strength, requirePerson, regenerateModel, style, ...others } = rest;
+  const values = [
     ...[page, businessMode, fileSignature(product), fileSignature(reference), productName, category, scene],
-    ...[form.strength, form.requirePerson, form.regenerateModel, form.style, ratio, resolution],
-  ]);
+    ...[strength, requirePerson, regenerateModel, style, ratio, resolution],
+  ];
+  const draftKey = draftSignature(values, others);
   const unsent = busy ? [] : unsentOfDraft(pending, draftKey);
   const isSent = draftHasSentTask(pending, draftKey);
   const tier = tierOption(capability, resolution);

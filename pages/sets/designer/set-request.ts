@@ -3,6 +3,7 @@ import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
 import type { DesignerState } from './designer-state.ts';
 import { productsOf } from './materials.ts';
+import type { SetChoices } from './set-choices.ts';
 
 /** What makes two requests the same: one that may be with the service bars the other. */
 type SetRequestShape = Pick<
@@ -63,8 +64,9 @@ export const isLost = (record: EcommerceSetPendingTask): boolean => parkedTaskAc
 /** Ties the requests of a set to all that the seller has put together for it. */
 export function setDraftKey(state: DesignerState, ownerKey: string): string {
   const { photos: _photos, ...shape } = requestShape(state, 'generation');
+  const { mode, count, model, ratio, resolution, format, ...others }: SetChoices = state;
   const materials = state.materials.map(({ token, asset_id, url, role }) => [token, asset_id, url, role]);
-  return `ecommerce_set:${digest(draftSignature(['ecommerce_set', ownerKey, shape, materials]))}`;
+  return `ecommerce_set:${digest(draftSignature(['ecommerce_set', ownerKey, shape, materials], others))}`;
 }
 
 /** Every image carries the key: as it is, it would hold the prompts of all of them, and twelve sets fill the store. */
