@@ -403,7 +403,7 @@ test.each([
   ['a new price', new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''), '服务端价格已更新，本次已停止', false],
   ['a full disk', new Refusal('磁盘空间不足，请清理空间后重试', { code: 'disk_full' }), '磁盘空间不足', true],
   ['no connection', transportError('network_error', { neverLeft: true }), '服务器连接失败', true],
-])('a press that made nothing says why: %s', async (_, error, reason, hasFailed) => {
+])('a press that made nothing says why until the form changes: %s', async (_, error, reason, hasFailed) => {
   page.service.api.submitGenerationV2 = async (form, onBody) => {
     if (!(error instanceof Refusal)) onBody?.(buildGenerationV2Body(form, 'submit'));
     throw error;
@@ -411,6 +411,8 @@ test.each([
   await page.press();
   await page.pass(0);
   expect(page.view()).toMatchObject({ message: expect.stringContaining(reason), hasFailed });
+  page.invalidateQuote();
+  expect(page.view().message).toBe('');
 });
 
 test('a picture that the seller has saved from its card is done at once, and nothing more is said of it', async () => {

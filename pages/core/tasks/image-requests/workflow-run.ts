@@ -166,8 +166,11 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
       const { task, state, message } = event;
       if (state === 'rejected' || state === 'terminal_failed')
         tellEnd(ends.failed(task, message || task.message || ''));
-      // Without a message it was only prepared; with one, that has failed.
-      else if (message) tell(message, state === 'awaiting_confirmation', { tasks: [task.id] });
+      else if (message) {
+        // Without a message it was only prepared; with one, that has failed. The next press sends it, unless the form changes.
+        const fields = isUnsent(task) ? 'all' : [];
+        tell(message, state === 'awaiting_confirmation', { tasks: [task.id], fields });
+      }
       options().onEvent?.(event);
     }
   }
