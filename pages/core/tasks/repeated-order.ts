@@ -8,3 +8,10 @@ const replyLimitMs = 20 * 60_000;
 export function repeatRefusal(reason: string, waitedMs: number, way = '改动任一设置可重新提交，会重新扣点'): string {
   return waitedMs < replyLimitMs ? reason : `${reason}。${way}`;
 }
+
+/**
+ * What a page adds to the outcome of a press when its next press orders again all that it shows. `paid` has been made, or is
+ * still being made.
+ */
+export const remakeWarning = ({ paid, failed }: { paid: number; failed: number }): string =>
+  paid > 0 && failed > 0 ? '再次生成会重做并重新扣点，请只保留失败的商品和内容' : '';
