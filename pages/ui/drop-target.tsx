@@ -6,7 +6,7 @@ import { Icon } from './icon.tsx';
 
 type DropTargetProps = {
   title: string;
-  hint?: string;
+  hint?: ReactNode;
   icon?: LucideIcon;
   /** As small as a thumb, at the end of a strip; the title is only read aloud and hinted. */
   tile?: boolean;

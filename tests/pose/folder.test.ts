@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
@@ -14,6 +14,8 @@ function folderOf(name: string, ...photos: string[]): string {
   const folder = path.join(root, name);
   mkdirSync(folder);
   for (const photo of photos) copyFileSync(path.join(drawings, photo), path.join(folder, photo));
+  // Nothing is paid for it.
+  writeFileSync(path.join(folder, '坏图.jpg'), 'no picture');
   return folder;
 }
 const models = folderOf('模特图', 'stand.jpg', 'side.jpg', 'back.jpg');
@@ -34,7 +36,7 @@ async function open(home?: string) {
 const patiently = { timeout: 200_000 };
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
 
-test('every photo of a folder gets both poses, also when the program is killed half way', async () => {
+test('every photo of a folder that can be opened gets both poses, also when the program is killed half way', async () => {
   service.state.taskMs = 3_600_000;
   const { program, poses } = await open();
   await poses.selectMode('文件夹批量');
@@ -57,10 +59,11 @@ test('every photo of a folder gets both poses, also when the program is killed h
   await again.poses.bringFolder(others);
   await again.poses.page.getByText('文件夹内容与上次批次不一致，请选择原始文件夹').waitFor();
   await again.poses.bringFolder(models);
-  await again.poses.page.getByText('3 张模特图 × 2 个姿势 = 6 个独立任务，最多 5 个并发').waitFor();
+  await again.poses.page.getByText('4 张模特图 × 2 个姿势 = 8 个独立任务，最多 5 个并发').waitFor();
   await again.poses.start().click();
   await expect.poll(() => again.poses.files().length, patiently).toBe(6);
   await expect.poll(again.poses.pictures, patiently).toBe(6);
+  await again.poses.cards('图片无法读取：坏图.jpg').nth(1).waitFor();
   expect(charges()).toHaveLength(6);
   await again.poses.shell.picture('pose-folder-done');
 

@@ -58,7 +58,7 @@ export function UploadCard(props: UploadCardProps) {
         <Button
           className={s.add}
           icon={Upload}
-          aria-label="选择图片来源"
+          aria-label="上传，选择图片来源"
           disabled={isFull || disabled}
           onClick={onChooseSource}
         >

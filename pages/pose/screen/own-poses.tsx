@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button, DropTarget, Message, SectionHead, Wall } from '../../ui/index.ts';
+import { Button, DropTarget, Message, Points, SectionHead, Wall } from '../../ui/index.ts';
 import { poseImageTypes } from '../assets/own-picture.ts';
 import { receiptKey } from '../requests/pose-sources.ts';
 import type { OwnPoseEntry } from '../workspace/library-entries.ts';
@@ -39,7 +39,14 @@ export function OwnPoses({ work, view, entries, local, browseOnly, onToggle, onU
             <DropTarget
               title="选择图片"
               icon={Plus}
-              hint="JPEG / PNG / AVIF · 最多 10 张"
+              hint={
+                <>
+                  JPEG / PNG / AVIF · 最多 10 张
+                  <span className={s.price}>
+                    <Points>每张预计 0.50 点，</Points>上传后自动确认
+                  </span>
+                </>
+              }
               accept={poseImageTypes.join()}
               disabled={isAtWork}
               onFiles={onUpload}
