@@ -10,6 +10,7 @@ import { buildGenerationV2TerminalReceipt } from '../../core/contracts/generatio
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
+import { inSavingTurn } from '../../core/tasks/saving/saving-turns.ts';
 import { assertAgentRunCurrent, changeTasks, publishAgentRun, type RunWork, tasksOfRequest } from './run-context.ts';
 
 /** Takes over what the service says about one request, and saves the images that it brings. */
@@ -78,7 +79,8 @@ async function saveImages(work: RunWork, requestId: string, results: readonly st
     const unsaved = { chargedPoints: points, generationOriginalResultImages: [url], resultImages: [url] };
     change({ ...unsaved, status: '保存中', progress: 95 });
     // A run that is taken up again finds the file that it has saved already.
-    const outcome = await save({ images: [url], outputDir, baseName: id, onlyOnce: true });
+    const file = { images: [url], outputDir, baseName: id, onlyOnce: true };
+    const outcome = await inSavingTurn(requestId, () => save(file));
     assertAgentRunCurrent(work.context);
     const shown = [outcome.previewImages[0] || url];
     keepPreviews(id, shown, work.context.account.accountScope);

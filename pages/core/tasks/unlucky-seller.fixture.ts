@@ -12,6 +12,7 @@ import { imageTaskPollOptions } from './poll-task.ts';
 import { createLegacySweep } from './restore/legacy-sweep.ts';
 import type { ResultsToSave } from './saving/save-results.ts';
 import { savingHost } from './saving/saving-host.fixture.ts';
+import { runningSaves } from './saving/saving-turns.ts';
 import { memoryStorage } from './store/memory-storage.fixture.ts';
 import { isTaskRunning, isUnsaved } from './store/task-records.ts';
 import { createTaskStore } from './store/task-store.ts';
@@ -170,6 +171,7 @@ const settled = () => new Promise((resolve) => setImmediate(resolve));
 /** Whoever still waits for a task finds nobody signed in, and gives up. */
 async function die(): Promise<void> {
   beginAccountScope();
+  runningSaves.clear();
   for (const id of activeBatchPollTaskIds) {
     while (activeBatchPollTaskIds.has(id)) releaseBatchPollTask(id);
   }

@@ -3,10 +3,10 @@ import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
 import { pointsOfReply } from '../../core/tasks/older-replies.ts';
-import { whileClaimed } from '../../core/tasks/poll-claims.ts';
 import { requestReferences } from '../../core/tasks/saving/reply-images.ts';
 import { reasonOfFailure, type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { modelIdForComposerFamily } from './model-choices.ts';
@@ -66,6 +66,7 @@ export function createResultCards(work: PageWorkBase) {
     const savedStatus = partialText ? '部分完成' : '已完成';
     const outcome = await saveTaskResults({ ...task, outputDir }, reply, {
       images: [...images],
+      atOnce: reply === undefined,
       copy: reply === undefined ? { baseName: `${work.businessMode}_${pageId}` } : undefined,
       describe: (saved) => ({
         status: keptStatus || (saved.complete ? savedStatus : '保存部分失败'),
@@ -141,7 +142,7 @@ export function createResultCards(work: PageWorkBase) {
       // The folder of its first save may be the reason why it has to be saved again.
       if (task) await saveImageResults({ ...task, outputDir: work.outputDir() }, resultImages);
     };
-    await Promise.all(idle.map((task) => whileClaimed(task.taskId ?? '', () => save(task))));
+    await Promise.all(idle.map((task) => whilePressed(task.taskId ?? '', () => save(task))));
     return idle.map(({ id }) => id);
   }
 

@@ -3,7 +3,8 @@ import { isRecord } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { errorStatusOf, refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
-import { unlessClaimed, whileClaimed } from '../../core/tasks/poll-claims.ts';
+import { unlessClaimed } from '../../core/tasks/poll-claims.ts';
+import { inSavingTurn, whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { legacyWireBusinessMode } from './canonical-request.ts';
 import type { OutfitLegacyPendingRequest } from './pending-outfit.ts';
 import { readOutfitReply } from './read-reply.ts';
@@ -63,7 +64,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
       run.settleOutfitLegacyRequest(id);
     } else if (state === 'done') {
       refuseUnless(result !== '', '服务端结果数量与任务不一致，系统将继续查询原任务');
-      if (holdsTask) await saveOutfitLegacyResult(run, timers, taken, [result]);
+      if (holdsTask) await inSavingTurn(taskId, () => saveOutfitLegacyResult(run, timers, taken, [result]));
       else timers.schedule(id, 0);
     } else if (state === 'in_review') {
       run.updateOutfitLegacyRequest(id, 'query_retry', { status: '正在恢复连接', message: '正在查询原任务状态' });
@@ -148,8 +149,8 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     }
     querying.add(id);
     try {
-      const ask = () => askOrSave(id, taskId);
-      if (isWanted) await whileClaimed(taskId, ask);
+      const ask = () => askOrSave(id, taskId, isWanted);
+      if (isWanted) await whilePressed(taskId, ask);
       else if (!(await unlessClaimed(taskId, ask))) {
         timers.schedule(id);
         return;
@@ -165,14 +166,14 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     }
   }
 
-  async function askOrSave(id: string, taskId: string): Promise<void> {
+  async function askOrSave(id: string, taskId: string, isWanted: boolean): Promise<void> {
     run.assertCurrent();
     // Whoever followed the task until now may have ended it.
     const record = run.recordOf(id);
     if (!record) return;
     if (keptResults(record).length > 0) {
-      const results = await freshResults(run, record, taskId);
-      await saveOutfitLegacyResult(run, timers, record, results);
+      const save = async () => saveOutfitLegacyResult(run, timers, record, await freshResults(run, record, taskId));
+      await (isWanted ? save() : inSavingTurn(taskId, save));
       return;
     }
     await applyOutfitLegacyReceipt(id, await run.apiClient.queryTask(taskId), true);

@@ -76,6 +76,7 @@ async function saveFile(run: OutfitLegacyRun, request: OutfitLegacyPendingReques
   await saveTaskResults(record, undefined, {
     images: [address],
     copy: { baseName: id, onlyOnce: true },
+    atOnce: true,
     describe: (outcome) => savedFields(record, outcome),
     note: (fields) =>
       run.updateOutfitLegacyRequest(id, fields.status === '已完成' ? 'completed' : 'storage_blocked', fields),

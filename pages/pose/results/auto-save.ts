@@ -1,6 +1,7 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
 import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
+import { inSavingTurn } from '../../core/tasks/saving/saving-turns.ts';
 import type { PoseStorage } from '../requests/pending-storage.ts';
 import { type ResultReader, resolveResults, resultBaseName } from './result-address.ts';
 import { isAutoSaved, markSaved, savedMarkKey } from './saved-marks.ts';
@@ -37,6 +38,8 @@ export function createPoseAutoSaver({ accountScope, storage, client, save, isCur
 
   /** Null: nobody wants the results here any more, and nothing was saved. */
   async function saveResults(task: PoseTaskView, outputDir: string): Promise<SaveReport | null> {
+    // The seller may have saved it while it waited for its turn.
+    if (!isCurrent() || isAutoSaved(storage, accountScope, task.mainTaskId)) return null;
     try {
       const images = await resolveResults(client, task);
       if (!isCurrent()) return null;
@@ -59,7 +62,7 @@ export function createPoseAutoSaver({ accountScope, storage, client, save, isCur
     const mark = savedMarkKey(accountScope, mainTaskId);
     const known = saves.get(mark);
     if (known === 'tried') return null;
-    const saving = known ?? saveResults(task, outputDir);
+    const saving = known ?? inSavingTurn(mainTaskId, () => saveResults(task, outputDir));
     saves.set(mark, saving);
     const report = await saving;
     if (report !== null) saves.set(mark, 'tried');

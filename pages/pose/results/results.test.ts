@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import type { PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
+import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createPoseAutoSaver } from './auto-save.ts';
 import { resolvePoseResultUrl, resultBaseName } from './result-address.ts';
@@ -63,6 +65,41 @@ describe('the address of a result', () => {
   });
 });
 
+/**
+ * It carries one picture in a step, or a part of each. A picture that takes more steps than its limit is given up, and an
+ * address works only for as long.
+ */
+function slowLine(limit: number) {
+  const pictures = new Set<{ left: number; begun: number; end: (failure: string) => void }>();
+  let step = 0;
+  return {
+    queryPoseTask: async () => view('completed'),
+    getPoseResultAccess: async () => ({ url: `https://media.example/${step}`, expiresInSeconds: 300 }),
+
+    async save({ images: [address = ''] }: ResultsToSave): Promise<SaveOutcome> {
+      const begun = Number(address.split('/').at(-1));
+      const failureMessage = await new Promise<string>((end) => pictures.add({ left: 1, begun, end }));
+      const savedCount = failureMessage ? 0 : 1;
+      const counts = { savedCount, expectedCount: 1, complete: savedCount === 1 };
+      return { ...counts, savedPaths: [], failures: [], failureMessage, previewImages: [] };
+    },
+
+    async carry(steps: number): Promise<void> {
+      for (const last = step + steps; step < last; step += 1) {
+        await new Promise((go) => setImmediate(go));
+        const share = 1 / pictures.size;
+        for (const picture of pictures) {
+          picture.left -= share;
+          const isOver = step - picture.begun > limit;
+          if (picture.left > 0.001 && !isOver) continue;
+          pictures.delete(picture);
+          picture.end(isOver ? '保存下载超时' : '');
+        }
+      }
+    },
+  };
+}
+
 describe('a finished task', () => {
   let storage = memoryStorage();
   beforeEach(() => {
@@ -90,6 +127,28 @@ describe('a finished task', () => {
     });
     return { save: () => saver.saveTask(task, 'D:\\'), calls: host.saveGeneratedImages.mock.calls };
   }
+
+  it('arrives on a slow line too, with sixty of them there at the start, and a press waits for none', async () => {
+    const line = slowLine(30);
+    const saver = createPoseAutoSaver({
+      accountScope: 'actor-7',
+      storage,
+      client: line,
+      save: line.save,
+      isCurrent: () => true,
+    });
+    const tasks = Array.from({ length: 60 }, (_, place) => {
+      const resultAccessPath = `/client/pose/tasks/t${place}/results/a/access`;
+      return { ...view('completed', result('a', { resultAccessPath })), mainTaskId: `t${place}` };
+    });
+    const saves = Promise.all(tasks.map((one) => saver.saveTask(one, 'D:\\')));
+    await line.carry(1);
+    await whilePressed('t59', async () => undefined);
+    await line.carry(10);
+    expect(storage.texts.has('pose:auto-saved:actor-7:t59')).toBe(true);
+    await line.carry(100);
+    expect(new Set((await saves).map((report) => report?.text))).toEqual(new Set(['已自动保存 1 张图片']));
+  });
 
   it('is saved once, whoever asks', async () => {
     const { save, calls } = start();

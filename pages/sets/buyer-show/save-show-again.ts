@@ -40,6 +40,8 @@ export async function saveShowAgain(
     const isSettled = isTaskDone(status) || status.includes('保存');
     const outcome = await saveTaskResults(task, undefined, {
       images: [...images],
+      atOnce: true,
+      asksForFolder: true,
       copy: { baseName: `buyer_history_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
       describe: (saved) => ({
         progress,

@@ -1,8 +1,8 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { whileClaimed } from '../../core/tasks/poll-claims.ts';
 import { ecommerceSetSaveLayout } from '../../core/tasks/saving/save-layouts.ts';
 import type { SaveOutcome } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import { isImageOf } from './regeneration-group.ts';
@@ -54,6 +54,7 @@ export function createSetSaver(base: DesignerBase) {
     };
     await saveTaskResults({ ...task, outputDir }, undefined, {
       sources: [images, ...(sources ? [sources] : [])].map((source) => async () => source),
+      atOnce: sources !== undefined,
       ...(isWanted && { copy: { baseName: `ecommerce_set_${id.replace(/[^\w-]/g, '_')}` } }),
       describe,
       note: (fields) => void base.tasks.patchGenerationTask(id, fields),
@@ -96,7 +97,7 @@ export function createSetSaver(base: DesignerBase) {
         if (unsaved.length > 0) await resave({ ...task, outputDir: base.outputDir() }, false);
         else await resave(task, true);
       };
-      await whileClaimed(taskId, save);
+      await whilePressed(taskId, save);
     }
     return wanted;
   }

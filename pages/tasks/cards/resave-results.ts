@@ -1,10 +1,10 @@
 import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '../../core/base/account-scope.ts';
-import { desktopBridge } from '../../core/base/desktop.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { collageOf } from '../../core/tasks/restore/stored-task-spec.ts';
+import { askForFolder } from '../../core/tasks/saving/ask-for-folder.ts';
 import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
@@ -22,11 +22,10 @@ export async function resaveResults(
   const { id, page = '', businessMode, status = '' } = task;
   const isAboutSaving = status.includes('保存');
 
-  const pageFolder = initialOutputDir(page, businessMode);
-  let folder = task.outputDir || pageFolder;
+  let folder = task.outputDir || initialOutputDir(page, businessMode);
   if (isTaskFailed(status) && isAboutSaving) {
-    // The task's own folder may be the reason.
-    folder = (await desktopBridge()?.selectDirectory?.(pageFolder || folder)) ?? '';
+    // It may be the reason.
+    folder = await askForFolder({ ...task, outputDir: folder });
     if (!folder || !isAccountScopeCurrent(account)) return undefined;
   }
   if (onResave) {
@@ -43,17 +42,19 @@ export async function resaveResults(
   const sources = [...(isUncut ? [] : [async () => images]), ...(isKnown ? [fromOriginals] : [])];
   const isSettled = isTaskDone(status) || isAboutSaving;
   // The reports of packages are made of these.
-  const filesOf = ({ savedPaths }: SaveOutcome) =>
+  const filesOf = ({ savedPaths }: SaveOutcome, outputDir: string) =>
     task.generationRoute === 'v2' &&
     isAboutSaving && {
-      details: { ...task.details, 保存目录: folder, 已保存路径: savedPaths.filter(Boolean).join('\n') },
+      details: { ...task.details, 保存目录: outputDir, 已保存路径: savedPaths.filter(Boolean).join('\n') },
     };
   const outcome = await saveTaskResults({ ...task, outputDir: folder }, undefined, {
     sources,
+    atOnce: true,
+    asksForFolder: true,
     copy: { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
-    describe: (saved) => ({
+    describe: (saved, outputDir) => ({
       ...(isSettled ? { status: saved.complete ? '已完成' : '保存失败' } : { progress: task.progress }),
-      ...filesOf(saved),
+      ...filesOf(saved, outputDir),
       message: saveOutcomeMessage(saved),
     }),
   });

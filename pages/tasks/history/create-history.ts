@@ -8,8 +8,9 @@ import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
-import { unlessClaimed, whileClaimed } from '../../core/tasks/poll-claims.ts';
+import { unlessClaimed } from '../../core/tasks/poll-claims.ts';
 import { nowText } from '../../core/tasks/run-steps.ts';
+import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { loadGenerationTasks, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 import { followOpenTask, isOpenTask } from './follow-open-task.ts';
 import type { HistoryEntry } from './history-rows.ts';
@@ -109,7 +110,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   async function resave(row: HistoryEntry): Promise<void> {
     view.setState({ savingKey: row.key, message: { text: '正在重新保存历史结果...', stays: true } });
     const taskId = row.source === 'local' ? row.task.taskId : historyTaskId(row.item);
-    const message = await whileClaimed(taskId ?? '', () => saveRow(row)).then(
+    const message = await whilePressed(taskId ?? '', () => saveRow(row)).then(
       (text) => ({ text: `${text}：${nowText()}`, stays: true, hasFailed: text.includes('失败') }),
       (error) => ({ text: messageForSeller(error), stays: true, hasFailed: true }),
     );
@@ -118,8 +119,9 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
 
   async function saveRow(row: HistoryEntry): Promise<string> {
     refuseUnless(isCurrent(), '账号或页面已切换，请返回原页面重新保存');
-    if (row.source === 'server') return resaveHistoryRecord(work, row.item);
-    return resaveHistoryTask(work, storedTask(row.task.id) ?? row.task);
+    const pressed = { ...work, isPressed: true };
+    if (row.source === 'server') return resaveHistoryRecord(pressed, row.item);
+    return resaveHistoryTask(pressed, storedTask(row.task.id) ?? row.task);
   }
 
   return {

@@ -15,6 +15,8 @@ export interface HistoryWork {
   /** Whoever is signed in. */
   userName: string;
   isCurrent: () => boolean;
+  /** He waits for the files; otherwise they are saved by themselves. */
+  isPressed?: boolean;
 }
 
 export function storedTask(id: string): StoredGenerationTask | undefined {
@@ -46,6 +48,9 @@ export function isListedAs(record: StoredGenerationTask): boolean {
 export function historyCopy(businessMode: BusinessMode, page: string, name: string): CopyName {
   return { baseName: `${businessMode}_${page}_history_${safeFolderName(name, 'task')}`, onlyOnce: true };
 }
+
+/** What the seller waits for is saved at once, and in another folder where its own can't be written. */
+export const pressOf = ({ isPressed = false }: HistoryWork) => ({ atOnce: isPressed, asksForFolder: isPressed });
 
 export function resavedText(isComplete: boolean): string {
   return isComplete ? '已重新保存历史结果' : '重新保存部分失败，请检查输出目录';

@@ -5,7 +5,7 @@ import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/re
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
-import { type HistoryWork, historyCopy, resavedText } from './history-work.ts';
+import { type HistoryWork, historyCopy, pressOf, resavedText } from './history-work.ts';
 import { type ListedTask, readListedTask } from './listed-task.ts';
 import { resaveV2Record } from './resave-v2-record.ts';
 
@@ -43,6 +43,7 @@ async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown
     return resavedText(await restoreCompletedStoredTask(task, reply, copy));
   }
   const outcome = await saveTaskResults(task, reply, {
+    ...pressOf(work),
     images: resultUrlsFromResponse(reply),
     copy: { baseName: `${businessMode}_${page}_history` },
   });

@@ -8,7 +8,7 @@ import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
-import { type HistoryWork, historyCopy, resavedText } from './history-work.ts';
+import { type HistoryWork, historyCopy, pressOf, resavedText } from './history-work.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
 import { isV2ImageRequest } from './v2-request.ts';
@@ -39,13 +39,15 @@ export async function resaveHistoryTask(work: HistoryWork, task: StoredGeneratio
 
 /** Undefined when there is nothing to save, or when some of it is gone and the service has to help. */
 async function saveKnownImages(
-  { businessMode, isCurrent }: HistoryWork,
+  work: HistoryWork,
   task: StoredGenerationTask,
   outputDir: string,
 ): Promise<string | undefined> {
+  const { businessMode, isCurrent } = work;
   const { id, taskId, page = '', status, resultImages = [] } = task;
   if (resultImages.length === 0) return undefined;
   const outcome = await saveTaskResults({ ...task, outputDir }, undefined, {
+    ...pressOf(work),
     images: resultImages,
     copy: historyCopy(businessMode, page, taskId || id),
     describe: (saved) => ({

@@ -14,7 +14,7 @@ import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import type { ResultImages } from '../../core/tasks/slicing/result-images.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
-import { type HistoryWork, historyCopy } from './history-work.ts';
+import { type HistoryWork, historyCopy, pressOf } from './history-work.ts';
 import { recordWriter } from './record-writer.ts';
 import { newReceipt, outputFields, requestOf, storedReceipt } from './v2-request.ts';
 
@@ -91,11 +91,12 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
       ...(known ? [async () => imagesOf(await newReceipt(work, taskId, body))] : []),
     ];
     const outcome = await saveTaskResults(writer.task(), receipt, {
+      ...pressOf(work),
       sources,
       // The page of an open request may have saved some of it already.
       copy: writer.isOpen() ? undefined : historyCopy(work.businessMode, stored.page ?? '', taskId),
-      describe: (saved) => ({
-        ...savedResultFields(writer.task(), saved, receipt.partial_success),
+      describe: (saved, folder) => ({
+        ...savedResultFields({ ...writer.task(), outputDir: folder }, saved, receipt.partial_success),
         message: saveOutcomeMessage(saved),
       }),
       note: writer.write,

@@ -2,9 +2,9 @@ import { Refusal } from '../../base/refusal.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
-import { whileClaimed } from '../poll-claims.ts';
 import { saveOutcomeMessage } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
+import { whilePressed } from '../saving/saving-turns.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { FollowUp } from './follow-up.ts';
@@ -27,7 +27,7 @@ export function createSelectedTaskSaver(
       run.tell('正在查询和保存原任务结果');
       return;
     }
-    await whileClaimed(task.taskId ?? '', async () => {
+    await whilePressed(task.taskId ?? '', async () => {
       run.assertCurrent();
       const request = run.readLedger().find(({ id }) => id === task.id);
       await (request
@@ -73,6 +73,8 @@ export async function saveStoredTask(
     // After the first save the images are the saved files, and those may have been deleted.
     sources: [images, ...(areOthers ? [originals] : [])].map((source) => async () => source),
     copy: { baseName: task.id },
+    atOnce: true,
+    asksForFolder: true,
     describe: (saved) => ({ progress: task.progress, message: saveOutcomeMessage(saved, '张图片') }),
     note(fields) {
       const saved = { ...task, ...fields };

@@ -7,6 +7,7 @@ import { imagesOfReply } from '../saving/reply-images.ts';
 import { isSavableImageList } from '../saving/savable-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
+import { inSavingTurn } from '../saving/saving-turns.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { PendingImageRequest } from './pending-request.ts';
@@ -61,7 +62,9 @@ export function createResultSaver(run: WorkflowRun) {
       // When all of it lies in the folder already, only the end of the last try had failed.
       const earlier = savesAgain ? undefined : earlierOutcome(request, expectedCount);
       if (earlier) work.note(savedFields(work.task, earlier, response));
-      const outcome = earlier ?? (await savePictures(work, response, results, expectedCount, savesAgain));
+      const saving = () => savePictures(work, response, results, expectedCount, savesAgain);
+      const outcome = earlier ?? (await (savesAgain ? saving() : inSavingTurn(request.taskId ?? '', saving)));
+      if (!outcome) return;
       showTaskPreview(work.task, work.task.resultImages ?? []);
       if (outcome.complete) {
         run.tellSaved(work.task, response.partial_success !== true);
@@ -82,7 +85,10 @@ export function createResultSaver(run: WorkflowRun) {
     results: TerminalOutputs,
     expectedCount: number,
     savesAgain: boolean,
-  ): Promise<SaveOutcome> {
+  ): Promise<SaveOutcome | undefined> {
+    run.assertCurrent();
+    // The seller may have saved it while it waited for its turn.
+    if (!run.readLedger().some(({ id }) => id === work.task.id)) return undefined;
     // Written down with the next step, which comes at once when nothing has to be prepared.
     work.task = {
       ...work.task,
@@ -115,8 +121,10 @@ export function createResultSaver(run: WorkflowRun) {
     showTaskPreview(work.task, images);
     const outcome = await saveTaskResults(work.task, reply, {
       images,
-      ...(savesAgain && { copy: { baseName: work.task.id } }),
-      describe(saved) {
+      ...(savesAgain && { copy: { baseName: work.task.id }, asksForFolder: true }),
+      atOnce: true,
+      describe(saved, outputDir) {
+        work.task = { ...work.task, outputDir };
         if (saved.complete || !earlier) return savedFields(work.task, saved, reply);
         // Its files may have been deleted since: the next try prepares them anew.
         preparedImages.delete(work.task.id);

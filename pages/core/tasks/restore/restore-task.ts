@@ -1,4 +1,4 @@
-import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '../../base/account-scope.ts';
+import { currentAccountScope, taskAccountScope } from '../../base/account-scope.ts';
 import { pointFromResponse } from '../../base/reply-readers.ts';
 import { payloadHasResultUrls, resultUrlsFromResponse } from '../../base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
@@ -8,7 +8,7 @@ import { givesPartialResults } from '../../contracts/image-models/catalogue.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { formatExactPoints, hasPointValue } from '../points.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
-import { imagesOfReply, ownIndex, ownResults } from '../saving/reply-images.ts';
+import { ownIndex, ownResults } from '../saving/reply-images.ts';
 import type { CopyName } from '../saving/result-files.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
 import { savedState, saveTaskResults } from '../saving/save-task-results.ts';
@@ -30,19 +30,19 @@ export async function restoreCompletedStoredTask(
   copy?: CopyName,
   { tasks, save, keepPreviews }: Pick<TaskParts, 'tasks' | 'save' | 'keepPreviews'> = taskParts,
 ): Promise<boolean> {
-  const account = currentAccountScope();
-  if (taskAccountScope(task) !== account.accountScope) return false;
+  if (taskAccountScope(task) !== currentAccountScope().accountScope) return false;
   refuseUnless(isFinishedReply(reply), '服务端任务尚未结束，请稍后刷新历史记录');
 
-  const images = await imagesOfReply(task, reply);
-  if (!isAccountScopeCurrent(account)) return false;
   const note = (fields: Partial<StoredGenerationTask>) => void tasks.patchGenerationTask(task.id, fields);
-  if (images.length === 0) {
+  if (ownResults(task, reply).length <= (ownIndex(task) ?? 0)) {
     note({ status: '生成失败', progress: 100, message: '服务端已完成，但未返回结果链接' });
     return false;
   }
-  const describe = restoredFields(task, reply);
-  const outcome = await saveTaskResults(task, reply, { images, copy, describe, note, save, keepPreviews });
+  const isPressed = copy !== undefined;
+  const outcome = await saveTaskResults(task, reply, {
+    ...{ copy, atOnce: isPressed, asksForFolder: isPressed, describe: restoredFields(task, reply) },
+    ...{ note, save, keepPreviews },
+  });
   return outcome?.complete === true;
 }
 

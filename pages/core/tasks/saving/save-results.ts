@@ -28,12 +28,23 @@ interface SavedResults {
   complete: boolean;
   /** '' when complete. */
   failureMessage: string;
+  /** Nothing was saved, for the folder can't be made or written. */
+  lacksFolder?: boolean;
 }
 
 export interface SaveOutcome extends SavedResults {
   processingNotice?: string;
   /** For each image the address of its saved file, else its own: it can be saved again without generating it again. */
   previewImages: readonly string[];
+}
+
+class NothingSaved extends Error {
+  readonly lacksFolder: boolean;
+
+  constructor({ failureMessage, lacksFolder = false }: SavedResults) {
+    super(failureMessage || '本地保存失败，请检查输出目录后重新保存');
+    this.lacksFolder = lacksFolder;
+  }
 }
 
 type SaveBridge = Partial<Pick<DesktopBridge, 'saveGeneratedImages' | 'fileUrls'>>;
@@ -48,6 +59,8 @@ function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number
   const expectedCount = typeof fields.expectedCount === 'number' ? fields.expectedCount : imageCount;
   const partialSave = savedCount < expectedCount ? partialSaveText(savedCount, expectedCount) : '';
   const failures = (Array.isArray(reply) ? [partialSave] : textsOf(fields.failures)).filter(Boolean);
+  const stages = (Array.isArray(fields.results) ? fields.results : []).map((result) => recordOrEmpty(result).stage);
+  const lacksFolder = savedCount === 0 && stages.some((stage) => stage === 'directory' || stage === 'write');
   const complete = expectedCount > 0 && savedCount >= expectedCount && failures.length === 0;
   return {
     savedPaths,
@@ -56,6 +69,7 @@ function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number
     expectedCount,
     complete,
     failureMessage: failures[0] ?? partialSave,
+    ...(lacksFolder && { lacksFolder }),
   };
 }
 
@@ -84,7 +98,7 @@ export async function saveResultImages(
     ...(stamp && { stamp }),
   });
   const saved = normalizeSaveGeneratedImagesResponse(reply, images.length);
-  if (saved.savedCount === 0) throw new Error(saved.failureMessage || '本地保存失败，请检查输出目录后重新保存');
+  if (saved.savedCount === 0) throw new NothingSaved(saved);
   return saved;
 }
 
@@ -108,6 +122,7 @@ export async function saveResultsForPreview(
       expectedCount: images.length,
       complete: false,
       failureMessage,
+      ...(error instanceof NothingSaved && error.lacksFolder && { lacksFolder: true }),
       ...notice,
       previewImages: [...images],
     };

@@ -6,9 +6,11 @@ import { makesFilms } from '../page-facts.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { cacheResultImages } from '../store/preview-cache.ts';
 import { patchGenerationTask } from '../store/task-store.ts';
+import { askForFolder } from './ask-for-folder.ts';
 import { imagesOfReply } from './reply-images.ts';
 import { type CopyName, resultFiles } from './result-files.ts';
 import { type SaveOutcome, saveOutcomeMessage, saveResultsForPreview } from './save-results.ts';
+import { inSavingTurn } from './saving-turns.ts';
 
 /** What is noted about a task once its results were saved, or as many of them as could be. */
 type SavedFields = Partial<
@@ -35,8 +37,12 @@ interface SavingOptions {
   sources?: readonly ImageSource[];
   /** The seller asks for the files once more. */
   copy?: CopyName | undefined;
+  /** The seller waits for the files, or the turn of their task has come already. */
+  atOnce?: boolean;
+  /** The seller has just pressed: where the folder can't be made or written, he is asked for another one. */
+  asksForFolder?: boolean;
   /** What the record says of the outcome, in the words of its page. */
-  describe?: (outcome: SaveOutcome) => SavedFields;
+  describe?: (outcome: SaveOutcome, outputDir: string) => SavedFields;
   /** For a reply that should have results and has none yet. */
   withoutResults?: string | undefined;
   /** Writes that into the record. */
@@ -58,36 +64,54 @@ export async function saveTaskResults(
   reply: unknown,
   options: SavingOptions = {},
 ): Promise<SaveOutcome | undefined> {
-  const { id, page = '', businessMode, taskId = '', resultIndex } = task;
-  const { copy, withoutResults = '结果同步中', isWanted = () => true } = options;
-  const { describe = (outcome: SaveOutcome) => savedState(outcome, task) } = options;
-  const { save = saveResultsForPreview, keepPreviews = cacheResultImages } = options;
-  const { note = (fields: SavedFields) => void patchGenerationTask(id, fields) } = options;
+  const { taskId = '' } = task;
+  const { isWanted = () => true, atOnce = false } = options;
   const account = currentAccountScope();
   const isCurrent = () => isAccountScopeCurrent(account) && isWanted();
   if (taskAccountScope(task) !== account.accountScope) return undefined;
 
-  const outputDir = task.outputDir || initialOutputDir(page, businessMode);
-  const saveFiles = (files: ResultImages) => save(resultFiles({ ...task, outputDir }, files, copy));
+  const saving = async () => (isCurrent() ? saveFiles(task, reply, options, isCurrent) : undefined);
+  const saved = await (atOnce ? saving() : inSavingTurn(taskId, saving));
+  if (!saved || !isCurrent()) return undefined;
+
+  const { outcome, outputDir } = saved;
+  const { previewImages: resultImages } = outcome;
+  const { describe = () => savedState(outcome, task), keepPreviews = cacheResultImages } = options;
+  const { note = (fields: SavedFields) => void patchGenerationTask(task.id, fields) } = options;
+  note({ progress: 100, resultImages, outputDir, ...describe(outcome, outputDir) });
+  keepPreviews(task.id, resultImages, account.accountScope);
+  if (taskId && task.resultIndex === undefined) keepPreviews(taskId, resultImages, account.accountScope);
+  return outcome;
+}
+
+/** Nothing: nobody waits for it any longer. */
+async function saveFiles(
+  task: StoredGenerationTask,
+  reply: unknown,
+  options: SavingOptions,
+  isCurrent: () => boolean,
+): Promise<{ outcome: SaveOutcome; outputDir: string } | undefined> {
+  const { copy, withoutResults = '结果同步中', asksForFolder, save = saveResultsForPreview } = options;
   const { sources = [async () => options.images ?? imagesOfReply(task, reply)] } = options;
+  let outputDir = task.outputDir || initialOutputDir(task.page ?? '', task.businessMode);
   let outcome: SaveOutcome | undefined;
   for (const [place, source] of sources.entries()) {
     const isLast = place === sources.length - 1;
     const images = await source().catch((error) => (isLast ? Promise.reject(error) : undefined));
     if (!isCurrent()) return undefined;
     if (!images) continue;
-    if (images.length === 0) throw new TaskQueryRecoveryError(taskId, withoutResults);
-    const saved = await saveFiles(images);
-    if (!isCurrent()) return undefined;
+    if (images.length === 0) throw new TaskQueryRecoveryError(task.taskId ?? '', withoutResults);
+    const saveIn = (folder: string) => save(resultFiles({ ...task, outputDir: folder }, images, copy));
+    let saved = await saveIn(outputDir);
+    const other = saved.lacksFolder && asksForFolder && isCurrent() && (await askForFolder({ ...task, outputDir }));
+    if (other && isCurrent()) {
+      outputDir = other;
+      saved = await saveIn(other);
+    }
     if (!outcome || saved.savedCount >= outcome.savedCount) outcome = saved;
-    if (outcome.complete) break;
+    if (outcome.complete || outcome.lacksFolder || !isCurrent()) break;
   }
-  if (!outcome) return undefined;
-
-  note({ progress: 100, resultImages: outcome.previewImages, outputDir, ...describe(outcome) });
-  keepPreviews(id, outcome.previewImages, account.accountScope);
-  if (taskId && resultIndex === undefined) keepPreviews(taskId, outcome.previewImages, account.accountScope);
-  return outcome;
+  return outcome && { outcome, outputDir };
 }
 
 export function savedState(outcome: SaveOutcome, task: StoredGenerationTask) {
