@@ -42,7 +42,7 @@ export interface OlderTask {
   /** The service has taken the request or refused it, or it never left. */
   onAnswered?: (isAccepted: boolean) => void;
   /** What the seller reads beside the button. The record says it too. */
-  tell?: (message: string, hasFailed: boolean, about: NoticeSubject) => void;
+  tell?: (message: string, hasFailed: boolean, about: Pick<NoticeSubject, 'tasks'>) => void;
   /** In place of saving the results as the record says. */
   finish?: (task: StoredGenerationTask, reply: unknown) => Promise<void>;
 }

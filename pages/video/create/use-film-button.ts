@@ -5,6 +5,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { newOlderTask } from '../../core/tasks/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
+import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { uploadMaterials } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
@@ -24,12 +25,15 @@ interface FilmForm {
 }
 
 /** Nothing leaves before every material has arrived, and one press makes one request. */
-export function useFilmButton({ apiClient, session, businessMode, onTaskSettled }: FilmButtonInputs) {
+export function useFilmButton(
+  { apiClient, session, businessMode, onTaskSettled }: FilmButtonInputs,
+  choices: Pick<FilmForm, 'draft' | 'outputDir'>,
+) {
   const isSending = useRef(false);
   /** What the button says while it works. */
   const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
   const [uploading, setUploading] = useState<ReadonlySet<string>>(new Set());
-  const [failure, setFailure] = useState('');
+  const notice = useNotice(choices);
   const release = () => {
     isSending.current = false;
     setStage('');
@@ -40,7 +44,7 @@ export function useFilmButton({ apiClient, session, businessMode, onTaskSettled 
     if (isSending.current) return;
     const account = currentAccountScope();
     isSending.current = true;
-    setFailure('');
+    const tell = notice.press();
     try {
       refuseUnless(Boolean(session?.access_token), '请先登录后再生成视频');
       const actorUserId = session?.actor_user_id ?? 0;
@@ -80,13 +84,13 @@ export function useFilmButton({ apiClient, session, businessMode, onTaskSettled 
         submit: (payload, onBody) => submitFilm(apiClient, model, payload, { onBody, actorUserId }),
         ...(isNewer && { route: 'v2' }),
         onAnswered: release,
-        tell: (message, hasFailed) => hasFailed && setFailure(message),
+        tell: (message, hasFailed, about) => hasFailed && tell(message, hasFailed, about),
       }).then(onTaskSettled);
     } catch (error) {
-      setFailure(messageForSeller(error, '视频生成失败，请稍后重试'));
+      tell(messageForSeller(error, '视频生成失败，请稍后重试'), true);
       release();
     }
   }
 
-  return { press, stage, uploading, failure };
+  return { press, stage, uploading, failure: notice.message };
 }

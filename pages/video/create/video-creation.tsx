@@ -31,7 +31,7 @@ export function VideoCreation(props: VideoCreationProps) {
     model,
     draft,
   );
-  const { press, stage, uploading, failure } = useFilmButton(props);
+  const { press, stage, uploading, failure } = useFilmButton(props, { draft, outputDir });
   const isRunning = useStoredTasks('video', businessMode).some(isTaskRunning);
 
   function change(changes: Partial<VideoDraft>) {

@@ -9,7 +9,7 @@ type Repetition =
   /** The service has refused it: it goes out again under its own id. */
   | { kind: 'again'; clientRequestId: string }
   /** It is under way, or may be: a second one would be paid for too. */
-  | { kind: 'running'; message: string }
+  | { kind: 'running'; id: string; message: string }
   /** Never placed, or come to its end. */
   | { kind: 'new' };
 
@@ -23,7 +23,7 @@ export function repetitionOf(tasks: readonly StoredGenerationTask[], signature: 
     const message = isOpen
       ? repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', now - Date.parse(createdAt))
       : `${publicTaskCode(taskId ?? '') || '同样的任务'}正在生成，完成后会自动保存`;
-    return { kind: 'running', message };
+    return { kind: 'running', id, message };
   }
   return isTaskFailed(status) && !taskId ? { kind: 'again', clientRequestId: id } : { kind: 'new' };
 }

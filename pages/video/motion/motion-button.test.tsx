@@ -45,7 +45,7 @@ const form = {
 type MotionButton = ReturnType<typeof useMotionButton>;
 
 function Probe({ apiClient, onShown }: { apiClient: ApiClient; onShown: (button: MotionButton) => void }) {
-  onShown(useMotionButton({ apiClient, session, businessMode: 'domestic', onTaskSettled() {} }));
+  onShown(useMotionButton({ apiClient, session, businessMode: 'domestic', onTaskSettled() {} }, form));
   return null;
 }
 
@@ -63,7 +63,7 @@ async function motionButton(...answers: (() => Promise<unknown>)[]) {
   let button: MotionButton | undefined;
   render(<Probe apiClient={apiClient} onShown={(shown) => (button = shown)} />);
   await expect.poll(() => button).toBeDefined();
-  const says = () => button?.failure || button?.notice;
+  const says = () => button?.notice.message;
   return { ordered, says, press: () => button?.press(form) };
 }
 

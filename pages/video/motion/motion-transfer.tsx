@@ -8,7 +8,7 @@ import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
-import { Badge, Button, Message, Points, WorkPage } from '../../ui/index.ts';
+import { Badge, Button, Message, Points, WorkMessage, WorkPage } from '../../ui/index.ts';
 import s from './motion.module.css';
 import { emptyMotion, type MotionDraft } from './motion-form.ts';
 import { MotionReferences } from './motion-references.tsx';
@@ -27,7 +27,7 @@ export function MotionTransfer(props: MotionTransferProps) {
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
   const [draft, setDraft] = useState(emptyMotion);
   const { capability, view, failure: closed, reload } = useMotionCapability(props);
-  const { press, stage, failure, notice } = useMotionButton(props);
+  const { press, stage, notice } = useMotionButton(props, { draft, outputDir });
   const isRunning = useStoredTasks(page, businessMode).some(isTaskRunning);
   const change = (changes: Partial<MotionDraft>) => setDraft((current) => ({ ...current, ...changes }));
   // The service asks one point for each second, and for nothing else.
@@ -67,10 +67,7 @@ export function MotionTransfer(props: MotionTransferProps) {
       }
       dock={
         <>
-          <Message bare>{notice}</Message>
-          <Message bare tone="danger">
-            {failure}
-          </Message>
+          <WorkMessage message={notice.message} hasFailed={notice.hasFailed} />
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           <p className={s.price}>
             <Points>{videoPriceHint(capability, draft.seconds)}</Points>

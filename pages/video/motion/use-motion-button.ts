@@ -15,6 +15,7 @@ import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
+import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { uploadMaterials } from '../materials/upload-material.ts';
 import { orderFilm } from '../order-film.ts';
@@ -37,11 +38,13 @@ interface MotionForm {
 const onTheWay = new Set<string>();
 
 /** An unchanged order is placed once: pressed again, it is followed and not repeated. */
-export function useMotionButton({ apiClient, session, businessMode, onTaskSettled }: MotionButtonInputs) {
+export function useMotionButton(
+  { apiClient, session, businessMode, onTaskSettled }: MotionButtonInputs,
+  choices: Pick<MotionForm, 'draft' | 'outputDir'>,
+) {
   const [lock] = useState({ locked: false });
   const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
-  const [failure, setFailure] = useState('');
-  const [notice, setNotice] = useState('');
+  const notice = useNotice(choices);
 
   async function press({ capability, view, draft, outputDir, estimatedPoints }: MotionForm) {
     if (!tryLockSubmit(lock)) return;
@@ -52,8 +55,7 @@ export function useMotionButton({ apiClient, session, businessMode, onTaskSettle
       releaseSubmitLock(lock);
       setStage('');
     };
-    setFailure('');
-    setNotice('');
+    const tell = notice.press();
     try {
       refuseUnless(Boolean(session?.access_token), '请先登录后再生成视频');
       refuseUnless(view !== null, '服务端未提供动作迁移能力');
@@ -72,7 +74,7 @@ export function useMotionButton({ apiClient, session, businessMode, onTaskSettle
 
       const repetition = repetitionOf(pageTasks('motion_transfer', businessMode), signature);
       if (repetition.kind === 'running') {
-        setNotice(repetition.message);
+        tell(repetition.message, false, { tasks: [repetition.id], fields: 'all' });
         return release();
       }
       const refused = repetition.kind === 'again' ? { signature, clientRequestId: repetition.clientRequestId } : null;
@@ -98,13 +100,13 @@ export function useMotionButton({ apiClient, session, businessMode, onTaskSettle
         submit: (body, onBody) => apiClient.submitMotionTransfer(body, capability, onBody),
         route: 'motion',
         onAnswered: release,
-        tell: (message, hasFailed) => hasFailed && setFailure(message),
+        tell: (message, hasFailed, about) => hasFailed && tell(message, hasFailed, about),
       }).then(onTaskSettled);
     } catch (error) {
-      setFailure(messageForSeller(error, '视频生成失败，请稍后重试'));
+      tell(messageForSeller(error, '视频生成失败，请稍后重试'), true);
       release();
     }
   }
 
-  return { press, stage, failure, notice };
+  return { press, stage, notice };
 }
