@@ -69,11 +69,9 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
     told.add(key);
     const [first] = group;
     if (!first) return;
-    // The seller has given these up, or has just read why they didn't leave.
-    const isKnown = (task: StoredGenerationTask) =>
-      isCancelled(task) || (isUnsent(task) && begun.has(batchStorageGroupId(first.id)));
-    const counted = group.filter((task) => !isKnown(task));
-    if (counted.length === 0) return;
+    // The seller has given some up, and of a batch of which nothing has left there is no end to tell.
+    const counted = group.filter((task) => !isCancelled(task));
+    if (counted.every(isUnsent)) return;
     const { businessMode, outputDir = '' } = first;
     const message = batchRowsSummary(counted);
     notices.setState((others) => [...others, { key, businessMode, message, outputDir }], true);

@@ -3,6 +3,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { movedClock } from '../../core/tasks/moved-clock.fixture.ts';
+import { createLegacySweep } from '../../core/tasks/restore/legacy-sweep.ts';
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
@@ -138,6 +139,12 @@ export function batchPages() {
     };
   }
 
+  /** The same seller; what has lost its page is looked after by the new sweep. */
+  function signInAnew() {
+    beginAccountScope(session);
+    return createLegacySweep(api, session.actor_user_id, parts);
+  }
+
   const lines = () => parts.tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id));
-  return { answers, sent, saved, uploaded, queried, parts, lines, start, pass, passWhile };
+  return { answers, sent, saved, uploaded, queried, parts, lines, start, signInAnew, pass, passWhile };
 }

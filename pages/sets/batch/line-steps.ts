@@ -11,6 +11,7 @@ export function lineWords(task: StoredGenerationTask): TaskWords {
   const kind = makesFilms(task) ? 'video' : 'image';
   return {
     kind,
+    sending: { status: '创建任务', progress: kind === 'video' ? 30 : 55 },
     accepted: ({ taskId }) => ({
       progress: simulatedTaskProgress(1, kind),
       ...(taskId && { message: publicTaskCode(taskId) }),

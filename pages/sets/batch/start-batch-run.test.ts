@@ -40,7 +40,26 @@ test('a line that fails says why, and the others go on', async () => {
     ['提交失败', '素材超过服务器直传上限'],
     ['提交失败', '点数不足'],
   ]);
-  expect(messages()).toEqual(['批量任务已全部完成，共 1 条']);
+  expect(messages()).toEqual(['批量任务完成 1 条，失败 2 条']);
+});
+
+test('a batch of which nothing has left tells of no end, also when the seller signs in anew while its photos upload', async () => {
+  const pages = batchPages();
+  pages.answers.upload = async () => {
+    throw new ApiRequestError(413, {}, '素材超过服务器直传上限');
+  };
+  const { run, messages } = pages.start();
+  await pages.passWhile(run(batchOrder(['杯.jpg'])));
+  pages.answers.upload = () => pages.parts.clock.pause(5_000);
+  const running = run(batchOrder(['鞋.jpg', '灯.jpg']));
+  await pages.pass(1_000);
+
+  const { sweep } = pages.signInAnew();
+  const later = pages.start();
+  await pages.passWhile(running);
+  await pages.pass(1_000);
+  await sweep();
+  expect([statuses(pages), messages(), later.messages()]).toEqual([['提交失败', '提交失败', '提交失败'], [], []]);
 });
 
 test('while photos upload, no page calls a line failed or the batch ended; then one notice comes, once for good', async () => {

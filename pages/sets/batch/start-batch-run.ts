@@ -18,9 +18,6 @@ import { videoRequest } from './video-request.ts';
 
 export const tooManyText = '一次提交的任务过多，请减少商品或模板';
 
-const firstStatus = '上传素材';
-const notePauseMs = 200;
-
 /** What a press would order. */
 export function linesOf({ taskType, settings, materials, templates }: BatchOrder): BatchLine[] {
   if (taskType === 'detail') return detailLines(materials, settings.matchMode, templates);
@@ -85,7 +82,6 @@ function recordOf(work: BatchWork, order: BatchOrder, placed: PlacedLine): Store
     businessMode,
     page: pageId,
     workspace: label,
-    status: firstStatus,
     title: line.template ? `${line.template.name} / ${product}` : line.name,
     outputCount: isVideo ? '1' : String(detailCount),
     operator: work.session()?.actor_user_name || '当前账号',
@@ -125,20 +121,6 @@ async function sendAll(
     void Promise.allSettled([uploads.all(materials.modelFiles, 'model'), uploads.all(materials.sceneFiles, 'scene')]);
   }
 
-  /** Each note stores the whole list, so it is made for many lines at once, and for those alone that still wait. */
-  const uploaded = new Set<string>();
-  async function noteUploaded(id: string): Promise<void> {
-    uploaded.add(id);
-    if (uploaded.size > 1) return;
-    await parts.clock.pause(notePauseMs);
-    const created = { status: '创建任务', progress: isVideo ? 30 : 55 };
-    const waiting = parts.tasks
-      .loadGenerationTasks()
-      .filter((task) => uploaded.has(task.id) && task.status === firstStatus);
-    uploaded.clear();
-    parts.tasks.upsertGenerationTasks(waiting.map((task) => ({ ...task, ...created })));
-  }
-
   async function bodyOf(line: BatchLine, id: string): Promise<Fields> {
     const frame = { id, businessMode, imageModel, templates };
     const [product, models, scenes] = await Promise.all([
@@ -146,7 +128,6 @@ async function sendAll(
       uploads.all(line.modelFiles, 'model'),
       uploads.all(line.sceneFiles, 'scene'),
     ]);
-    void noteUploaded(id);
     if (isVideo) return videoRequest(line, { ...frame, picture: product, settings });
     return detailRequest(line, { ...frame, matchMode, addresses: { product, models, scenes } });
   }
