@@ -162,10 +162,11 @@ test('whatever keeps a line back is told, and the others go on', async () => {
   const refusal = { detail: '点数不足，请充值后再试' };
   service.faults.order({ path: 'detail/submit', kind: 'refuse', status: 402, body: refusal });
   await batch.press('开始批量生成');
-  await batch.notice().getByText('批量任务已全部完成，共 2 条').waitFor();
+  await batch.notice().getByText('批量任务完成 2 条，失败 2 条').waitFor();
   await batch.press('知道了');
   await batch.lines('图片无法读取：改了名字.jpg').waitFor();
   await batch.lines('点数不足').waitFor();
+  await page.getByText('再次生成会重做并重新扣点').waitFor();
   await batch.shell.picture('batch-failures');
 
   service.faults.order({ ...closedVideoModel, times: 100 });

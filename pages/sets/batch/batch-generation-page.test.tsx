@@ -4,6 +4,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
+import { setTemplateLibraryUnlocked, setTemplateLock } from '../../forms/templates/template-lock.ts';
 import { normalizeTemplateRecords } from '../../forms/templates/template-record.ts';
 import { loadSavedTemplates, writeSavedTemplates } from '../../forms/templates/template-store.ts';
 import { Layer } from '../../ui/index.ts';
@@ -53,6 +54,17 @@ test('three templates are ticked at first, and none again once the seller has em
   writeSavedTemplates([...loadSavedTemplates(), ...normalizeTemplateRecords([templateOf('新模板')])]);
   await expect.element(page.getByRole('checkbox', { name: '新模板' })).toBeVisible();
   expect(ticked()).toBe(0);
+});
+
+test('templates of a locked library make no lines, and are ticked as before once it is open', async () => {
+  await setTemplateLock('abcdef');
+  show();
+  await expect.poll(ticked).toBe(3);
+  setTemplateLibraryUnlocked(false);
+  await expect.element(page.getByText('模板库已锁定')).toBeVisible();
+  expect([ticked(), ticks.elements().every((box) => (box as HTMLInputElement).disabled)]).toEqual([0, true]);
+  setTemplateLibraryUnlocked(true);
+  await expect.poll(ticked).toBe(3);
 });
 
 test('both pages begin with the last settings for films; pictures go with a change of the kind', async () => {

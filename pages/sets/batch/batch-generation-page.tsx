@@ -1,4 +1,5 @@
 import { estimatedVideoPoints } from '../../core/tasks/cost-labels.ts';
+import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { BatchPage, Message, Points } from '../../ui/index.ts';
 import { type BatchMaterials, type BatchTaskType, batchLabel, withProducts } from './batch-lines.ts';
@@ -11,7 +12,7 @@ import { BatchVideoScriptPanel } from './batch-video-script-panel.tsx';
 import { sheetSize } from './collage-requests.ts';
 import { BatchCompletionDialog } from './completion-dialog.tsx';
 import { ModelSelect, SheetSelects, TemplateTicks } from './detail-settings.tsx';
-import { batchRows } from './line-rows.ts';
+import { batchRows, warningAfter } from './line-rows.ts';
 import { MaterialFields } from './material-fields.tsx';
 import { RunBar, RunMessages, StartLines, StartSheets } from './run-bar.tsx';
 import { linesOf, startBatchRun } from './start-batch-run.ts';
@@ -43,10 +44,12 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
   const isPreparing = materials.productFiles.length > 0;
   const { work, view, tasks, notice } = useBatchWork({ ...page, taskType, isPreparing });
   const order = { taskType, settings, materials, templates: isSheets ? [] : templates.ticked };
+  const said = useNotice(order, work.notice);
   const sheets = useSheets({ ...page, work, order, enabled: !fixedTaskType });
 
   const { started } = view;
-  const rows = batchRows(businessMode, order, started?.taskType === taskType ? started.lines : [], tasks);
+  const lines = started?.taskType === taskType ? started.lines : [];
+  const rows = batchRows(businessMode, order, lines, tasks);
   const lineCount = linesOf(order).length;
 
   function change(changes: Partial<BatchSettings>) {
@@ -176,7 +179,7 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
           )}
         </>
       )}
-      <RunMessages view={view} sheets={isVideo ? undefined : sheets} />
+      <RunMessages said={said} warning={warningAfter(lines, tasks)} sheets={isVideo ? undefined : sheets} />
       <BatchTaskTable
         rows={rows}
         taskLabel={batchLabel(taskType, businessMode)}

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
+import { createNotice } from '../../core/tasks/notice.ts';
 import type { TaskParts } from '../../core/tasks/task-parts.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { TemplateRecord } from '../../forms/templates/template-record.ts';
@@ -44,24 +45,17 @@ export interface TableLine extends Partial<ProductMaterials> {
 export interface BatchWorkView {
   /** Requests are still on their way to the service. */
   isUploading: boolean;
-  message: string;
-  hasFailed: boolean;
   /** The last one, until the seller prepares another. */
   started: { taskType: BatchTaskType; lines: readonly TableLine[] } | undefined;
 }
 
 /** What both roads of a batch share. */
 export function createBatchWork(setup: BatchWorkSetup) {
-  const view = createStore<BatchWorkView>(() => ({
-    isUploading: false,
-    message: '',
-    hasFailed: false,
-    started: undefined,
-  }));
+  const view = createStore<BatchWorkView>(() => ({ isUploading: false, started: undefined }));
   return {
     ...setup,
     view,
-    show: (message: string, hasFailed = false) => view.setState({ message, hasFailed }),
+    notice: createNotice<keyof BatchOrder>(setup.parts.tasks),
 
     /** From now on the table is about these, and a notice will tell of their end. */
     begin(taskType: BatchTaskType, lines: readonly TableLine[]): void {
@@ -71,7 +65,7 @@ export function createBatchWork(setup: BatchWorkSetup) {
 
     /** The seller prepares another batch. */
     clearTable(): void {
-      view.setState({ started: undefined, message: '' });
+      view.setState({ started: undefined });
     },
   };
 }

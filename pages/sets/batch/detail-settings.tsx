@@ -8,24 +8,26 @@ import type { BatchSettings } from './batch-settings.ts';
 import type { TickedTemplates } from './use-ticked-templates.ts';
 
 /** Each ticked template makes a line of every product, unless the model makes its sheets without them. */
-export function TemplateTicks({ templates, isTicked, tick, isUsed }: TickedTemplates & { isUsed: boolean }) {
+export function TemplateTicks({ templates, isLocked, ticked, tick, isUsed }: TickedTemplates & { isUsed: boolean }) {
   if (templates.length === 0) return null;
+  const isOpen = isUsed && !isLocked;
+  const note = isLocked ? '模板库已锁定，解锁后可勾选模板。' : '勾选本次使用的模板。';
   const order = '每条线路默认同时执行 3 个模板；超过 3 个时，剩余模板在当前线路内排队。';
   return (
     <>
       <div className={s.first}>
         <SectionHead
           title="模板选择"
-          note={isUsed ? '勾选本次使用的模板。' : 'Ombrix3.5 不使用模板，每个商品生成一张母图。'}
-          end={isUsed && <span title={order}>默认并发 3</span>}
+          note={isUsed ? note : 'Ombrix3.5 不使用模板，每个商品生成一张母图。'}
+          end={isOpen && <span title={order}>默认并发 3</span>}
         />
       </div>
       <div className={s.templates}>
         {templates.map((template) => (
           <Check
             key={template.clientTemplateId}
-            checked={isUsed && isTicked(template)}
-            disabled={!isUsed}
+            checked={isUsed && ticked.includes(template)}
+            disabled={!isOpen}
             title={template.name}
             onChange={(isWanted) => tick(template, isWanted)}
           >

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
-import { Button, WorkMessage } from '../../ui/index.ts';
+import { Button, Message, WorkMessage } from '../../ui/index.ts';
 import s from './batch-page.module.css';
 import type { BatchWorkView } from './batch-work.ts';
 import type { Sheets } from './use-sheets.ts';
@@ -57,12 +57,22 @@ export const StartSheets = ({ sheets: { busy, canStart, isUnfinished, start } }:
   </Button>
 );
 
-/** What became of the last press. */
-export function RunMessages({ view, sheets }: { view: BatchWorkView; sheets: Sheets | undefined }) {
+type RunMessagesProps = {
+  said: { message: string; hasFailed: boolean };
+  warning: string;
+  sheets: Sheets | undefined;
+};
+
+/** What became of the last press, and what the next one would do. */
+export function RunMessages({ said: { message, hasFailed }, warning, sheets }: RunMessagesProps) {
   return (
     <div className={s.messages}>
-      <WorkMessage message={view.message} hasFailed={view.hasFailed} />
+      <WorkMessage message={message} hasFailed={hasFailed} />
       {sheets && <WorkMessage message={sheets.message} hasFailed={sheets.hasFailed} />}
+      {/* What was never sent goes first and alone. */}
+      <Message bare tone="warning">
+        {!sheets?.isUnfinished && warning}
+      </Message>
       {sheets && <PendingRequests requests={sheets.pending} onCancel={sheets.cancelUnsent} />}
     </div>
   );

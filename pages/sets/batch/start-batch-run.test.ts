@@ -26,7 +26,7 @@ test('every photo with every template becomes a sheet of nine pages in a folder 
 
 test('a line that fails says why, and the others go on', async () => {
   const pages = batchPages();
-  const { run, messages } = pages.start();
+  const { run, messages, warning } = pages.start();
   pages.answers.upload = async (name) => {
     if (name === '坏.jpg') throw new ApiRequestError(413, {}, '素材超过服务器直传上限');
   };
@@ -41,6 +41,7 @@ test('a line that fails says why, and the others go on', async () => {
     ['提交失败', '点数不足'],
   ]);
   expect(messages()).toEqual(['批量任务完成 1 条，失败 2 条']);
+  expect(warning()).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
 });
 
 test('a batch of which nothing has left tells of no end, also when the seller signs in anew while its photos upload', async () => {
@@ -48,8 +49,9 @@ test('a batch of which nothing has left tells of no end, also when the seller si
   pages.answers.upload = async () => {
     throw new ApiRequestError(413, {}, '素材超过服务器直传上限');
   };
-  const { run, messages } = pages.start();
+  const { run, messages, warning } = pages.start();
   await pages.passWhile(run(batchOrder(['杯.jpg'])));
+  expect(warning()).toBe('');
   pages.answers.upload = () => pages.parts.clock.pause(5_000);
   const running = run(batchOrder(['鞋.jpg', '灯.jpg']));
   await pages.pass(1_000);
@@ -156,6 +158,6 @@ test.each([
   const pages = batchPages();
   const { run, work } = pages.start();
   await run(order);
-  expect(work.view.getState()).toMatchObject({ message: reason, hasFailed: true });
+  expect(work.notice.said.getState()).toMatchObject({ message: reason, hasFailed: true });
   expect([pages.uploaded, pages.lines()]).toEqual([[], []]);
 });

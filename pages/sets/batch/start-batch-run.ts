@@ -43,6 +43,7 @@ function checkedLines(work: BatchWork, order: BatchOrder): BatchLine[] {
 export async function startBatchRun(work: BatchWork, order: BatchOrder): Promise<void> {
   const { businessMode, parts, view } = work;
   if (view.getState().isUploading) return;
+  const tell = work.notice.press();
   try {
     const lines = checkedLines(work, order);
     const outputDir = order.settings.outputDir || initialOutputDir(pageId, businessMode);
@@ -55,10 +56,10 @@ export async function startBatchRun(work: BatchWork, order: BatchOrder): Promise
       order.taskType,
       lines.map((line, index) => tableLine(line, `${groupId}-${index}`)),
     );
-    work.show(`本次批量结果将自动保存到：${outputDir}`);
+    tell(`本次批量结果将自动保存到：${outputDir}`, false, { fields: ['taskType', 'materials'] });
     await sendAll(work, order, lines, records);
   } catch (error) {
-    work.show(messageForSeller(error), true);
+    tell(messageForSeller(error), true);
   }
 }
 

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { useTemplateLibraryLocked } from '../../forms/templates/template-lock.ts';
 import type { TemplateRecord } from '../../forms/templates/template-record.ts';
 import { templatesForPage } from '../../forms/templates/template-store.ts';
 import { useSavedTemplates } from '../../forms/templates/use-saved-templates.ts';
@@ -10,6 +11,7 @@ const tickedAtFirst = 3;
 /** The templates for a kind of batch, and which of them the seller wants. */
 export function useTickedTemplates(businessMode: BusinessMode, taskType: BatchTaskType) {
   const templates = templatesForPage(taskType, businessMode, useSavedTemplates());
+  const isLocked = useTemplateLibraryLocked();
   const [choices, setChoices] = useState<Partial<Record<BatchTaskType, readonly string[]>>>({});
   const chosen = choices[taskType];
   // The service gives a template another id; this one stays.
@@ -24,8 +26,9 @@ export function useTickedTemplates(businessMode: BusinessMode, taskType: BatchTa
 
   return {
     templates,
-    ticked,
-    isTicked,
+    isLocked,
+    /** None of a locked library. What was ticked is so again once it is open. */
+    ticked: isLocked ? [] : ticked,
     tick: (template: TemplateRecord, isWanted: boolean) =>
       choose(templates.filter((one) => (one === template ? isWanted : isTicked(one)))),
   };
