@@ -45,8 +45,6 @@ function missingDebianPackages() {
   // It shows the program's dialogs.
   const hasScreen = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   if (hasScreen && !existsSync('/usr/bin/zenity')) missing.push('zenity');
-  // The stand-in of the cloud service makes its certificate with it.
-  if (!output('openssl', ['version'])) missing.push('openssl');
   return missing;
 }
 
