@@ -45,8 +45,14 @@ async function fourColours() {
   );
 }
 
+/** Windows removes no file that is open, and the library keeps open what it has read by name. */
+const factsOf = async (file: string) => sharp(await readFile(file)).metadata();
+
 const centreOf = async (file: string) => {
-  const { data, info } = await sharp(file).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+  const { data, info } = await sharp(await readFile(file))
+    .ensureAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
   const at = (Math.floor(info.height / 2) * info.width + Math.floor(info.width / 2)) * 4;
   return [...data.subarray(at, at + 4)];
 };
@@ -68,7 +74,7 @@ test.each<[string, (image: Sharp) => Sharp, number[]]>([
   expect(reply.previewUrls).toEqual(reply.paths.map(localPreviewUrl));
   const colours = await Promise.all(reply.paths.map(centreOf));
   expect(colours).toEqual([[255, 0, 0, 255], [0, 255, 0, 255], [0, 0, 255, 255], last].map(near));
-  const sizes = await Promise.all(reply.paths.map((file) => sharp(file).metadata()));
+  const sizes = await Promise.all(reply.paths.map(factsOf));
   expect(sizes.map(({ width, height, format }) => [width, height, format])).toEqual(Array(4).fill([20, 20, 'png']));
 });
 
@@ -77,7 +83,7 @@ test('a collage with a colour profile looks the same in tiles without one', asyn
   const reply = await slice(green.withIccProfile('p3').png());
   const [tile = ''] = reply.paths;
   expect(await centreOf(tile)).toEqual(near([0, 200, 0, 255]));
-  expect((await sharp(tile).metadata()).icc).toBeUndefined();
+  expect((await factsOf(tile)).icc).toBeUndefined();
 });
 
 test('a turned collage is cut as it is stored, but a buyer show is refused', async () => {
@@ -102,7 +108,7 @@ test('a turned collage is cut as it is stored, but a buyer show is refused', asy
 test('a buyer show keeps every pixel, as JPEG on white', async () => {
   const odd = sharp({ create: { width: 41, height: 41, channels: 4, background: '#0000' } }).png();
   const reply = await slice(odd, { baseName: 'buyer_show_source', outputFormat: 'jpeg', tileRatio: '3:4' });
-  const sizes = await Promise.all(reply.paths.map((file) => sharp(file).metadata()));
+  const sizes = await Promise.all(reply.paths.map(factsOf));
   expect(sizes.map(({ width, height, format }) => [width, height, format])).toEqual([
     [20, 20, 'jpeg'],
     [21, 20, 'jpeg'],

@@ -7,7 +7,7 @@ import { localPreviewPath, localPreviewUrl } from './local-preview.ts';
 
 const desktop = new TestDesktop();
 await startHost(desktop);
-const film = path.join(desktop.root, '影片 #1?.mp4');
+const film = path.join(desktop.root, '影片 #1%3F&.mp4');
 writeFileSync(film, '0123456789');
 const empty = path.join(desktop.root, 'empty.png');
 writeFileSync(empty, '');

@@ -56,7 +56,8 @@ test('shots are joined in their order, whatever their names hold', async () => {
     probes: [{ width: 720 }, { width: 720 }],
   });
   expect(await readdir(reply.outputDir)).toEqual([expect.stringMatching(/^成片_一_.+\.mp4$/)]);
-  expect(lists).toEqual([`file '${root}/it'\\''s; rm -rf/-y.mp4'\nfile '${root}/it'\\''s; rm -rf/b'\\''c.mp4'`]);
+  const listed = path.join(root, "it'\\''s; rm -rf", path.sep);
+  expect(lists).toEqual([`file '${listed}-y.mp4'\nfile '${listed}b'\\''c.mp4'`]);
 });
 
 test('nothing is joined of other makes, or of what is no file here', async () => {
