@@ -38,5 +38,6 @@ export { refuseStrayDrops } from './stray-drops.ts';
 export * from './table.tsx';
 export * from './tabs.tsx';
 export * from './text-field.tsx';
+export { useBroken } from './use-broken.ts';
 export * from './viewer.tsx';
 export * from './wall.tsx';

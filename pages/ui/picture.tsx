@@ -1,8 +1,9 @@
 import { ImageOff, X } from 'lucide-react';
-import { type MouseEvent, type ReactNode, useState } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { classes } from './classes.ts';
 import { Icon } from './icon.tsx';
 import s from './picture.module.css';
+import { useBroken } from './use-broken.ts';
 
 type PictureProps = {
   src?: string | undefined;
@@ -48,9 +49,9 @@ export function Picture({ src, alt, fill, selected, onOpen, onMenu, className, c
 
 /** Files are moved and addresses expire: then a sign stands in for the image. */
 function Image({ src, alt }: { src: string; alt: string }) {
-  const [isGone, setGone] = useState(false);
+  const [isGone, setGone] = useBroken();
   if (!isGone) {
-    return <img src={src} alt={alt} loading="lazy" decoding="async" draggable={false} onError={() => setGone(true)} />;
+    return <img src={src} alt={alt} loading="lazy" decoding="async" draggable={false} onError={setGone} />;
   }
   return (
     <span role="img" aria-label={alt}>

@@ -1,9 +1,8 @@
 import { Check } from 'lucide-react';
-import { useState } from 'react';
 import { assetKindLabels } from '../../forms/assets/asset-list.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { WallImage } from '../../forms/assets/wall-image.tsx';
-import { Icon, Picture } from '../../ui/index.ts';
+import { Icon, Picture, useBroken } from '../../ui/index.ts';
 import { durationText } from '../cards/duration-text.ts';
 import s from './canvas-asset-picker.module.css';
 import { assetFactsText } from './pick-filter.ts';
@@ -46,13 +45,13 @@ export function AssetTile({ asset, isSelected, onSelect, onPick }: AssetTileProp
 }
 
 function AssetPicture({ asset }: { asset: LibraryAsset }) {
-  const [isBroken, setBroken] = useState(false);
+  const [isBroken, setBroken] = useBroken();
   const address = asset.thumbnailUrl || asset.previewUrl || asset.url;
   if (address && !isBroken && asset.kind === 'image') {
-    return <WallImage address={address} onError={() => setBroken(true)} />;
+    return <WallImage address={address} onError={setBroken} />;
   }
   if (address && !isBroken && asset.kind === 'video') {
-    return <video src={address} muted preload="metadata" onError={() => setBroken(true)} />;
+    return <video src={address} muted preload="metadata" onError={setBroken} />;
   }
   return <span>{assetKindLabels[asset.kind] ?? '素材'}</span>;
 }

@@ -1,6 +1,5 @@
 import { AudioLines, Film, Image, type LucideIcon } from 'lucide-react';
-import { useState } from 'react';
-import { Icon, LinkButton, Message, Picture } from '../../ui/index.ts';
+import { Icon, LinkButton, Message, Picture, useBroken } from '../../ui/index.ts';
 import type { LibraryAsset } from './library-asset.ts';
 import s from './library-choice.module.css';
 import { LongWall } from './long-wall.tsx';
@@ -67,14 +66,14 @@ const icons = new Map<string, LucideIcon>([
 ]);
 
 function AssetPicture({ asset, selected }: { asset: LibraryAsset; selected: boolean }) {
-  const [isBroken, setBroken] = useState(false);
+  const [isBroken, setBroken] = useBroken();
   const { kind, previewUrl, thumbnailUrl } = asset;
   // The preview of anything but an image is the file itself.
   const address = kind === 'image' || thumbnailUrl !== previewUrl ? thumbnailUrl || previewUrl : '';
   return (
     <Picture alt="" selected={selected}>
       {address && !isBroken ? (
-        <WallImage address={address} onError={() => setBroken(true)} />
+        <WallImage address={address} onError={setBroken} />
       ) : (
         <span>
           <Icon of={icons.get(kind) ?? Image} size={20} />

@@ -1,10 +1,10 @@
 import { AudioLines, FileText, Image, type LucideIcon, Package, Video } from 'lucide-react';
-import { memo, useState } from 'react';
+import { memo } from 'react';
 import { assetKindLabels, assetSourceLabels, assetTimeText } from '../../forms/assets/asset-list.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { openLibraryAsset } from '../../forms/assets/open-library-asset.ts';
 import { WallImage } from '../../forms/assets/wall-image.tsx';
-import { Button, Card, CardStage, Path, Picture, Skeleton, Wall } from '../../ui/index.ts';
+import { Button, Card, CardStage, Path, Picture, Skeleton, useBroken, Wall } from '../../ui/index.ts';
 import s from './asset-card.module.css';
 
 const kindIcons: Record<string, LucideIcon> = { video: Video, audio: AudioLines, document: FileText, package: Package };
@@ -50,11 +50,11 @@ export const AssetCard = memo(function AssetCard({ asset, onRemove }: AssetCardP
 });
 
 function AssetPicture({ asset: { name, kind, thumbnailUrl }, onOpen }: { asset: LibraryAsset; onOpen: () => void }) {
-  const [isBroken, setBroken] = useState(false);
+  const [isBroken, setBroken] = useBroken();
   if (kind !== 'image' || !thumbnailUrl || isBroken) return <CardStage icon={kindIcons[kind] ?? Image} />;
   return (
     <Picture alt={name} onOpen={onOpen}>
-      <WallImage address={thumbnailUrl} onError={() => setBroken(true)} />
+      <WallImage address={thumbnailUrl} onError={setBroken} />
     </Picture>
   );
 }

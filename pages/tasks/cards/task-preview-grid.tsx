@@ -1,6 +1,6 @@
 import { Check, ClockAlert, ImageOff, Minus } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
-import { CardStage, Picture, PictureGrid, Progress } from '../../ui/index.ts';
+import type { ReactNode } from 'react';
+import { CardStage, Picture, PictureGrid, Progress, useBroken } from '../../ui/index.ts';
 import type { TaskPreviewMode } from './card-images.ts';
 
 type TaskStateBadgeProps = {
@@ -43,35 +43,19 @@ type TaskPreviewGridProps = TaskStateBadgeProps & {
   onImageContextMenu?: ((image: string) => void) | undefined;
 };
 
-const brokenText = '图片加载失败';
-
 /** The results of a task as its card shows them: the first one whole, or up to four small ones. */
 export function TaskPreviewGrid(props: TaskPreviewGridProps) {
   const { mode, images, slotCount, taskTitle = '', singleSquareContent, className, onOpen, onImageContextMenu } = props;
   const { failed, completed, cancelled, waiting, progress, pendingLabel } = props;
-  const [broken, setBroken] = useState<ReadonlySet<string>>(new Set());
+  const state = { failed, completed, cancelled, waiting, progress, pendingLabel };
   const name = `${taskTitle || '任务'}结果`;
 
   const slot = (index: number, label: string, failedLabel?: string) => {
     const image = images[index];
-    if (!image || broken.has(image)) {
-      const state = { completed, cancelled, waiting, progress, failedLabel };
-      const isBroken = image !== undefined;
-      return (
-        <TaskStateBadge {...state} failed={failed || isBroken} pendingLabel={isBroken ? brokenText : pendingLabel} />
-      );
-    }
+    if (!image) return <TaskStateBadge {...state} failedLabel={failedLabel} />;
+    const onMenu = () => onImageContextMenu?.(image);
     return (
-      <Picture alt={label} onOpen={() => onOpen(index)} onMenu={() => onImageContextMenu?.(image)}>
-        <img
-          src={image}
-          alt=""
-          loading="lazy"
-          decoding="async"
-          draggable={false}
-          onError={() => setBroken((earlier) => new Set(earlier).add(image))}
-        />
-      </Picture>
+      <Result key={image} image={image} label={label} state={state} onOpen={() => onOpen(index)} onMenu={onMenu} />
     );
   };
 
@@ -85,5 +69,23 @@ export function TaskPreviewGrid(props: TaskPreviewGridProps) {
         ))}
       </PictureGrid>
     </div>
+  );
+}
+
+type ResultProps = {
+  image: string;
+  label: string;
+  state: TaskStateBadgeProps;
+  onOpen: () => void;
+  onMenu: () => void;
+};
+
+function Result({ image, label, state, onOpen, onMenu }: ResultProps) {
+  const [isBroken, setBroken] = useBroken();
+  if (isBroken) return <TaskStateBadge {...state} failed pendingLabel="图片加载失败" />;
+  return (
+    <Picture alt={label} onOpen={onOpen} onMenu={onMenu}>
+      <img src={image} alt="" loading="lazy" decoding="async" draggable={false} onError={setBroken} />
+    </Picture>
   );
 }
