@@ -1,5 +1,6 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { newestOnly } from '../../core/base/newest-only.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import type { PoseTemplate } from '../assets/pose-condition.ts';
 import { listMannequinTemplates, mergeListByKey } from '../assets/pose-lists.ts';
@@ -121,7 +122,7 @@ export function createLibrarySelection(
         const chosen = draftSelection.filter((key) => key.startsWith('template:'));
         if (chosen.length > 0 && (!templatesComplete || libraryErrors.templates)) return;
         if (!chosen.every(isChoosable)) {
-          base.show('所选姿势已下线，请从姿势库重新选择');
+          base.showFailure(new Refusal('所选姿势已下线，请从姿势库重新选择'));
           return;
         }
         applyPoseSelection(draftSelection);

@@ -67,9 +67,10 @@ export function createPoseBase(setup: PoseSetup) {
     isShown: () => isWanted() && page().active,
     isReady: () => page().active && page().isSignedIn,
 
-    /** Unsent requests of a run end with any change of what it was ordered with. */
+    /** Unsent requests of a run end with any change of what it was ordered with, and so does what was said of a failure. */
     bumpInputVersion: () => {
       versions.input += 1;
+      if (view.getState().notice?.endsWithForm) show('');
     },
     bumpPhotoVersion: () => {
       versions.photo += 1;
@@ -86,7 +87,8 @@ export function createPoseBase(setup: PoseSetup) {
     },
 
     show,
-    showFailure: (error: unknown, before = '') => show(before + messageForSeller(error), 'danger'),
+    showFailure: (error: unknown, before = '') =>
+      view.setState({ notice: { text: before + messageForSeller(error), tone: 'danger', endsWithForm: true } }),
   };
 }
 

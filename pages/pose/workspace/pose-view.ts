@@ -70,6 +70,8 @@ export interface Notice {
   text: string;
   /** `busy`: what it speaks of goes on. */
   tone: 'info' | 'busy' | 'danger';
+  /** It speaks of what was set up, and ends with its next change. */
+  endsWithForm?: true;
 }
 
 /** All that the page shows. */

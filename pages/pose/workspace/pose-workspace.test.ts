@@ -87,7 +87,9 @@ describe('a run', () => {
     };
     during(() => work.changeRatio('3:4'));
     await work.submitPoseChange();
-    expect(work.shown().notice).toEqual({ text: '页面或参数已变化，尚未提交生成', tone: 'danger' });
+    expect(work.shown().notice?.text).toBe('页面或参数已变化，尚未提交生成');
+    work.changeRatio('1:1');
+    expect(work.shown().notice).toBeUndefined();
 
     during(() => (page.page.active = false));
     await work.submitPoseChange();

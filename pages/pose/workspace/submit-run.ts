@@ -1,4 +1,5 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { refuseUnreadablePictures } from '../../core/tasks/uploads/unreadable-pictures.ts';
 import { listMannequinAssets, listMannequinTemplates } from '../assets/pose-lists.ts';
@@ -76,10 +77,10 @@ export function createSubmission(base: PoseBase, { items, current, restore, fold
       const outcomes = await runPoseBatch(parts, ordered, capabilities);
       const failed = outcomes.find(({ error, clientRequestId: id }) => error !== undefined && !pending.find(id));
       const unsent = outcomes.filter(({ error, mainTaskId }) => error === undefined && !mainTaskId);
-      // Otherwise the cards say why.
-      if (!isRunCurrent() && isWanted()) {
-        if (failed) base.showFailure(failed.error);
-        else if (unsent.length > 0) base.show(interruptedText(unsent.length, outcomes.length), 'danger');
+      if (isWanted()) {
+        // Otherwise its card says why.
+        if (failed && !isRunCurrent()) base.showFailure(failed.error);
+        else if (unsent.length > 0) base.showFailure(new Refusal(interruptedText(unsent.length, outcomes.length)));
       }
     }
     void history.refresh();
