@@ -61,7 +61,7 @@ interface BatchRequestsInput {
 export async function buildBatchRequests(input: BatchRequestsInput): Promise<PendingImageRequest[]> {
   const { rows, chosen, assertWanted } = input;
   const prepare = async (row: BuyerShowBatchRow, index: number) => {
-    rows.change(row.id, { status: '上传中', message: '正在上传素材' });
+    rows.change(row.id, { status: '上传中', message: '正在上传素材', requestId: undefined });
     try {
       return [await rowRequest(input, row, index)];
     } catch (error) {

@@ -37,11 +37,24 @@ export const waiting = (message = ''): RowChanges => ({ status: '待生成', mes
 
 export function createBatchRows() {
   const rows = createStore<readonly BuyerShowBatchRow[]>(() => []);
+
+  /** Rows without news stay the very same, and so does the list when none has any. */
+  function changeEach(changesOf: (row: BuyerShowBatchRow) => RowChanges | undefined): void {
+    const known = rows.getState();
+    const next = known.map((row) => {
+      const changes = Object.entries(changesOf(row) ?? {});
+      const isNew = changes.some(([name, value]) => row[name as keyof RowChanges] !== value);
+      return isNew ? { ...row, ...Object.fromEntries(changes) } : row;
+    });
+    if (next.some((row, place) => row !== known[place])) rows.setState(next, true);
+  }
+
   const changeWhere = (isMeant: (row: BuyerShowBatchRow) => boolean, changes: RowChanges) =>
-    rows.setState((known) => known.map((row) => (isMeant(row) ? { ...row, ...changes } : row)), true);
+    changeEach((row) => (isMeant(row) ? changes : undefined));
 
   return {
     rows,
+    changeEach,
     changeWhere,
     change: (id: string, changes: RowChanges) => changeWhere((row) => row.id === id, changes),
 

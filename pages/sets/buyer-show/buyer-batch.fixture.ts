@@ -62,7 +62,6 @@ export function batchPage() {
       draftRevisionRef: { current: 0 },
       prepareResult: ({ id }: { id: string }) => [1, 2, 3, 4].map((place) => `plrn-local://tile/${id}/${place}.png`),
       onEvent: batch.onEvent,
-      onPreview: batch.onPreview,
     };
     const more = { canSave: () => true, keepPreviews: () => undefined, announceQuotaChange: () => undefined };
     const workflow = createImageWorkflow({
@@ -72,13 +71,17 @@ export function batchPage() {
       parts: { ledger, tasks, clock, save, ...more },
     });
     workflow.start();
+    const endFollowing = batch.followRecords();
     // It reads what the service offers.
     await settled();
     const shown = () => ({ ...workflow.view(), ...workflow.operations });
     return {
       ...batch,
       workflow: shown,
-      end: workflow.stop,
+      end() {
+        workflow.stop();
+        endFollowing();
+      },
       bring: (...names: string[]) =>
         batch.add(
           names.map((name) => new File([name], name, { type: 'image/jpeg' })),
@@ -94,7 +97,15 @@ export function batchPage() {
       says: () => batch.notice.said.getState().message,
     };
   }
-  const unfinished = () =>
-    ledger.readImageRecoveryLedger('domestic', account, { page: 'buyer_show_batch', workspace: 'buyer_show' });
-  return { open, answers, sent: service.sent, saved, clock, pass, passWhile, unfinished };
+  const pair = { page: 'buyer_show_batch', workspace: 'buyer_show' };
+  const unfinished = () => ledger.readImageRecoveryLedger('domestic', account, pair);
+
+  /** As the history page ends a request that it has looked after. */
+  function endElsewhere(id: string, status: '已完成' | '生成失败', message = ''): void {
+    const ended = unfinished().flatMap((request) => (request.id === id ? { ...request, status, message } : []));
+    tasks.upsertGenerationTasks(ended);
+    ledger.mergeImageRecoveryRecords('domestic', ended, account, pair);
+    ledger.removeImageRecoveryRecords('domestic', [id], 'terminal-recorded', account, pair);
+  }
+  return { open, answers, sent: service.sent, saved, clock, pass, passWhile, unfinished, endElsewhere };
 }

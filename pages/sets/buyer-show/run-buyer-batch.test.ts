@@ -149,6 +149,30 @@ test('unsent requests that are given up set their rows free', async () => {
   expect(batch.says()).toBe('');
 });
 
+test('rows follow their requests when another page has saved one of them and seen the other fail', async () => {
+  const page = batchPage();
+  const batch = await page.open();
+  batch.bring('杯.jpg', '鞋.jpg');
+  page.answers.query = (id) => taskReply(id, 'running');
+  const run = batch.start();
+  for (let times = 0; page.sent.length < 2 && times < 99; times += 1) await page.pass(100);
+  await page.pass(10_000);
+  expect(batch.states()).toEqual(['生成中', '生成中']);
+  const [cup = '', shoe = ''] = page.sent;
+  page.endElsewhere(cup, '已完成');
+  page.endElsewhere(shoe, '生成失败', '图片未通过审核');
+  await page.passWhile(run);
+  expect([batch.states(), batch.messages(), batch.says()]).toEqual([
+    ['已完成', '失败'],
+    ['', '图片未通过审核'],
+    allDone,
+  ]);
+
+  page.answers.query = (id) => taskReply(id, 'completed');
+  await page.passWhile(batch.retry());
+  expect([batch.states(), page.sent.length]).toEqual([['已完成', '已完成'], 3]);
+});
+
 test('photos that could not be saved hold their row until they are', async () => {
   const page = batchPage();
   const batch = await page.open();

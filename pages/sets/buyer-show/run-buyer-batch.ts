@@ -4,7 +4,12 @@ import { isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
 import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
-import { isUnsent, type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import {
+  cancelledRequest,
+  isUnsent,
+  type PendingImageRequest,
+  unsentOfDraft,
+} from '../../core/tasks/image-requests/pending-request.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
@@ -43,6 +48,13 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
   const readLedger = () => parts.ledger.readImageRecoveryLedger(businessMode, account, pair);
   const isCurrent = () => isAccountScopeCurrent(account);
   const { tell } = notice;
+
+  /** Never written down, or given up before it left. */
+  function isGivenBack(requestId: string): boolean {
+    const record = parts.tasks.loadGenerationTasks().find(({ id }) => id === requestId);
+    const isOver = !record || record.status === cancelledRequest.status;
+    return isOver && !readLedger().some(({ id }) => id === requestId);
+  }
 
   /** What was never sent goes first, as it was: the rows of the page come with the next press. */
   async function startBuyerShowBatch(workflow: BatchWorkflow, order: BatchOrder, isRetry = false): Promise<void> {
@@ -94,19 +106,17 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
 
   /** Stays until all have ended, or one of them can't without help. */
   async function follow(requests: readonly PendingImageRequest[]): Promise<void> {
-    const ledger = readLedger();
-    const isGivenBack = requests.some(({ id }) => progress.isGivenBack(id, ledger));
-    progress.giveBack(ledger, isStopped ? '已取消未提交请求' : '本批尚未提交，请处理提示后重试');
     const ids = requests.map(({ id }) => id);
+    const givenBack = ids.filter(isGivenBack);
+    progress.giveBack((id) => givenBack.includes(id));
     const areDone = await untilDone(ids);
     if (!isCurrent()) return;
     const unsent = readLedger().filter(isUnsent);
-    for (const request of unsent) progress.hold(request, reasonToWait(request));
-    if (isStopped && (isGivenBack || !areDone || requests.length === 0)) {
+    if (isStopped && (givenBack.length > 0 || !areDone || requests.length === 0)) {
       tell('已停止后续任务，未提交的行可继续生成');
     } else if (unsent.length > 0) tell('部分任务尚未提交，可继续生成', false, { tasks: unsent.map(({ id }) => id) });
     // The workflow itself says why nothing was sent.
-    else if (isGivenBack || requests.length === 0) tell('');
+    else if (givenBack.length > 0 || requests.length === 0) tell('');
     else if (areDone) tell('本批已处理完成；失败行可单独重试');
     else tell('任务处理中，结果会自动更新', false, { tasks: ids });
   }
@@ -115,9 +125,7 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     while (isCurrent()) {
       const open = readLedger().filter(({ id }) => ids.includes(id));
       if (open.length === 0) return true;
-      const unsaved = open.filter(({ status }) => status === '保存失败');
-      for (const request of unsaved) progress.hold(request, request.message || '原结果需要重新保存');
-      if (unsaved.length > 0 || !open.every(({ id }) => progress.isUnderWay(id))) return false;
+      if (!open.every(progress.isUnderWay)) return false;
       await parts.clock.pause(lookPauseMs);
     }
     return false;
@@ -129,8 +137,9 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     notice,
     startBuyerShowBatch,
     onEvent: progress.onEvent,
-    onPreview: progress.onPreview,
-    followTasks: progress.followTasks,
+
+    /** Requests may be finished by other pages, too. Gives what ends it. */
+    followRecords: () => parts.tasks.watchGenerationTasks(() => progress.follow(parts.tasks.loadGenerationTasks())),
 
     /** What the service has taken goes on. */
     stopBuyerShowBatch(workflow: BatchWorkflow): void {
@@ -141,17 +150,10 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
 
     async cancelUnsentBatchRequests(workflow: BatchWorkflow): Promise<void> {
       await workflow.cancelPending();
-      if (!isCurrent()) return;
-      progress.giveBack(readLedger(), '已取消未提交请求');
       // Nothing is left to go on with.
-      tell('');
+      if (isCurrent()) tell('');
     },
   };
-}
-
-/** Most unsent requests only say that they were being prepared. */
-function reasonToWait({ status = '', message }: PendingImageRequest): string {
-  return (['准备失败', '报价变化'].includes(status) && message) || '尚未提交，可继续生成';
 }
 
 const hasFailed = ({ status }: BuyerShowBatchRow) => status === '失败';

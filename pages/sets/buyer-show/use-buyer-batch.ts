@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
-import { loadGenerationTasks, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { useBuyerShowWorkflow } from './buyer-show-workflow.ts';
@@ -21,14 +20,9 @@ export function useBuyerBatch({ apiClient, session, businessMode }: BuyerBatchOp
     ...{ apiClient, session, businessMode, draftRevisionRef },
     page: 'buyer_show_batch',
     onEvent: batch.onEvent,
-    onPreview: batch.onPreview,
   });
 
-  useEffect(() => {
-    const follow = () => batch.followTasks(loadGenerationTasks());
-    window.addEventListener(taskStoreChangeEvent, follow);
-    return () => window.removeEventListener(taskStoreChangeEvent, follow);
-  }, [batch]);
+  useEffect(() => batch.followRecords(), [batch]);
 
   return { batch, workflow, rows: useStore(batch.rows), view: useStore(batch.view) };
 }
