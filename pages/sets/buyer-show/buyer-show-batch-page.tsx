@@ -5,6 +5,7 @@ import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.t
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
+import { PriceText } from '../../forms/price-text.tsx';
 import { useNotice } from '../../forms/use-notice.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -100,7 +101,11 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
             onChoose={editing(chooseOutputDir)}
           />
           <p className="hint">
-            {capability.available ? capability.priceLabel || '消耗以服务端报价为准' : capability.message}
+            {capability.available ? (
+              <PriceText>{capability.priceLabel || '消耗以服务端报价为准'}</PriceText>
+            ) : (
+              capability.message
+            )}
           </p>
         </div>
         {isRunning ? (

@@ -2,6 +2,7 @@ import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
+import { PriceText } from '../../forms/price-text.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { Button, Message, Tag, WorkMessage, WorkPage, WorkSettings } from '../../ui/index.ts';
 import { BuyerShowCommentBox } from './comment-box.tsx';
@@ -78,7 +79,10 @@ function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }
         {isUnfinished ? '继续生成' : '生成 4 张买家秀'}
       </Button>
       {capability.available ? (
-        <p className="hint">{sentText || capability.priceLabel || '消耗以服务端报价为准'}</p>
+        <p className="hint">
+          {sentText || <PriceText>{capability.priceLabel || '消耗以服务端报价为准'}</PriceText>}
+          {!sentText && show.withComment && ' · 评语另计点数'}
+        </p>
       ) : (
         <Message
           bare

@@ -1,0 +1,5 @@
+import { Points } from '../ui/index.ts';
+
+/** What a page or the service says of a price: with the coin where it names an amount. */
+export const PriceText = ({ children }: { children: string }) =>
+  /\d/.test(children) ? <Points>{children}</Points> : children;
