@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
-import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { noFolder, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
@@ -16,7 +16,8 @@ const newer = {
 } as const;
 
 let refusal = '';
-const host = savingHost((_, index) => (index === 1 ? refusal : ''));
+const host = savingHost((_, index, folder) => (folder === 'X:\\stick' ? noFolder : index === 1 ? refusal : ''));
+const selectDirectory = vi.fn(async () => 'E:\\new');
 
 beforeEach(() => {
   refusal = '';
@@ -24,7 +25,7 @@ beforeEach(() => {
   beginAccountScope({ access_token: 't', actor_user_id: 7 });
   vi.stubGlobal('localStorage', memoryStorage());
   vi.stubGlobal('sessionStorage', memoryStorage());
-  vi.stubGlobal('window', { pelorin: host, dispatchEvent: () => true });
+  vi.stubGlobal('window', { pelorin: { ...host, selectDirectory }, dispatchEvent: () => true });
 });
 afterEach(() => vi.unstubAllGlobals());
 
@@ -43,6 +44,14 @@ test.each([
   expect(await saveShowAgain(task, images, notOriginal, () => true)).toContain(message);
   expect(host.saveGeneratedImages.mock.lastCall?.[0].baseName).toBe('buyer_history_old_1_2');
   expect(loadGenerationTasks()).toMatchObject([{ status: later, message: expect.stringContaining(message) }]);
+});
+
+test('a show whose folder is gone is saved in the one that the seller chooses then', async () => {
+  upsertGenerationTask({ ...older, status: '已完成', outputDir: 'X:\\stick' });
+  const [task = older] = loadGenerationTasks();
+  expect(await saveShowAgain(task, images, notOriginal, () => true)).toBe('已自动保存 2 个结果');
+  expect(selectDirectory.mock.calls).toEqual([['X:\\stick']]);
+  expect(loadGenerationTasks()).toMatchObject([{ status: '已完成', outputDir: 'E:\\new' }]);
 });
 
 test('what finishes after its page has gone changes no record', async () => {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
@@ -97,6 +98,8 @@ test('a task without pictures is taken up by the page, and nothing opens', async
 });
 
 test('a failed save asks for a folder first, and then has its files', async () => {
+  // The page keeps its own one, below which the task has another.
+  rememberOutputDir('multi_image', 'domestic', 'D:\\');
   const address = 'https://img.example/1.png';
   const task = { taskId: 't1', generationRoute: 'v2', resultImages: [address] } as const;
   store({ ...task, status: '保存失败', message: '磁盘空间不足' });

@@ -56,7 +56,7 @@ async function saveKnownImages(
     }),
   });
   if (!outcome || !isCurrent()) return savedForOther;
-  return outcome.complete || !taskId ? saveOutcomeMessage(outcome) : undefined;
+  return outcome.complete || outcome.lacksFolder || !taskId ? saveOutcomeMessage(outcome) : undefined;
 }
 
 async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, outputDir: string): Promise<string> {

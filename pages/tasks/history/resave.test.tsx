@@ -7,7 +7,7 @@ import { taskReply } from '../../core/tasks/image-requests/image-service.fixture
 import { mergeImageRecoveryRecords, readImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { posterRequests } from '../../core/tasks/image-requests/poster-requests.fixture.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
-import { previewOf, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { noFolder, previewOf, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
@@ -20,7 +20,12 @@ let disk: Set<string>;
 let expiredAddresses: Set<string>;
 const isThere = (image: string) =>
   image.startsWith('https:') ? !expiredAddresses.has(image) : disk.has(image.replace(previewOf(''), ''));
-const { saveGeneratedImages, fileUrls } = savingHost((image) => (isThere(image) ? '' : '资源读取失败或格式不支持'));
+const goneFolder = 'X:\\stick';
+const { saveGeneratedImages, fileUrls } = savingHost((image, _, folder) => {
+  if (folder === goneFolder) return noFolder;
+  return isThere(image) ? '' : '资源读取失败或格式不支持';
+});
+const selectDirectory = vi.fn();
 const sliceGeneratedImage = vi.fn();
 const queryTask = vi.fn();
 
@@ -38,6 +43,7 @@ beforeEach(() => {
       return reply;
     },
     sliceGeneratedImage,
+    selectDirectory,
     fileUrls,
   });
 });
@@ -302,6 +308,24 @@ test.each<[what: string, workspace: string, known: Partial<StoredGenerationTask>
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: [result] }));
   expect(sliceGeneratedImage).not.toHaveBeenCalled();
 });
+
+test.each(['older', 'newer'])(
+  'where the folder of a task of the %s route is gone, a press asks for another',
+  async (route) => {
+    const task = { ...(route === 'newer' ? acceptedRequest() : olderTask({ page: 'poster' })), outputDir: goneFolder };
+    upsertGenerationTask({ ...task, resultImages: [picture] });
+    queryTask.mockResolvedValue(taskReply(task.id, 'completed'));
+    // By itself the history asks nobody.
+    const listed = () => stored(task.id) ?? task;
+    await resaveHistoryTask(historyWork(), listed()).catch(() => undefined);
+    expect(selectDirectory).not.toHaveBeenCalled();
+
+    selectDirectory.mockResolvedValue('E:\\new');
+    expect(await resaveHistoryTask({ ...historyWork(), isPressed: true }, listed())).toContain('已自动保存');
+    expect(selectDirectory.mock.calls).toEqual([[goneFolder]]);
+    expect(listed()).toMatchObject({ status: '已完成', outputDir: 'E:\\new' });
+  },
+);
 
 test('a collage that was only found again is not saved uncut', async () => {
   const collage = 'https://img.example/collage.png';

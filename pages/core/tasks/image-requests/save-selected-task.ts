@@ -4,7 +4,7 @@ import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { saveOutcomeMessage } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
-import { whilePressed } from '../saving/saving-turns.ts';
+import { saveNow, whilePressed } from '../saving/saving-turns.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { FollowUp } from './follow-up.ts';
@@ -24,6 +24,7 @@ export function createSelectedTaskSaver(
     const task = run.selected();
     if (!task) throw new Refusal('请先选择需要保存的任务');
     if (followUp.isRecovering(task.id)) {
+      saveNow(task.taskId ?? '');
       run.tell('正在查询和保存原任务结果');
       return;
     }

@@ -1,11 +1,11 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../base/account-scope.ts';
 import { Refusal } from '../../base/refusal.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { buildGenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import type { ResultsToSave } from '../saving/save-results.ts';
-import { savingHost } from '../saving/saving-host.fixture.ts';
+import { noFolder, savingHost } from '../saving/saving-host.fixture.ts';
 import { memoryStorage } from '../store/memory-storage.fixture.ts';
 import { createTaskStore } from '../store/task-store.ts';
 import { requeryDelayMs } from './follow-up.ts';
@@ -23,14 +23,14 @@ function posterPage() {
   const service = imageService();
   const storage = memoryStorage();
   const saved: ResultsToSave[] = [];
-  const answers = { save: (_image: string) => '' };
+  const answers = { save: (_image: string, _folder: string) => '' };
   const waiting = new Set<{ until: number; go: () => void }>();
   let time = Date.now();
   const clock = {
     now: () => time,
     pause: (ms: number) => new Promise<void>((go) => waiting.add({ until: time + ms, go })),
   };
-  const host = savingHost((image) => answers.save(image));
+  const host = savingHost((image, _, folder) => answers.save(image, folder));
   const save = (results: ResultsToSave) => {
     saved.push(results);
     return host.save(results);
@@ -375,6 +375,18 @@ test('pictures whose requests are never answered come all the same, the first be
   expect([page.saved.length, page.service.sent.length]).toEqual([5, 5]);
 });
 
+test('where the folder is gone, a press for the selected picture asks for another', async () => {
+  page.answers.save = (_, folder) => (folder === '/out' ? noFolder : '');
+  await page.press();
+  await page.pass(0);
+  vi.stubGlobal('window', { pelorin: { selectDirectory: async () => 'E:\\new' } });
+  vi.stubGlobal('localStorage', memoryStorage());
+  await page.saveSelected();
+  vi.unstubAllGlobals();
+  expect(page.view()).toMatchObject({ pending: [], message: '已自动保存 1 张图片' });
+  expect(page.tasks.loadGenerationTasks()).toMatchObject([{ outputDir: 'E:\\new', details: { 保存目录: 'E:\\new' } }]);
+});
+
 test('the seller may save the selected pictures again, and into another folder', async () => {
   page.answers.save = () => '目录没有写入权限，请重新选择目录';
   await page.press();
@@ -416,10 +428,10 @@ test.each([
 });
 
 test('a picture that the seller has saved from its card is done at once, and nothing more is said of it', async () => {
-  page.answers.save = () => '无法创建保存目录';
+  page.answers.save = () => noFolder;
   await page.press();
   await page.pass(0);
-  expect(page.view()).toMatchObject({ pending: [{}], message: '无法创建保存目录', hasFailed: true });
+  expect(page.view()).toMatchObject({ pending: [{}], message: expect.stringContaining(noFolder), hasFailed: true });
   page.tasks.patchGenerationTask(page.view().pending[0]?.id ?? '', { status: '已完成' });
   expect(page.view()).toMatchObject({ pending: [], message: '' });
   await page.pass(3_000);

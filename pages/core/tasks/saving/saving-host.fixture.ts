@@ -1,18 +1,24 @@
 import { vi } from 'vitest';
-import type { SaveImagesReply, SaveImagesRequest } from '../../../../bridge/images.ts';
+import type { SaveImagesReply, SaveImagesRequest, SaveItemResult } from '../../../../bridge/images.ts';
 import { type ResultsToSave, saveResultsForPreview } from './save-results.ts';
 
 export const previewOf = (path: string) => `plrn-local://preview/${path}`;
 
+export const noFolder = '无法创建保存目录';
+
 /** A host that saves. `refusalOf` gives the reason why an image can't be saved; '' when it can. */
-export function savingHost(refusalOf: (image: string, index: number) => string = () => '') {
+export function savingHost(refusalOf: (image: string, index: number, folder: string) => string = () => '') {
   const saveGeneratedImages = vi.fn(async (request: SaveImagesRequest): Promise<SaveImagesReply> => {
-    const { images = [], outputDir, baseName } = request;
-    const reasons = images.map(refusalOf);
+    const { images = [], outputDir = '', baseName } = request;
+    const reasons = images.map((image, index) => refusalOf(image, index, outputDir));
     const savedPaths = reasons.map((reason, index) => (reason ? '' : `${outputDir}\\${baseName}_${index}.png`));
     const savedCount = savedPaths.filter(Boolean).length;
     const failures = reasons.filter(Boolean);
-    return { savedPaths, results: [], failures, savedCount, expectedCount: images.length };
+    const results = reasons.map((error, index): SaveItemResult => {
+      const stage = error === noFolder ? 'directory' : 'read';
+      return { index, ok: !error, path: savedPaths[index] ?? '', error, ...(error && { stage }) };
+    });
+    return { savedPaths, results, failures, savedCount, expectedCount: images.length };
   });
   const host = { saveGeneratedImages, fileUrls: async (paths: string[]) => paths.map(previewOf) };
   return {

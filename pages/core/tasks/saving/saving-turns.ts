@@ -32,9 +32,14 @@ export async function inSavingTurn<Result>(taskId: string, save: () => Promise<R
   }
 }
 
-/** For a press: it waits for whoever follows the task, and that one no longer for its turn. */
-export function whilePressed<Result>(taskId: string, work: () => Promise<Result>): Promise<Result> {
+/** The seller has pressed for it: a task that waits for its turn is saved now. */
+export function saveNow(taskId: string): void {
   const place = waiting.findIndex((turn) => taskId !== '' && turn.taskId === taskId);
   for (const turn of place < 0 ? [] : waiting.splice(place, 1)) start(turn);
+}
+
+/** For a press: it waits for whoever follows the task, and that one no longer for its turn. */
+export function whilePressed<Result>(taskId: string, work: () => Promise<Result>): Promise<Result> {
+  saveNow(taskId);
   return whileClaimed(taskId, work);
 }
