@@ -97,12 +97,54 @@ test('undo puts cards and lines back, and leaves content to the service', async 
   expect(kept()).toMatchObject({ edges: [], nodes: [{ current_payload: { markdown: '后来写的' } }, {}] });
   await canvas.redoCanvas();
   expect(kept()).toMatchObject({ edges: [{ source_node_id: text }], nodes: [{}, { position: { x: 900 } }] });
+
+  canvas.takeUndoSnapshot();
+  const later = await add('image', 800);
+  await canvas.undoCanvas();
+  await canvas.redoCanvas();
+  expect([cardOf(canvas, later).status, noticeOf(canvas)]).toEqual(['idle', '']);
 });
 
 test('a line that is gone already is removed without a complaint', async () => {
   await canvas.addEdge(await add('markdown'), await add('image', 400));
   const id = canvas.document.getState().edges[0]?.id ?? '';
   expect([await canvas.removeEdge(id), await canvas.removeEdge(id), noticeOf(canvas)]).toEqual([true, false, '']);
+});
+
+const goneForGood = '已删除的节点无法恢复，需要的内容请先下载或复制';
+
+test('undo shows a deleted card as it was last, says that it is gone for good, and lets nothing be done with it', async () => {
+  const picture = await add('image');
+  canvas.takeUndoSnapshot();
+  const made = { preview_url: 'https://cdn.example/paid.png' };
+  await canvas.writeNodePayload(picture, made);
+  // The service has not answered yet.
+  const deleting = canvas.removeNode(picture);
+  await canvas.undoCanvas();
+  const card = cardOf(canvas, picture);
+  expect([await deleting, card.current_payload, noticeOf(canvas)]).toEqual([true, made, goneForGood]);
+  expect(canvas.runRefusal({ ...card, editor_state: { message: '放在晨光里' } })).toBe(goneForGood);
+  await canvas.reload();
+  expect(canvas.document.getState().nodes).toEqual([]);
+});
+
+test('undo shows no copy that the service never made, and drops the others with the next reading', async () => {
+  const picture = await add('image');
+  service.faults.order({ path: 'duplicate', kind: 'refuse', status: 500, body: {} });
+  const copying = [canvas.duplicateNode(picture), canvas.duplicateNode(picture)];
+  canvas.takeUndoSnapshot();
+  const [, copy] = await Promise.all(copying);
+  await canvas.removeNode(copy?.id ?? '');
+  await canvas.undoCanvas();
+  expect(canvas.document.getState().nodes.map(({ id }) => id)).toEqual([picture, copy?.id]);
+  await canvas.reload();
+  expect(canvas.document.getState().nodes.map(({ id }) => id)).toEqual([picture]);
+});
+
+test('a card that is deleted twice is gone without a complaint', async () => {
+  const text = await add('markdown');
+  const deleting = [canvas.removeNode(text), canvas.removeNode(text)];
+  expect([await Promise.all(deleting), noticeOf(canvas)]).toEqual([[true, true], '']);
 });
 
 test('a deleted card that undo shows again disturbs neither saving nor other cards', async () => {
@@ -113,7 +155,7 @@ test('a deleted card that undo shows again disturbs neither saving nor other car
   await canvas.undoCanvas();
   canvas.select(text);
   canvas.moveNodes(new Map([text, picture].map((id) => [id, { position: { x: 7, y: 7 } }])));
-  expect([await canvas.flushLayout(), noticeOf(canvas)]).toEqual([true, '']);
+  expect([await canvas.flushLayout(), noticeOf(canvas)]).toEqual([true, goneForGood]);
   expect(kept()?.nodes).toMatchObject([{ id: picture, position: { x: 7, y: 7 } }]);
   expect(await canvas.removeNode(text)).toBe(true);
 });

@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { IconButton } from '../../ui/index.ts';
 import { resizeHandles } from '../board/resize-node.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { isNodeRunning } from '../document/node-reading.ts';
+import { isDeletedNode, isNodeRunning } from '../document/node-reading.ts';
 import { useCanvas } from '../workspace/open-canvas.tsx';
 import { NodeBody } from './node-body.tsx';
 import s from './node-card.module.css';
@@ -47,7 +47,7 @@ export const CanvasNodeCard = memo(function CanvasNodeCard({
           onDuration={(seconds) => void canvas.persistVideoMetadata(node, seconds)}
         />
       </div>
-      {node.type !== 'markdown' && (
+      {node.type !== 'markdown' && !isDeletedNode(node) && (
         <div className={s.replace}>
           <IconButton icon={Upload} label="从本地上传" kind="plain" onClick={sources.onUpload} />
           <IconButton icon={FolderInput} label="从资产库选择" kind="plain" onClick={sources.onPickAsset} />

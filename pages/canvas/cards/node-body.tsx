@@ -1,7 +1,13 @@
 import { Volume2 } from 'lucide-react';
 import { Icon } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { isAudioNode, isNodeRunning, nodeDocumentText, nodeMediaAddress } from '../document/node-reading.ts';
+import {
+  isAudioNode,
+  isDeletedNode,
+  isNodeRunning,
+  nodeDocumentText,
+  nodeMediaAddress,
+} from '../document/node-reading.ts';
 import { nodeDurationText } from './duration-text.ts';
 import s from './node-card.module.css';
 import { NodeImageBody } from './node-image-body.tsx';
@@ -25,7 +31,11 @@ export function NodeBody(props: NodeBodyProps) {
   if (node.type === 'markdown') {
     return (
       <>
-        <NodeTextEditor text={nodeDocumentText(node)} readOnly={isUploadingAny} onCommit={onEditText} />
+        <NodeTextEditor
+          text={nodeDocumentText(node)}
+          readOnly={isUploadingAny || isDeletedNode(node)}
+          onCommit={onEditText}
+        />
         {busyLabel && <NodeLoadingOverlay label={busyLabel} />}
       </>
     );

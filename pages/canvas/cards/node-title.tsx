@@ -2,6 +2,7 @@ import { type KeyboardEvent, useState } from 'react';
 import { Badge, Icon } from '../../ui/index.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
+import { isDeletedNode } from '../document/node-reading.ts';
 import s from './node-card.module.css';
 import { nodeKindIcon } from './node-kind-icon.ts';
 
@@ -35,7 +36,7 @@ export function NodeTitle({ node, onRename }: NodeTitleProps) {
         <TitleField title={shown} onEnd={(title) => void rename(title)} />
       ) : (
         // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the menu of the card
-        <span className="cut" title={shown} data-node-title onDoubleClick={() => setEditing(true)}>
+        <span className="cut" title={shown} data-node-title onDoubleClick={() => setEditing(!isDeletedNode(node))}>
           {shown}
         </span>
       )}

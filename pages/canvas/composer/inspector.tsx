@@ -1,6 +1,6 @@
 import { useStore } from 'zustand';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
+import { isAudioNode, isDeletedNode, isNodeRunning } from '../document/node-reading.ts';
 import { canvasNodeAsset } from '../media/node-asset.ts';
 import { useCanvas, useScreen, useSelectedNode } from '../workspace/open-canvas.tsx';
 import { CanvasNodeComposer } from './canvas-node-composer.tsx';
@@ -30,4 +30,4 @@ export function Inspector() {
 
 /** The service's own video actions have no settings here. */
 const canGenerate = (node: CanvasNode) =>
-  node.type !== 'markdown' && !isAudioNode(node) && !node.editor_state?.canvas_derivative_spec;
+  node.type !== 'markdown' && !isAudioNode(node) && !isDeletedNode(node) && !node.editor_state?.canvas_derivative_spec;

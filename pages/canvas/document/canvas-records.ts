@@ -30,7 +30,7 @@ export interface CanvasNode {
   z_index: number;
   /** The service named none that could be used. This one is sent only once the seller has moved the card. */
   isPlaceUnknown?: boolean;
-  /** "running", "pending" and "failed" tell of its last run. */
+  /** "running", "pending" and "failed" tell of its last run; "deleted": undo shows it, and the service no longer has it. */
   status: string;
   /** Rises whenever content is committed. */
   current_version: number;

@@ -12,7 +12,7 @@ import {
 import type { CanvasDocumentBase } from './document.ts';
 import type { LayoutSaving } from './layout-saving.ts';
 import type { LocalNodes } from './local-nodes.ts';
-import { nodeTypeLabel } from './node-reading.ts';
+import { isDeletedNode, nodeTypeLabel } from './node-reading.ts';
 import { madeCanvasNode, readCanvasRecord } from './read-records.ts';
 
 /** Changes of cards, lines and title. Each is one request; what it answers takes the place of what the page had. */
@@ -22,6 +22,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
 
   /** Cards whose content could not be saved, in that order. */
   const failedWrites: string[] = [];
+
+  let lastRemoval: Promise<unknown> = Promise.resolve();
 
   const showEdges = (edges: readonly CanvasEdge[]) => document.show({ edges });
 
@@ -44,6 +46,23 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       isNeeded,
     );
     return isSaved === true;
+  }
+
+  /** A card that is gone already counts as removed. */
+  async function removeNode(nodeId: string): Promise<boolean> {
+    if (!(await flushLayout())) return false;
+    const isHeld = () => document.isHeld(currentId(nodeId));
+    await document.change(
+      '节点删除失败',
+      ({ expected_revision }) => apiClient.deleteCanvasNode(canvasId, currentId(nodeId), expected_revision),
+      () => document.release(currentId(nodeId)),
+      isHeld,
+    );
+    const id = currentId(nodeId);
+    const isStillToBeMade = isLocalNode(id) && document.nodeOf(id) !== undefined;
+    if (isHeld() || isStillToBeMade) return false;
+    local.removeNodeLocal(id);
+    return true;
   }
 
   return {
@@ -83,30 +102,25 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       return isSaved;
     },
 
-    async removeNode(nodeId: string): Promise<boolean> {
-      if (!(await flushLayout())) return false;
-      // Undo can show a card that the service has deleted long ago.
-      if (!document.isHeld(currentId(nodeId)) && !isLocalNode(nodeId)) {
-        local.removeNodeLocal(nodeId);
-        return true;
+    removeNode(nodeId: string): Promise<boolean> {
+      const removal = removeNode(nodeId);
+      lastRemoval = removal;
+      return removal;
+    },
+
+    /** Comes back once no card is being deleted. */
+    async removalsDone(): Promise<void> {
+      let seen: unknown;
+      while (seen !== lastRemoval) {
+        seen = lastRemoval;
+        await seen;
       }
-      const isGone = await document.change(
-        '节点删除失败',
-        ({ expected_revision }) => apiClient.deleteCanvasNode(canvasId, currentId(nodeId), expected_revision),
-        () => {
-          local.removeNodeLocal(currentId(nodeId));
-          return true;
-        },
-        // The service may have refused to make it.
-        () => !isLocalNode(currentId(nodeId)),
-      );
-      return isGone === true;
     },
 
     /** The copy shows at once. */
     async duplicateNode(nodeId: string): Promise<CanvasNode | undefined> {
       const source = document.nodeOf(nodeId);
-      if (!source || !document.isWanted()) return undefined;
+      if (!source || isDeletedNode(source) || !document.isWanted()) return undefined;
       const position = { x: source.position.x + 40, y: source.position.y + 40 };
       const copy = local.addNodeOptimistic(source.type, position, {
         title: `${source.title} 副本`,

@@ -42,6 +42,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   /** What became of cards that the page had shown before the service knew them. */
   const heldIdOf = new Map<string, string>();
   const firstIdOf = new Map<string, string>();
+  /** Deleted cards, as they were last. */
+  const releasedNodes = new Map<string, CanvasNode>();
   /** Cards that get their content from the run of another one. The service doesn't say that they run. */
   const awaitingIds = new Set<string>();
 
@@ -199,7 +201,10 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
       if (unsavedPlaces.delete(localId)) unsavedPlaces.add(node.id);
     },
 
+    releasedNode: (id: string) => releasedNodes.get(id),
     release(id: string): void {
+      const node = state.getState().nodeById.get(id);
+      if (node) releasedNodes.set(id, node);
       heldIds.delete(id);
       unsavedPlaces.delete(id);
     },

@@ -6,6 +6,11 @@ type Content = Pick<CanvasNode, 'current_payload' | 'editor_state'>;
 type Kind = Pick<CanvasNode, 'type' | 'editor_state'>;
 type Progress = Pick<CanvasNode, 'status' | 'active_run'>;
 
+/** Undo shows it until the canvas is read again. Nothing can be done with it but to save what it holds. */
+export const isDeletedNode = ({ status }: Pick<CanvasNode, 'status'>) => status === 'deleted';
+
+export const deletedForGood = '已删除的节点无法恢复，需要的内容请先下载或复制';
+
 /** An audio card is a video card that says so. */
 export const isAudioNode = ({ type, editor_state }: Kind) => type === 'video' && editor_state?.media_type === 'audio';
 

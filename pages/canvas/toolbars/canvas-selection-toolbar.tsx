@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { Button, IconButton, Spinner } from '../../ui/index.ts';
 import { useRunRefusal } from '../composer/use-run-refusal.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { isFilmNode, isNodeRunning } from '../document/node-reading.ts';
+import { isDeletedNode, isFilmNode, isNodeRunning } from '../document/node-reading.ts';
 import { canvasNodeAsset } from '../media/node-asset.ts';
 import { FloatAt } from '../workspace/float.tsx';
 import { useCanvas, useDocument, useSelectedNode } from '../workspace/open-canvas.tsx';
@@ -17,6 +17,7 @@ export function CanvasSelectionToolbar() {
   const canvas = useCanvas();
   const node = useSelectedNode();
   if (!node) return null;
+  const isDeleted = isDeletedNode(node);
   return (
     <FloatAt
       key={canvas.keyOf(node.id)}
@@ -27,7 +28,7 @@ export function CanvasSelectionToolbar() {
       aria-label="节点操作"
     >
       <RunSlot node={node} />
-      <Button kind="quiet" size="s" onClick={() => openModelPicker(canvas, node.id)}>
+      <Button kind="quiet" size="s" disabled={isDeleted} onClick={() => openModelPicker(canvas, node.id)}>
         模型
       </Button>
       {isFilmNode(node) && (
@@ -37,7 +38,13 @@ export function CanvasSelectionToolbar() {
         </>
       )}
       <hr />
-      <IconButton icon={Copy} size="s" label="复制节点" onClick={() => void canvas.duplicateNode(node.id)} />
+      <IconButton
+        icon={Copy}
+        size="s"
+        label="复制节点"
+        disabled={isDeleted}
+        onClick={() => void canvas.duplicateNode(node.id)}
+      />
       <IconButton icon={Trash2} size="s" label="删除节点" danger onClick={() => void canvas.removeNode(node.id)} />
       <hr />
       <MediaButtons node={node} />

@@ -112,10 +112,10 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const preparation = createGenerationPreparation({ document, changes, openRuns, sender, businessMode, upload });
 
   const groups = createCanvasGroups(document, layout);
-  const history = createUndoHistory(document, layout, changes);
+  const say = createSay(screen, document.isOpen);
+  const history = createUndoHistory(document, layout, changes, say);
   const { takeUndoSnapshot } = history;
   const drafts = createDrafts({ document, changes, preparation, screen });
-  const say = createSay(screen, document.isOpen);
   const outputDir = () => page().outputDir;
   const refreshGroups = groups.refresh;
   const selection = createSelection({ document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups });

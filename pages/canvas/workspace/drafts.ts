@@ -5,7 +5,7 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { upstreamNodes } from '../document/document-state.ts';
-import { isNodeBusy } from '../document/node-reading.ts';
+import { deletedForGood, isDeletedNode, isNodeBusy } from '../document/node-reading.ts';
 import { type GenerationPreparation, mostReferences } from '../runs/generation-preparation.ts';
 import { canvasGenerationForm, normalizeCanvasSettings } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
@@ -66,6 +66,7 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
   function runRefusal(node: CanvasNode): string {
     const { submittingNodeIds, models } = document.state.getState();
     if (isNodeBusy(node) || submittingNodeIds.has(node.id)) return '处理中，请稍候';
+    if (isDeletedNode(node)) return deletedForGood;
     const spec = derivativeSpecOf(node);
     if (spec) return actionRefusal(models, spec.action, notOffered);
     try {

@@ -1,8 +1,10 @@
-import type { CanvasEdge, CanvasNode } from '../document/canvas-records.ts';
+import { type CanvasEdge, type CanvasNode, isLocalNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { placeOf } from '../document/document-state.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
+import { deletedForGood, isDeletedNode } from '../document/node-reading.ts';
+import type { Say } from './say.ts';
 
 interface CanvasUndoSnapshot {
   nodes: readonly CanvasNode[];
@@ -12,7 +14,12 @@ interface CanvasUndoSnapshot {
 const mostSnapshots = 50;
 
 /** Where the cards stood and how they were joined. Their content isn't undone: the service may have changed it since. */
-export function createUndoHistory(document: CanvasDocumentBase, layout: LayoutSaving, changes: DocumentChanges) {
+export function createUndoHistory(
+  document: CanvasDocumentBase,
+  layout: LayoutSaving,
+  changes: DocumentChanges,
+  say: Say,
+) {
   let undo: CanvasUndoSnapshot[] = [];
   let redo: CanvasUndoSnapshot[] = [];
   let last: Promise<void> = Promise.resolve();
@@ -22,18 +29,25 @@ export function createUndoHistory(document: CanvasDocumentBase, layout: LayoutSa
     return { nodes, edges };
   };
 
+  /**
+   * A card that no longer shows. A deleted one is as it was last, so that a paid picture can still be saved. There is none
+   * when the service has never made it.
+   */
+  function hiddenNode(node: CanvasNode): CanvasNode | undefined {
+    const id = document.currentId(node.id);
+    if (isLocalNode(id)) return undefined;
+    if (document.isHeld(id)) return { ...node, id };
+    return { ...node, ...document.releasedNode(id), id, status: 'deleted', active_run: null };
+  }
+
   function showNodes({ nodes }: CanvasUndoSnapshot): void {
-    const places = new Map<string, Partial<CanvasNode>>();
-    const shown = nodes.map((node) => {
-      const now = document.nodeOf(document.currentId(node.id));
-      if (now) places.set(now.id, placeOf(node));
-      return now ?? node;
-    });
+    const shown = nodes.flatMap((node) => document.nodeOf(node.id) ?? hiddenNode(node) ?? []);
+    if (shown.some((node) => isDeletedNode(node) && !document.nodeOf(node.id))) say(deletedForGood);
     document.showNodes(shown);
     // Nothing may be deleted or run that can't be seen.
     const { selectedId, nodeById } = document.state.getState();
     if (selectedId && !nodeById.has(selectedId)) layout.select(null);
-    layout.moveNodes(places);
+    layout.moveNodes(new Map(nodes.map((node) => [node.id, placeOf(node)])));
   }
 
   async function restoreEdges({ edges }: CanvasUndoSnapshot): Promise<void> {
@@ -52,6 +66,7 @@ export function createUndoHistory(document: CanvasDocumentBase, layout: LayoutSa
   /** One after the other: each begins with what the one before has left. */
   function step(from: () => CanvasUndoSnapshot[], to: () => CanvasUndoSnapshot[]): Promise<void> {
     last = last.then(async () => {
+      await changes.removalsDone();
       const snapshot = document.isOpen() ? from().pop() : undefined;
       if (!snapshot) return;
       to().push(present());
