@@ -26,17 +26,23 @@ export function checkPickedFiles(
   return { accepted, notice: accepted.length < files.length ? refusal : '' };
 }
 
-/** Each gets an object address, which whoever holds the list has to release. */
-export function imagesOfFiles(files: readonly File[], first: number, roleForIndex: (index: number) => string) {
-  return files.map(
-    (file, index): ComposerImage => ({
+/** Each file gets an object address, which whoever holds the list has to release. */
+export function withFiles(
+  images: readonly ComposerImage[],
+  files: readonly File[],
+  roleOfNext: (images: readonly ComposerImage[]) => string,
+): ComposerImage[] {
+  const all = [...images];
+  for (const file of files) {
+    all.push({
       id: `${Date.now()}-${crypto.randomUUID().replaceAll('-', '')}`,
       file,
       url: URL.createObjectURL(file),
       fileName: file.name,
-      role: roleForIndex(first + index),
+      role: roleOfNext(all),
       label: '',
       insertedToken: '',
-    }),
-  );
+    });
+  }
+  return all;
 }

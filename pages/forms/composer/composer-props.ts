@@ -69,7 +69,8 @@ export interface MultimodalImageComposerProps extends ParameterProps, ContentPro
   acceptedImageTypes?: readonly string[];
   imageReorderable?: boolean;
   defaultImageRole?: string;
-  imageRoleForIndex?: (index: number) => string | undefined;
+  /** The role of a new image, from its place and the images before it. */
+  imageRoleForIndex?: (index: number, before: readonly ComposerImage[]) => string | undefined;
   /** The images come first, on a card of their own, from the computer or the asset library. */
   uploadFirst?: boolean;
   disabled?: boolean;

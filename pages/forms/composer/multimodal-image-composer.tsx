@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { useConfirm, WorkSettings } from '../../ui/index.ts';
 import { pictureAccept } from '../images/picked-pictures.ts';
-import { checkPickedFiles, imagesOfFiles } from './add-images.ts';
+import { checkPickedFiles, withFiles } from './add-images.ts';
 import { ComposerActions } from './composer-actions.tsx';
 import type { ComposerImage } from './composer-image.ts';
 import { ComposerImages } from './composer-images.tsx';
@@ -48,8 +48,9 @@ export function MultimodalImageComposer(props: MultimodalImageComposerProps) {
     const checked = checkPickedFiles(files, all.length, rules);
     setNotice(checked.notice);
     if (checked.accepted.length === 0) return;
-    const roleForIndex = (index: number) => imageRoleForIndex?.(index) ?? defaultImageRole;
-    content.storeImages([...old, ...imagesOfFiles(checked.accepted, old.length, roleForIndex)]);
+    const roleOfNext = (before: readonly ComposerImage[]) =>
+      imageRoleForIndex?.(before.length, before) ?? defaultImageRole;
+    content.storeImages(withFiles(old, checked.accepted, roleOfNext));
   }
 
   async function removeImage(image: ComposerImage) {

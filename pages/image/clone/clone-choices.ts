@@ -54,12 +54,15 @@ export function ratioOptions(choices: CloneChoices, capability: TierCapability):
 export const tierOptions = (choices: CloneChoices, capability: TierCapability): Choices<string> =>
   isNewerModel(choices) ? capabilityTierOptions(capability) : [olderTier];
 
-/** The second picture that is added is the seller's own product, all others are best-sellers to follow. */
-export const roleForIndex = (index: number): string => (index === 1 ? 'product' : 'reference');
+const isProduct = ({ role }: ComposerImage) => role === 'product';
+
+/** The first picture is a best-seller to follow. One that comes later is the seller's own product, unless that is there. */
+export const roleForIndex = (index: number, before: readonly ComposerImage[]): string =>
+  index > 0 && !before.some(isProduct) ? 'product' : 'reference';
 
 /** A picture keeps its role when others go. Only where none has that of the product, the second one stands for it. */
 export function materialsOf(images: readonly ComposerImage[]): { product: File | undefined; references: File[] } {
-  const product = images.find(({ role }) => role === 'product') ?? images[1];
+  const product = images.find(isProduct) ?? images[1];
   const references = images.filter((image) => image !== product);
   return { product: product?.file, references: references.flatMap(({ file }) => file ?? []) };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
-import { firstChoices, materialsOf, requirementsOf, withModel } from './clone-choices.ts';
+import { firstChoices, materialsOf, requirementsOf, roleForIndex, withModel } from './clone-choices.ts';
 import { newerCloneRequest, olderCloneRequest } from './clone-requests.ts';
 
 const imageOf = (name: string, role: string): ComposerImage => ({
@@ -16,6 +16,19 @@ test.each([
   ['reference reference', 'b', ['a']],
 ])('of %s the product is %s', (roles, product, references) => {
   const images = roles.split(' ').map((role, index) => imageOf('abc'.charAt(index), role));
+  const materials = materialsOf(images);
+  expect([materials.product?.name, materials.references.map(({ name }) => name)]).toEqual([product, references]);
+});
+
+test.each([
+  ['the product', '+爆款1 +自有1 +爆款2 -自有1 +自有2', '自有2', ['爆款1', '爆款2']],
+  ['first the best-seller, then the product', '+爆款1 +自有1 -爆款1 +爆款2 -自有1 +自有2', '自有2', ['爆款2']],
+])('the seller exchanges %s', (_, moves, product, references) => {
+  let images: ComposerImage[] = [];
+  for (const [, move, name = ''] of moves.matchAll(/([+-])(\S+)/g)) {
+    if (move === '+') images.push(imageOf(name, roleForIndex(images.length, images)));
+    else images = images.filter(({ id }) => id !== name);
+  }
   const materials = materialsOf(images);
   expect([materials.product?.name, materials.references.map(({ name }) => name)]).toEqual([product, references]);
 });
