@@ -22,16 +22,21 @@ export function ComposerThumb({ image, onInsert, onPreview, onRemove, drag }: Co
   const { label, fileName, file, url } = image;
   const small = useFileAddress(file);
   const address = file ? small : url;
-  /** After a press the larger picture is in the way, until the pointer comes anew. */
-  const [isDone, setIsDone] = useState(false);
+  /** A pointer that rests where the picture came to lie doesn't ask for it. After a press the larger one is in the way. */
+  const [pointer, setPointer] = useState<'resting' | 'moved' | 'done'>('resting');
   return (
-    <div className={s.item} data-done={isDone || undefined} onPointerLeave={() => setIsDone(false)}>
+    <div
+      className={s.item}
+      data-pointer={pointer}
+      onPointerMove={() => pointer === 'resting' && setPointer('moved')}
+      onPointerLeave={() => setPointer('resting')}
+    >
       <div {...drag}>
         <Thumb src={address} label={label} onOpen={onPreview} onRemove={onRemove} />
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are what is pressed */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: they bring their keys */}
-      <div className={s.panel} onMouseDown={leaveFocus} onClick={() => setIsDone(true)}>
+      <div className={s.panel} onMouseDown={leaveFocus} onClick={() => setPointer('done')}>
         <Picture src={address} alt="" />
         <b>{label}</b>
         <span className="hint cut" title={fileName}>

@@ -143,6 +143,19 @@ test('names in the prompt follow pictures that change places or go, and so does 
   await expectPrompt('[参考图:商品图2]配@');
 });
 
+test('a picture that comes to lie under the pointer is shown large only once that has moved', async () => {
+  show();
+  const tile = page.getByLabelText('上传参考图');
+  await tile.hover({ position: { x: 20, y: 20 } });
+  await add('鞋.png');
+  const thumb = page.getByRole('button', { name: '商品图1', exact: true });
+  await expect.poll(() => thumb.element().matches(':hover')).toBe(true);
+  const panel = page.getByRole('button', { name: '预览商品图1' }).element().parentElement?.parentElement;
+  expect(panel?.getAnimations()).toEqual([]);
+  await thumb.hover({ position: { x: 24, y: 24 } });
+  await expect.poll(() => panel && getComputedStyle(panel).opacity).toBe('1');
+});
+
 test('a composer that keeps its pictures sends them, and releases them when it goes', async () => {
   const report = vi.fn();
   show({ maxImages: 2, imageRoleForIndex: (index) => (index === 0 ? 'reference' : undefined), onImagesChange: report });
