@@ -6,6 +6,7 @@ import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-c
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
+import { PriceText } from '../../forms/price-text.tsx';
 import { useNotice } from '../../forms/use-notice.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -118,7 +119,11 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
               </OutputFolderRow>
             </>
           }
-          footerSlot={<p className="hint">{priceNote(choice, count)}</p>}
+          footerSlot={
+            <p className="hint">
+              <PriceText>{priceNote(choice, count)}</PriceText>
+            </p>
+          }
           onSubmit={(form, pictures) => void work.submitImageRequest({ form, images: pictures })}
         />
       }

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
+import { PriceText } from '../../forms/price-text.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, WorkPage } from '../../ui/index.ts';
@@ -81,7 +82,11 @@ export function SkuImagePage(props: SkuImagePageProps) {
             {isNewer && isUnfinished ? '继续生成' : !isNewer && orders.shown.taskId ? '重新生成 SKU 图' : '生成 SKU 图'}
           </Button>
           <p className="hint">
-            {isNewer ? '点击生成后逐个 SKU 提交，最终消耗以服务端确认为准。' : priceOfPicture(model, resolution)}
+            {isNewer ? (
+              '点击生成后逐个 SKU 提交，最终消耗以服务端确认为准。'
+            ) : (
+              <PriceText>{priceOfPicture(model, resolution)}</PriceText>
+            )}
           </p>
         </>
       }

@@ -7,6 +7,7 @@ import { DraftBoundTextarea } from '../../forms/draft-bound-field.tsx';
 import { capabilityTierOptions, tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { draftFieldValue } from '../../forms/form-drafts.ts';
 import { UploadBox } from '../../forms/pickers/upload-box.tsx';
+import { PriceText } from '../../forms/price-text.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
@@ -127,7 +128,9 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
           >
             {isNewer && isUnfinished ? '继续生成' : '开始生成'}
           </Button>
-          <p className="hint">{noteOn(model, tier)}</p>
+          <p className="hint">
+            <PriceText>{noteOn(model, tier)}</PriceText>
+          </p>
         </>
       }
     >
