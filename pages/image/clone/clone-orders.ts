@@ -6,11 +6,11 @@ import type { PendingImageRequest } from '../../core/tasks/image-requests/pendin
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
 import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { cloneDetails, summaryDetails } from '../../core/tasks/store/clone-summary.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
 import { fieldsOfPress, type ImageOrder } from '../image-order.ts';
 import { newerCloneRequest, olderCloneRequest } from './clone-requests.ts';
-import { cloneDetails, summaryDetails } from './clone-summary.ts';
 import { cloneWords } from './clone-words.ts';
 
 export const page = 'hot_clone';

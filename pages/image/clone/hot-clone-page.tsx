@@ -1,7 +1,5 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
-import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import { patchGenerationTask, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -25,7 +23,6 @@ import {
   withModel,
 } from './clone-choices.ts';
 import { newerCloneRequests, olderCloneOrder, page } from './clone-orders.ts';
-import { changedSummaries } from './clone-summary.ts';
 import { cloneOrderWords } from './clone-words.ts';
 
 const modes = [
@@ -45,7 +42,6 @@ export function HotClonePage(props: HotClonePageProps) {
   const orders = useImageOrders(props, clones, { choices, prompt, images });
   const { changing, outputDir } = orders;
   const { capability } = orders.workflow;
-  useSummaries(businessMode);
 
   const change = changing((changes: Partial<CloneChoices>) => setChoices({ ...choices, ...changes }));
   // Only one model has a draft key.
@@ -140,15 +136,3 @@ export function HotClonePage(props: HotClonePageProps) {
 
 const newerNote = ({ available, message }: { available: boolean; message: string }) =>
   available ? `${message}，点击生成后自动核算费用并提交；最终扣点以服务端为准。` : message;
-
-/** Keeps the records that sum up several clones in step with theirs. */
-function useSummaries(businessMode: HotClonePageProps['businessMode']) {
-  useEffect(() => {
-    const follow = () => {
-      for (const { id, state } of changedSummaries(pageTasks(page, businessMode))) patchGenerationTask(id, state);
-    };
-    follow();
-    window.addEventListener(taskStoreChangeEvent, follow);
-    return () => window.removeEventListener(taskStoreChangeEvent, follow);
-  }, [businessMode]);
-}

@@ -12,6 +12,7 @@ import { isRecord } from '../../base/read-first.ts';
 import { accountKeys } from '../../base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { runtimeLogsForStoredTask } from '../stored-run-steps.ts';
+import { changedSummaries } from './clone-summary.ts';
 import { isGenerationTaskFresh, keptGenerationTasks, withStorableImages } from './task-records.ts';
 
 /** Window events without details: whoever shows tasks reads the list again. */
@@ -74,7 +75,7 @@ export function createTaskStore(parts: TaskStoreParts) {
   function writeGenerationTasks(tasks: readonly StoredGenerationTask[]): boolean {
     const { accountScope } = currentAccountScope();
     if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
-    const kept = keptGenerationTasks(tasks, parts.now()).map((task) => {
+    const kept = keptGenerationTasks(summedUp(tasks), parts.now()).map((task) => {
       const isWritten = written.has(task) && task.storageAccountScope === accountScope;
       return isWritten ? task : storedForm({ ...withStorableImages(task), storageAccountScope: accountScope });
     });
@@ -87,6 +88,15 @@ export function createTaskStore(parts: TaskStoreParts) {
 
   const changed = (task: StoredGenerationTask, changes: TaskChanges): StoredGenerationTask =>
     withRunSteps({ ...task, ...changes, updatedAt: new Date(parts.now()).toISOString() });
+
+  function summedUp(tasks: readonly StoredGenerationTask[]): readonly StoredGenerationTask[] {
+    const states = new Map(changedSummaries(tasks).map(({ id, state }) => [id, state]));
+    if (states.size === 0) return tasks;
+    return tasks.map((task) => {
+      const state = states.get(task.id);
+      return state ? changed(task, state) : task;
+    });
+  }
 
   /** New tasks keep their own times. Known ones keep every field that the given record doesn't name. */
   function upsertGenerationTasks(given: readonly StoredGenerationTask[]): boolean {

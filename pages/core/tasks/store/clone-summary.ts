@@ -1,10 +1,10 @@
-import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
+import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isTaskRunning, isUnsaved } from './task-records.ts';
 
 /**
- * Several clones of one press have a record that sums them up. It is told by theirs alone, so it also ends when they come
- * back after a crash, or late.
+ * Several clones of one press have a record that sums them up. It is told by theirs alone and written with them, so it also
+ * ends when they come back after a crash, or late, whoever saves them.
  */
 
 const summaryRole = 'split_summary';

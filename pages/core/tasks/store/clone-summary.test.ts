@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import { beginAccountScope } from '../../base/account-scope.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { changedSummaries, cloneDetails, summaryDetails } from './clone-summary.ts';
+import { memoryStorage } from './memory-storage.fixture.ts';
+import { storedTask } from './stored-task.fixture.ts';
+import { createTaskStore } from './task-store.ts';
 
 type Clone = Pick<StoredGenerationTask, 'status' | 'taskId' | 'message' | 'resultImages'>;
 
@@ -47,4 +50,13 @@ test('once the seller has saved what could not be saved, nothing has failed', ()
   expect(changedSummaries([ended, ...clones])).toMatchObject([{ id: 's', state: { status: '已完成' } }]);
   // What the seller has closed says nothing about it.
   expect(changedSummaries([ended, ...clones.slice(1)])).toEqual([]);
+});
+
+test('whoever ends the last clone ends the summary, too', () => {
+  beginAccountScope({ actor_user_id: 7 });
+  const store = createTaskStore({ storage: memoryStorage(), now: Date.now, announce: () => undefined });
+  const [, ...clones] = listOf([saved, making]);
+  store.upsertGenerationTasks([summary, ...clones.map((clone, index) => ({ ...clone, id: `c${index}` }))]);
+  store.patchGenerationTask('c1', saved);
+  expect(store.loadGenerationTasks()).toContainEqual(expect.objectContaining({ id: 's', status: '已完成' }));
 });
