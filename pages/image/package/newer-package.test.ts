@@ -130,6 +130,40 @@ test('products that can not be reported yet are passed over, refused requests ha
   expect(page.message()).toBe('已按 2 个商品的实际任务和保存结果更新报告；部分子任务仍在处理中，报告稍后更新');
 });
 
+test('a package of which one step can not be checked any more leaves not at all', async () => {
+  const page = await openPage();
+  const { getGenerationV2Capabilities } = page.api;
+  let checks = 0;
+  page.api.getGenerationV2Capabilities = () => {
+    checks += 1;
+    // Each step is checked when it is quoted, and once more before it leaves.
+    return checks === 4 ? Promise.reject(new ApiRequestError(502, {}, '')) : getGenerationV2Capabilities();
+  };
+  const order = packageOrder(['杯子', '鞋子', '台灯'], { model, steps: ['main_images', 'white_bg'] });
+  await page.work.submit(order);
+  expect(page.sentIds).toEqual([]);
+  await page.work.submit(order);
+  expect([page.message(), page.work.hasLeftInPart()]).toEqual(['部分任务尚未提交；可取消未提交的请求。', false]);
+});
+
+test('what stays behind for a new price is all that the next press sends', async () => {
+  const page = await openPage();
+  const { submit } = page.answers;
+  page.answers.submit = (id) => {
+    if (!id.endsWith('-2-white_bg')) return submit(id);
+    throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
+  };
+  page.answers.query = (id) => taskReply(id, id.includes('-3-') ? 'running' : 'completed');
+  const order = packageOrder(['杯子', '鞋子', '台灯'], { model, steps: ['main_images', 'white_bg'] });
+  await page.work.submit(order);
+  await page.pass(5_000);
+  expect(page.work.hasLeftInPart()).toBe(true);
+  page.answers.submit = submit;
+  await page.work.submit(order);
+  expect(page.sentIds.map((id) => id.slice(37)).slice(6)).toEqual(['2-white_bg']);
+  expect(page.work.hasLeftInPart()).toBe(false);
+});
+
 test('what was prepared and not sent can be given up, and the package starts again', async () => {
   const page = await openPage();
   const { getGenerationV2Capabilities } = page.api;

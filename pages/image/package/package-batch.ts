@@ -1,7 +1,7 @@
 import { recordText } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { requestText } from '../../core/tasks/image-requests/check-record.ts';
-import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsent, mayHaveLeft, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { enabledSteps, type PackageOrder, productNameOf } from './package-options.ts';
 import type { ReadyProduct } from './package-requests.ts';
 
@@ -54,6 +54,15 @@ export function packageBatchIntact(
       return ids.includes(request.id) && ids.every((id) => isSibling(request, id));
     })
   );
+}
+
+/** The requests that stayed behind when others of their package left. */
+export function leftBehind(
+  ledger: readonly PendingImageRequest[],
+  tasks: readonly StoredGenerationTask[],
+): PendingImageRequest[] {
+  const left = new Set([...tasks, ...ledger].filter(mayHaveLeft).map(({ generationBatchId }) => generationBatchId));
+  return ledger.filter((request) => isUnsent(request) && left.has(request.generationBatchId));
 }
 
 interface EarlierBatch {

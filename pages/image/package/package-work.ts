@@ -46,6 +46,15 @@ export function createPackageWork(setup: PackageWorkSetup) {
       }
     },
 
+    /** Whether the next press sends what stayed behind, and nothing else. */
+    hasLeftInPart(): boolean {
+      try {
+        return submission.hasLeftInPart();
+      } catch {
+        return false; // a ledger can't be read
+      }
+    },
+
     /** What the seller takes up again from its card. */
     restore(task: StoredGenerationTask, images: readonly string[]): void {
       workflowOf(task).operations.selectTask(task, images);

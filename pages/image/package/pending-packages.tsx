@@ -36,7 +36,10 @@ export function PendingPackages({ work }: { work: PackageWork }) {
         );
       })}
       {isLeft && !busy && !work.isBatchIntact() && (
-        <p className={classes('hint', s.left)}>部分任务尚未提交；可取消未提交的请求。</p>
+        <p className={classes('hint', s.left)}>
+          部分任务尚未提交；可取消未提交的请求。
+          {work.hasLeftInPart() && '商品和参数不变时，再次点击“开始生成”只提交这一部分。'}
+        </p>
       )}
     </section>
   );

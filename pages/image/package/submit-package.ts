@@ -1,12 +1,14 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
+import { allOrNone } from './all-or-none.ts';
 import { localIsoTime, packageFolderName } from './folder-names.ts';
 import { folderReply } from './folder-replies.ts';
-import { packageBatchAlreadyPending, packageBatchIntact } from './package-batch.ts';
+import { leftBehind, packageBatchAlreadyPending, packageBatchIntact } from './package-batch.ts';
 import {
   effectiveSkuSizes,
   enabledSteps,
@@ -23,9 +25,12 @@ import type { PackageWorkflows } from './package-workflows.ts';
 
 type Checks = { assertCurrent: () => void };
 
+const notAllQuoted = '整包费用核算未全部通过，尚未提交生成';
+
 /**
  * Packages of the 3.5 model. Every request is written down and proven before the first one leaves: a package is sent whole
- * or not at all. From then on the workflows of its steps go on with it.
+ * or not at all. From then on the workflows of its steps go on with it. What stays behind all the same, such as for a new
+ * price, is sent by the next press.
  */
 export function createPackageSubmission(work: PackageWorkBase, workflows: PackageWorkflows) {
   const { account, apiClient, businessMode, host, ledger, tasks, view } = work;
@@ -44,8 +49,9 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     try {
       assertCurrent();
       check(order);
-      refuseWhilePending(order);
-      await quoteAndConfirmPackage(await prepare(order, { assertCurrent }), { assertCurrent });
+      const rest = restOf(order);
+      const records = rest.length > 0 ? rest : await prepare(order, { assertCurrent });
+      await quoteAndConfirmPackage(records, { assertCurrent });
       if (isWanted()) view.setState({ lastRoot: order.outputRoot });
     } catch (error) {
       if (isWanted()) work.show(messageForSeller(error), true);
@@ -75,19 +81,21 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
       !hasCustomSkuSize || (Number.isInteger(customSkuSize) && customSkuSize >= 1 && customSkuSize <= 12);
     const haveSizes = !steps.includes('sku_images') || (effectiveSkuSizes(options).length > 0 && isCustomSize);
     refuseUnless(haveSizes, 'SKU 数量必须为 1–12 的整数');
-    // The table of progress and the reports are made from the list of tasks.
-    const count = products.length * requestsPerProduct(options);
-    const hasRoom = count <= roomForTasks(tasks.loadGenerationTasks(), work.clock.now());
-    refuseUnless(hasRoom, '一次提交的任务过多，请减少商品或步骤');
   }
 
   const readLedgers = () =>
     packageStepOrder.flatMap((step) => ledger.readImageRecoveryLedger(businessMode, account, pairOf(step)));
 
-  function refuseWhilePending(order: PackageOrder): void {
+  const hasLeftInPart = () => leftBehind(readLedgers(), tasks.loadGenerationTasks()).length > 0;
+
+  /** What stayed behind when the rest of this package left; nothing for a new one. Refuses one that is under way. */
+  function restOf(order: PackageOrder): PendingImageRequest[] {
     const pending = readLedgers();
     const signature = packageRequestSignature(order, businessMode);
-    const same = pending.filter(({ details }) => details?.packageDraftKey === signature);
+    const isSame = ({ details }: PendingImageRequest) => details?.packageDraftKey === signature;
+    const rest = leftBehind(pending, tasks.loadGenerationTasks()).filter(isSame);
+    if (rest.length > 0) return rest;
+    const same = pending.filter(isSame);
     const isLeft = same.length > 0 && same.every(isUnsent);
     refuseUnless(!isLeft, '部分任务尚未提交；可取消未提交的请求。');
     const isPending =
@@ -96,6 +104,11 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
         packageRecordsForBatch(order, batch),
       );
     refuseUnless(!isPending, '这批商品正在处理，结果会自动更新');
+    // The table of progress and the reports are made from the list of tasks.
+    const count = order.products.length * requestsPerProduct(order.options);
+    const hasRoom = count <= roomForTasks(tasks.loadGenerationTasks(), work.clock.now());
+    refuseUnless(hasRoom, '一次提交的任务过多，请减少商品或步骤');
+    return [];
   }
 
   function packageRecordsForBatch(
@@ -178,20 +191,22 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
       const ids = records.filter(({ details }) => details?.packageStep === step).map(({ id }) => id);
       const review = await byStep[step].operations.recoverPending(ids, { quoteOnly: true });
       assertCurrent();
-      refuseUnless(review !== null, '整包费用核算未全部通过，尚未提交生成');
+      refuseUnless(review !== null, notAllQuoted);
       return review.tasks;
     };
     const quoted = (await runWithConcurrency(steps, quote, { assertCurrent })).flat();
-    const isWhole = packageBatchIntact(quoted, readLedgers(), tasks.loadGenerationTasks());
+    const known = tasks.loadGenerationTasks();
+    const isWhole = leftBehind(quoted, known).length > 0 || packageBatchIntact(quoted, readLedgers(), known);
     refuseUnless(isWhole, '原商品子任务或费用记录不完整，尚未提交生成');
 
     assertCurrent();
     work.show('整包请求已准备好，正在提交生成');
     // From here on the form is locked until the last request has left.
-    await Promise.all(steps.map((step) => byStep[step].operations.confirmQuote()));
+    const { come, giveUp } = allOrNone(steps.length, () => new Refusal(notAllQuoted));
+    await Promise.all(steps.map((step) => byStep[step].operations.confirmQuote(come).finally(giveUp)));
     // The steps tell the rest themselves.
     if (work.isWanted()) work.show('');
   }
 
-  return { startPackageV2Run, readLedgers };
+  return { startPackageV2Run, readLedgers, hasLeftInPart };
 }

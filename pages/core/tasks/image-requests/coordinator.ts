@@ -100,7 +100,9 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     const isOpen = ledger.some(
       (record) =>
         (ids.includes(record.id) && mayHaveLeft(record)) ||
-        (batches.includes(record.generationBatchId) && record.generationSubmissionState === 'unknown'),
+        (batches.includes(record.generationBatchId) &&
+          !record.taskId &&
+          record.generationSubmissionState === 'unknown'),
     );
     refuseUnless(!isOpen, '本批原请求仍在自动恢复，不能重复提交同一批次');
   }
@@ -129,8 +131,11 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     }
   }
 
-  /** Sends the requests of the review, once each. Once the first may leave, the form can change without harm. */
-  async function confirm(reviewKey: string): Promise<ImageRequestEvent[]> {
+  /**
+   * Sends the requests of the review, once each. Once the first may leave, the form can change without harm. `onReady` is
+   * waited for between the checks and the first request: where it fails, nothing leaves.
+   */
+  async function confirm(reviewKey: string, onReady?: () => Promise<void>): Promise<ImageRequestEvent[]> {
     if (review?.reviewKey !== reviewKey) throw new Refusal('生成准备已失效，请重新点击生成或继续原请求');
     const { tasks, draftRevision } = review;
     steps.assertDraft(draftRevision);
@@ -139,6 +144,10 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
       sameText(records, tasks) && !records.some(({ id, taskId }) => taskId || steps.latestReplies.has(id));
     refuseUnless(isUnchanged, '原请求记录已变化或已受理，不能重复提交；系统会继续查询');
     await checkBeforeSending(records, draftRevision);
+    if (onReady) {
+      await onReady();
+      steps.assertDraft(draftRevision);
+    }
     review = undefined;
     isHeldBack = false;
     const assertCurrent = () => {
@@ -153,7 +162,7 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     quote: (requests: readonly PendingImageRequest[], draftRevision: number) =>
       exclusively(() => quote(requests, draftRevision)),
 
-    confirm: (reviewKey: string) => exclusively(() => confirm(reviewKey)),
+    confirm: (reviewKey: string, onReady?: () => Promise<void>) => exclusively(() => confirm(reviewKey, onReady)),
 
     /** Finds out what has become of requests. It never submits. */
     recover: (ids: readonly string[]) =>

@@ -35,7 +35,11 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
   const recovering = new Set<string>();
 
   /** Sends what was quoted and follows it. The first pictures of a long batch come while the last requests still leave. */
-  async function sendQuoted({ reviewKey }: ImageWorkflowReview, coordinator: ImageRequestCoordinator): Promise<void> {
+  async function sendQuoted(
+    { reviewKey }: ImageWorkflowReview,
+    coordinator: ImageRequestCoordinator,
+    onReady?: () => Promise<void>,
+  ): Promise<void> {
     let isSending = true;
     const followMeanwhile = async (): Promise<void> => {
       await run.clock.pause(batchPauseMs);
@@ -44,7 +48,7 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
       await followMeanwhile();
     };
     void followMeanwhile();
-    const events = await coordinator.confirm(reviewKey).finally(() => {
+    const events = await coordinator.confirm(reviewKey, onReady).finally(() => {
       isSending = false;
     });
     await handleImageRequestEvents(events, { coordinator });

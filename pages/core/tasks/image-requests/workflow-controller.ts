@@ -196,17 +196,18 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     return null;
   }
 
-  function send(quoted: ImageWorkflowReview): Promise<void> {
+  function send(quoted: ImageWorkflowReview, onReady?: () => Promise<void>): Promise<void> {
     isPreparing = false;
-    return run.whileSending(quoted.tasks, () => followUp.sendQuoted(quoted, coordinator()));
+    return run.whileSending(quoted.tasks, () => followUp.sendQuoted(quoted, coordinator(), onReady));
   }
 
-  async function confirmQuote(): Promise<void> {
+  /** `onReady` is waited for once all is checked: for workflows whose requests leave together or not at all. */
+  async function confirmQuote(onReady?: () => Promise<void>): Promise<void> {
     await operate(async () => {
       const quoted = review;
       if (!quoted) throw new Refusal('本次准备已失效，请重新点击生成');
       dropReview();
-      await send(quoted);
+      await send(quoted, onReady);
     });
   }
 
