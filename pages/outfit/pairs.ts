@@ -14,6 +14,8 @@ export interface OutfitPair {
   modelId: string;
   /** From 2 on: the piece has this model once more. */
   variant?: number;
+  /** The image models that have made it. Their tasks don't stay that long. */
+  madeBy?: readonly string[];
 }
 
 export const mostPairs = 100;

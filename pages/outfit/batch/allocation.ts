@@ -14,12 +14,12 @@ const recounted = (form: OutfitForm, changes: Partial<OutfitForm> = {}): OutfitF
   allocationWarnings: [],
 });
 
-/** The pairs were set by hand, so the counts follow them. */
+/** The pairs were set by hand, so the counts follow them. In a new batch none of them is made. */
 function setByHand(form: OutfitForm, pairs: readonly OutfitPair[], batchId = form.allocationBatchId): OutfitForm {
   const countOf = (garmentId: string) => pairs.filter((pair) => pair.garmentId === garmentId).length;
   return {
     ...form,
-    pairs,
+    pairs: batchId === form.allocationBatchId ? pairs : pairs.map(({ madeBy: _, ...pair }) => pair),
     quantities: Object.fromEntries(form.garments.map(({ id }) => [id, countOf(id)])),
     allocationDirty: false,
     allocationMode: 'manual',

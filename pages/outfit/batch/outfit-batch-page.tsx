@@ -31,7 +31,7 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
   const { pending, isLocked, message, hasFailed } = sharedValues(view);
   const { available, message: reason } = work.capabilityOf(form.settings.model);
   const isReady = form.garments.length > 0 && form.models.length > 0;
-  const { newPairs, processingPairs } = useMemo(() => pairStates(form, tasks, pending), [form, tasks, pending]);
+  const { newPairs, processingPairs } = useMemo(() => pairStates(form, pending), [form, pending]);
   const count = form.allocationDirty ? totalOf(form) : newPairs.length;
   const areAllMade = !form.allocationDirty && form.pairs.length > 0 && newPairs.length + processingPairs.length === 0;
   const hint = areAllMade ? '如需再生成一批，请点重新分配。' : '实际扣点以最终结果为准';
@@ -47,7 +47,7 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
           pendingText={`后台任务 ${pending.length} 个`}
           onCancel={work.cancelUnsubmitted}
           folder={outputDir}
-          owner={form}
+          owner={work.draftRevision()}
           onFolder={work.chooseOutputDir}
           message={isBlocked ? '' : message}
           hasFailed={hasFailed}

@@ -9,6 +9,7 @@ import { mostPairs, type OutfitPair, outfitPairId } from '../pairs.ts';
 import type { FormDraft, ListPictures } from '../workspace/draft-store.ts';
 import { mostMaterials } from '../workspace/materials.ts';
 import { firstOutfitForm, type MaterialKind, type OutfitForm, type OutfitMaterial } from './outfit-form.ts';
+import { withMadePairs } from './pair-states.ts';
 
 interface StoredMaterial {
   id: string;
@@ -36,6 +37,7 @@ export const outfitDraft: FormDraft<OutfitForm> = {
   unsaved: '工作区草稿无法保存，请保留当前素材并检查本地存储；尚未提交生成',
   stored: storedOutfit,
   read: readOutfit,
+  withTasks: withMadePairs,
 };
 
 function storedOutfit({ garments, models, allocationWarnings: _, ...form }: OutfitForm): OutfitWorkspaceDraft {
@@ -137,11 +139,12 @@ function readSettings(stored: OutfitSettings): { settings: OutfitSettings; messa
 }
 
 function assertArrangement(stored: OutfitWorkspaceDraft): void {
-  const { quantities, poseGroups, allocationMode: mode, allocationBatchId: batchId = '' } = stored;
+  const { pairs, quantities, poseGroups, allocationMode: mode, allocationBatchId: batchId = '' } = stored;
   const isFlag = (value: unknown) => value === undefined || typeof value === 'boolean';
   const isReadable =
     isSmallRecord(quantities, (count) => isWholeNumber(count, 0, mostPairs)) &&
     isSmallRecord(poseGroups, isPoseGroup) &&
+    pairs.every(({ madeBy }) => madeBy === undefined || Array.isArray(madeBy)) &&
     isFlag(stored.avoidDuplicatePoses) &&
     isFlag(stored.allocationDirty) &&
     (mode === undefined || mode === 'auto' || mode === 'manual') &&

@@ -59,6 +59,46 @@ test.each([
   expect(sent.length + sentIds.length).toBe(7);
 });
 
+test('what is made is ordered again only for a new allocation, however long its record is gone', async () => {
+  const { computer, ...first } = await openPage();
+  await first.arrange(2, 2, 1, { model: 'image_gpt' });
+  await first.submit();
+  await first.passMinutes(2);
+  first.changeSettings({ model: 'image_gpt_2_5' });
+  await first.submit();
+  await first.passMinutes(2);
+  const charged = () => [computer.sent.length, computer.sentIds.length];
+  computer.tasks.writeGenerationTasks([]);
+  await first.submit();
+  first.stop();
+
+  const later = await openPage(computer);
+  await later.submit();
+  later.changeSettings({ model: 'image_gpt' });
+  await later.submit();
+  expect(charged()).toEqual([2, 2]);
+  await later.allocatePairs();
+  await later.submit();
+  expect(charged()).toEqual([4, 2]);
+});
+
+test('a picture that arrives neither stops the next order nor locks the form when the draft finds no place', async () => {
+  const page = await openPage();
+  const { answers, storage, sent } = page.computer;
+  await page.arrange(2, 2, 1, { model: 'image_gpt' });
+  await page.allocatePairs();
+  const [one, other] = page.form().pairs.map(({ id }) => id) as [string, string];
+  await page.submit([one]);
+  const setItem = storage.setItem.bind(storage);
+  vi.spyOn(storage, 'setItem').mockImplementation((key, text) => {
+    if (key.startsWith('plrn.outfit.workspace')) throw new Error('full');
+    setItem(key, text);
+  });
+  answers.upload = () => page.passMinutes(1);
+  await page.submit([other]);
+  expect([sent.length, page.view().isBlocked]).toEqual([2, false]);
+});
+
 test('a pair that one model is working on can be made by another', async () => {
   const page = await openPage();
   await page.arrange(1, 1, 1, { model: 'image_gpt' });

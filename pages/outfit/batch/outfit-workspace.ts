@@ -134,6 +134,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       if (form().allocationDirty) return;
     }
     await during('batch', '', async () => {
+      work.readTasks();
       const outputDir = work.outputDir();
       const arranged = form();
       const { settings } = arranged;
@@ -141,8 +142,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       refuseUnless(work.canSave(), '当前环境无法保存生成结果，请在桌面客户端选择有效保存目录后再生成');
       work.assertOffered(settings);
 
-      work.readTasks();
-      const { isDone, isProcessing } = pairStates(arranged, work.view.getState().tasks, work.readPending());
+      const { isDone, isProcessing } = pairStates(arranged, work.readPending());
       const pairs = arranged.pairs.filter(
         (pair) => (pairIds?.includes(pair.id) ?? true) && !isProcessing(pair) && (isRegenerating || !isDone(pair)),
       );

@@ -5,22 +5,14 @@ import type { OutfitForm } from './outfit-form.ts';
 
 type Task = Pick<StoredGenerationTask, 'details' | 'selectedClientModel' | 'status' | 'generationBatchId'>;
 
-/** Which pairs need a picture. What another model has made, or an earlier allocation, counts as new. */
-export function pairStates(
-  { pairs, settings, allocationBatchId }: Pick<OutfitForm, 'pairs' | 'settings' | 'allocationBatchId'>,
-  tasks: readonly Task[],
-  pending: readonly Task[],
-) {
-  const pairIdsOf = (list: readonly Task[]) =>
-    new Set(
-      list
-        .filter(({ selectedClientModel }) => selectedClientModel === settings.model)
-        .map(({ details }) => details?.outfitPairId),
-    );
-  const isOfBatch = ({ generationBatchId }: Task) => !allocationBatchId || generationBatchId === allocationBatchId;
-  const done = pairIdsOf(tasks.filter((task) => isTaskDone(task.status ?? '') && isOfBatch(task)));
-  const processing = pairIdsOf(pending);
-  const isDone = ({ id }: OutfitPair) => done.has(id);
+/** Which pairs need a picture. What another model has made counts as new. */
+export function pairStates({ pairs, settings }: Pick<OutfitForm, 'pairs' | 'settings'>, pending: readonly Task[]) {
+  const processing = new Set(
+    pending
+      .filter(({ selectedClientModel }) => selectedClientModel === settings.model)
+      .map(({ details }) => details?.outfitPairId),
+  );
+  const isDone = ({ madeBy }: OutfitPair) => madeBy?.includes(settings.model) === true;
   const isProcessing = ({ id }: OutfitPair) => processing.has(id);
   return {
     isDone,
@@ -28,4 +20,21 @@ export function pairStates(
     newPairs: pairs.filter((pair) => !isDone(pair) && !isProcessing(pair)),
     processingPairs: pairs.filter((pair) => !isDone(pair) && isProcessing(pair)),
   };
+}
+
+/** Notes on the pairs what the tasks of this allocation have made. The same form where that is known already. */
+export function withMadePairs(form: OutfitForm, tasks: readonly Task[]): OutfitForm {
+  const { pairs, allocationBatchId } = form;
+  const made = tasks.filter(
+    ({ status = '', generationBatchId }) =>
+      isTaskDone(status) && (!allocationBatchId || generationBatchId === allocationBatchId),
+  );
+  const noted = pairs.map((pair) => {
+    const { madeBy = [] } = pair;
+    const models = made.flatMap(({ details, selectedClientModel: model }) =>
+      details?.outfitPairId === pair.id && model && !madeBy.includes(model) ? [model] : [],
+    );
+    return models.length > 0 ? { ...pair, madeBy: [...new Set([...madeBy, ...models])] } : pair;
+  });
+  return noted.some((pair, place) => pair !== pairs[place]) ? { ...form, pairs: noted } : form;
 }

@@ -56,7 +56,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
           }
           onCancel={work.cancelUnsubmitted}
           folder={outputDir}
-          owner={form}
+          owner={work.draftRevision()}
           onFolder={work.chooseOutputDir}
           message={isBlocked ? '' : ownMessage}
           hasFailed={hasFailed}

@@ -2,6 +2,7 @@ import { type AccountScopeSnapshot, accountScopedKey } from '../../core/base/acc
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import { Refusal } from '../../core/base/refusal.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 
@@ -22,6 +23,8 @@ export interface FormDraft<Form> {
   stored: (form: Form) => object;
   /** Throws for a draft that can't be believed. It is left as it is then. */
   read: (stored: unknown, listPictures: ListPictures) => Promise<ReadForm<Form>>;
+  /** Notes on the form what the page's tasks say about it. The same form where that is nothing new. */
+  withTasks?: (form: Form, tasks: readonly StoredGenerationTask[]) => Form;
   /** The sentence for a draft that finds no place. */
   unsaved: string;
 }

@@ -83,6 +83,22 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     if (!isCurrent()) return;
     const stored = pageTasks(page, businessMode, parts.tasks.loadGenerationTasks());
     view.setState({ tasks: stored.filter((task) => task.storageAccountScope === account.accountScope) });
+    noteTasks();
+  }
+
+  /** No change by the seller: an order that is being prepared goes on, and a full store locks nothing. */
+  function noteTasks(): void {
+    const { activity, isBlocked, tasks } = view.getState();
+    // Until its draft is read, this isn't the seller's form.
+    if (activity === 'loading' || isBlocked || !draft.withTasks) return;
+    const noted = draft.withTasks(form(), tasks);
+    if (noted === form()) return;
+    view.setState({ form: noted });
+    try {
+      drafts.write(noted);
+    } catch {
+      // The next change writes it down, too.
+    }
   }
 
   function assertFree(): void {
@@ -160,6 +176,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
       showError(error);
     }
     view.setState({ activity: undefined });
+    noteTasks();
   }
 
   /** Hands a batch to the road of its model. What fails there is that road's own message. */
@@ -205,6 +222,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     form,
     session: () => state().session,
     outputDir: () => state().outputDir,
+    draftRevision: () => draftRevisionRef.current,
     show,
     tellProgress: (progress: string) => view.setState({ progress }),
     readTasks,
