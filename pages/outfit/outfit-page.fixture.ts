@@ -2,6 +2,7 @@ import type { ApiClient } from '../core/api/client/create-client.ts';
 import { legacySubmission } from '../core/api/legacy-generation/dispatch.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import type { Fields } from '../core/base/read-first.ts';
+import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import { imageService } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { createImageRecoveryLedger } from '../core/tasks/image-requests/ledger.ts';
 import { movedClock } from '../core/tasks/moved-clock.fixture.ts';
@@ -102,7 +103,10 @@ export function outfitComputer() {
         for (const item of items) library.set(item.id, item);
         return { ok: true, canceled: false, items, errors: [], root: '/library' };
       },
-      readAsset: async ({ originalFileName }) => new File(['x'], originalFileName, { type: 'image/png' }),
+      readAsset: async ({ id, originalFileName }) => {
+        refuseUnless(library.has(id), '资产不存在');
+        return new File(['x'], originalFileName, { type: 'image/png' });
+      },
     };
     const client = api as unknown as ApiClient;
     return { account, apiClient: client, businessMode: 'domestic', state: () => page, parts };

@@ -5,6 +5,7 @@ import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { buildOutfitTaskRecord } from '../outfit-task.ts';
 import type { OutfitPair } from '../pairs.ts';
+import { readPicture } from '../workspace/materials.ts';
 import type { TwoRoadWork } from '../workspace/two-road-work.ts';
 import type { OutfitForm, OutfitMaterial } from './outfit-form.ts';
 
@@ -26,8 +27,9 @@ export async function buildBatch(
   const ids = new Set(pairs.flatMap(({ garmentId, modelId }) => [garmentId, modelId]));
   const wanted = [...form.garments, ...form.models].filter(({ id }) => ids.has(id));
   let uploaded = 0;
-  const upload = async ({ id, asset }: OutfitMaterial): Promise<[string, string]> => {
-    const file = await work.readAsset(asset);
+  const upload = async (material: OutfitMaterial): Promise<[string, string]> => {
+    const { id } = material;
+    const file = await readPicture(work.readAsset, material);
     assertWanted();
     const [url = ''] = await work.upload(apiClient, [file], id.startsWith('garment:') ? 'product' : 'reference');
     refuseUnless(/^https:\/\//i.test(url), '素材上传未返回有效云端地址，此批尚未提交');

@@ -111,6 +111,18 @@ test('a pair that one model is working on can be made by another', async () => {
   expect(page.computer.sent.map(({ model }) => model)).toEqual(['image_gpt', 'image_nanoBanana2']);
 });
 
+test('a photo that keeps the others back is named', async () => {
+  const page = await openPage();
+  const files = ['好图.png', '坏图.jpg'].map((name) => new File(name.startsWith('好') ? ['x'] : [], name));
+  await page.addFiles('garment', files);
+  expect([page.message(), page.form().garments]).toEqual(['请选择有效的图片文件：坏图.jpg', []]);
+
+  await page.arrange(2, 2, 1);
+  page.computer.library.delete('衣服1');
+  await page.submit();
+  expect([page.message(), page.computer.sentIds]).toEqual(['资产不存在：衣服1.png', []]);
+});
+
 test('nothing leaves when a photo can’t be uploaded or the batch is given up meanwhile', async () => {
   const page = await openPage();
   await page.arrange(2, 2, 1, { model: 'image_gpt' });

@@ -6,7 +6,7 @@ import { assertUsableReferenceUrl } from '../../core/tasks/image-requests/refere
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import type { UploadedFile } from '../../core/tasks/uploads/upload-files.ts';
 import { newerModel } from '../outfit-models.ts';
-import type { Material } from '../workspace/materials.ts';
+import { type Material, readPicture } from '../workspace/materials.ts';
 import type { TwoRoadWork } from '../workspace/two-road-work.ts';
 import { type PoseEntry, poseEntryKey } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
@@ -54,8 +54,9 @@ export async function buildPoseBatch(
     work.tellProgress(`已上传 ${uploaded}/${total} 张照片`);
     return stored as UploadedFile;
   }
-  async function uploadMaterial({ assetId, name, asset }: Material, role: 'reference' | 'product', what: string) {
-    const file = await work.readAsset(asset);
+  async function uploadMaterial(material: Material, role: 'reference' | 'product', what: string) {
+    const { assetId, name } = material;
+    const file = await readPicture(work.readAsset, material);
     const picture: ReferencePicture = { localAssetId: assetId, name, upload: await upload(file, role, what) };
     return picture;
   }

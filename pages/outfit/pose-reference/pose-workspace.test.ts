@@ -112,6 +112,14 @@ test('what never left isn’t sent by asking about it: its picture may have been
   expect([page.message(), page.computer.sentIds.length]).toEqual(['任务尚未提交，请确认后再生成', 1]);
 });
 
+test('a photo that was deleted from the library is named', async () => {
+  const page = await openPage();
+  await page.arrange([1, 1], { model: 'image_gpt' });
+  page.computer.library.delete('衣服1');
+  await page.generate();
+  expect([page.message(), page.computer.sent]).toEqual(['资产不存在：衣服1.png', []]);
+});
+
 test('nothing leaves once the page is gone', async () => {
   const page = await openPage();
   await page.arrange([1], { model: 'image_gpt' });

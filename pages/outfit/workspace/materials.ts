@@ -1,7 +1,8 @@
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
-import type { importAssetsToLibrary } from '../../forms/assets/library-bridge.ts';
+import type { importAssetsToLibrary, libraryAssetAsFile } from '../../forms/assets/library-bridge.ts';
 
 /** A picture that the seller has brought. It lies in the library of this computer until a batch is sent. */
 export interface Material {
@@ -15,10 +16,17 @@ export const mostMaterials = 100;
 
 /** Refuses what can't be a picture before anything is copied. */
 export function checkPictures(files: readonly File[]): void {
-  const areAllPictures = files.every(
-    ({ size, type, name }) => size > 0 && (type.startsWith('image/') || /\.(?:png|jpe?g|webp|bmp)$/i.test(name)),
-  );
-  refuseUnless(areAllPictures, '请选择有效的图片文件');
+  for (const { size, type, name } of files) {
+    const isPicture = size > 0 && (type.startsWith('image/') || /\.(?:png|jpe?g|webp|bmp)$/i.test(name));
+    refuseUnless(isPicture, `请选择有效的图片文件：${name}`);
+  }
+}
+
+/** Gives the file of a picture. One that was deleted since keeps its whole batch back, so it is named. */
+export async function readPicture(readAsset: typeof libraryAssetAsFile, { asset, name }: Material): Promise<File> {
+  return readAsset(asset).catch((cause: unknown) => {
+    throw new Refusal(`${messageForSeller(cause)}：${name}`, { cause });
+  });
 }
 
 /** Brings a file into the library, which gives a file that it has already the same entry again. */
