@@ -111,7 +111,8 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     if (taskId) accepted(record, taskId);
     else if (!base.isWanted()) deferWithTaskId(record);
     else {
-      const text = setDesignerErrorText(error, 'analysis');
+      // It may not be tried again, whatever the sentence advises.
+      const text = setDesignerErrorText(error, 'analysis').replace(/，[^，。]*重试.*$/, '。');
       follower.rest(record, text);
       follower.tellFailedAnalysis(`${text}${wayOn}`);
     }

@@ -6,6 +6,7 @@ import { analysisRequest } from './analysis-request.ts';
 import { analysisBlocker, generationBlocker } from './button-rules.ts';
 import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
 import type { DesignerWork } from './designer-work.ts';
+import { wayOn } from './parking.ts';
 import { workMessage } from './shown-words.ts';
 
 async function openWithPhoto(name = 'cup') {
@@ -106,6 +107,16 @@ test('a lost reply bars the same photo and nothing else; the request is never se
   const later = page.open();
   later.updateMaterials(() => [materialOf('cup', 'product')]);
   expect(analysisBlocker(later.view.getState())).not.toBe('');
+});
+
+test.each([
+  [503, '服务暂时不可用。'],
+  [502, '模型分析异常。'],
+])('a %i that may have lost its analysis doesn’t advise to try the same again', async (status, reason) => {
+  const { page, work } = await openWithPhoto();
+  page.answers.analyse = () => Promise.reject(new ApiRequestError(status, {}, ''));
+  await work.startAnalysis();
+  expect(says(work)[1]).toBe(`${reason}${wayOn}`);
 });
 
 test('prompts that were out of date can be used when the reply to a new analysis is lost', async () => {

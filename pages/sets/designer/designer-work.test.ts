@@ -69,6 +69,30 @@ test('a failed image leaves the others alone, and is made anew in its place', as
   expect(page.saved.at(-1)).toMatchObject({ imageNumbers: [1], subDirs: [`商品套图_${page.set().set?.id}`] });
 });
 
+test('the page speaks of the whole set while one of its missing images is made anew, and after', async () => {
+  const { page, work } = await order('image_gpt');
+  const answer = page.answers.queryOlder;
+  page.answers.queryOlder = (id) => (/-[123]$/.test(id) ? { status: 'failed', message: '图片违规' } : answer(id));
+  void work.startSetGeneration();
+  await page.pass(30);
+  const says = () => [work.view.getState().status, work.view.getState().message];
+  const remake = async (index: number) => {
+    page.answers.queryOlder = () => ({ status: 'processing' });
+    void work.regenerateSetImage(index);
+    await page.pass(5);
+    const meanwhile = says();
+    page.answers.queryOlder = answer;
+    await page.pass(30);
+    return [meanwhile, says()];
+  };
+  expect(await remake(1)).toEqual([
+    ['generating', '生成中，已完成 1/4 张'],
+    ['partial_success', '2 张失败，已保留成功图片'],
+  ]);
+  await remake(2);
+  expect((await remake(3))[1]).toEqual(['all_success', '全部生成完成']);
+});
+
 test.each(['image_gpt_2_5', 'image_gpt'])('an image that can’t be made anew with %s stays', async (model) => {
   const { page, work } = await order(model);
   void work.startSetGeneration();

@@ -3,6 +3,8 @@ import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { sumDecimalPoints } from '../../core/tasks/image-requests/request-points.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { SetPageStatus } from './designer-state.ts';
+import type { SetSlots } from './image-results.ts';
+import { parseRegenerationPreview } from './regeneration-group.ts';
 import { cancelledWords, hasEnded, imageOf, placeOf, slotsOfRecord } from './set-slots.ts';
 
 type Changes = Partial<StoredGenerationTask>;
@@ -66,6 +68,8 @@ export function aggregateSetChildren(
   return onlyNew(set, changes);
 }
 
+const progressText = (done: number, count: number) => `生成中，已完成 ${done}/${count} 张`;
+
 function outcomeOf(set: StoredGenerationTask, places: readonly Place[]): Changes {
   const words = routeWords(set);
   const ended = places.filter((place) => place.ended);
@@ -75,7 +79,7 @@ function outcomeOf(set: StoredGenerationTask, places: readonly Place[]): Changes
       return { status: '等待继续生成', message: '' };
     }
     const progress = Math.round(words.from + (ended.length / places.length) * words.span);
-    return { status: '生成中', progress, message: `生成中，已完成 ${ended.length}/${places.length} 张` };
+    return { status: '生成中', progress, message: progressText(ended.length, places.length) };
   }
   const without = places.filter(({ image }) => !image);
   const isUnsavedSet = places.some(({ unsaved }) => unsaved);
@@ -126,4 +130,25 @@ export function pageStatusOf(task: StoredGenerationTask): SetPageStatus {
   if (known) return known;
   if (status.includes('失败')) return 'generation_failed';
   return status.includes('完成') ? 'all_success' : 'generating';
+}
+
+/** How many images are there, and whether more are on their way. */
+export function countSlots(slots: SetSlots): { done: number; isMoving: boolean } {
+  const isOpen = ({ status }: SetSlots[number]) => status === 'queued' || status === 'running';
+  const all = Object.values(slots);
+  // An image that could not be made anew is still there.
+  return { done: all.filter((slot) => slot.url && !isOpen(slot)).length, isMoving: all.some(isOpen) };
+}
+
+/** What the page says of the shown record. An image that is made anew is counted with the others of its set. */
+export function shownOutcome(task: StoredGenerationTask, slots: SetSlots): { status: SetPageStatus; message: string } {
+  const status = pageStatusOf(task);
+  const { message = '' } = task;
+  const count = parseRegenerationPreview(task)?.spec.count;
+  if (!count || (status !== 'generating' && status !== 'all_success')) return { status, message };
+  const { done, isMoving } = countSlots(slots);
+  if (status === 'generating' || isMoving) return { status: 'generating', message: progressText(done, count) };
+  return done < count
+    ? { status: 'partial_success', message: routeWords(task).someFailed(count - done) }
+    : { status, message };
 }

@@ -4,7 +4,7 @@ import type { DesignerBase } from './designer-base.ts';
 import { isSending } from './designer-state.ts';
 import type { SetSlotState, SetSlots } from './image-results.ts';
 import { isImageOf, parseRegenerationPreview, regenerationGroupId } from './regeneration-group.ts';
-import { aggregateSetChildren, isSet, pageStatusOf } from './set-progress.ts';
+import { aggregateSetChildren, isSet, shownOutcome } from './set-progress.ts';
 import { findOlderRouteRegenerations, hasEnded, mergeRegenerationGroup, specOf } from './set-slots.ts';
 
 /**
@@ -42,8 +42,7 @@ export function createSetView(base: DesignerBase) {
     const shown = tasks.find(({ id }) => id === currentSetId);
     if (!shown || isWholeTask) return;
     base.set({ slots: keepSame(slots, mergeRegenerationGroup(currentSetId, tasks, isMoving)) });
-    const { message = '' } = shown;
-    const status = pageStatusOf(shown);
+    const { status, message } = shownOutcome(shown, base.state().slots);
     const outcome = [currentSetId, status, message].join('\n');
     if (outcome === lastOutcome) return;
     lastOutcome = outcome;

@@ -8,9 +8,8 @@ import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow
 import { formatExactPoints } from '../../core/tasks/points.ts';
 import type { BadgeState, Tone } from '../../ui/index.ts';
 import type { DesignerState, SetPageStatus } from './designer-state.ts';
-import type { SetSlotState } from './image-results.ts';
 import { newerModel } from './set-choices.ts';
-import { pageStatusOf } from './set-progress.ts';
+import { countSlots, pageStatusOf } from './set-progress.ts';
 
 const words: Readonly<Record<SetPageStatus, { label: string; badge: BadgeState; tone?: Tone }>> = {
   idle: { label: '待提交', badge: 'none' },
@@ -27,18 +26,16 @@ const words: Readonly<Record<SetPageStatus, { label: string; badge: BadgeState; 
 
 /** The state of the work in a word, with the number of images that are there while some are missing. */
 export function setStatusLabel(state: DesignerState): { badge: BadgeState; label: string } {
-  const slots = Object.values(state.slots);
-  const isOpen = ({ status }: SetSlotState) => status === 'queued' || status === 'running';
-  // An image that could not be made anew is still there.
-  const done = slots.filter((slot) => slot.url && !isOpen(slot)).length;
+  const slotCount = Object.keys(state.slots).length;
+  const { done, ...slots } = countSlots(state.slots);
   // The last images are there before their files are.
-  const isMoving = slots.some(isOpen) || state.status === 'generating';
+  const isMoving = slots.isMoving || state.status === 'generating';
   const isAboutSet = !['submitting', 'analyzing', 'analysis_failed', 'analysis_success'].includes(state.status);
-  const isPartial = isAboutSet && done > 0 && done < slots.length;
+  const isPartial = isAboutSet && done > 0 && done < slotCount;
   const status = isMoving && isAboutSet ? 'generating' : isPartial ? 'partial_success' : state.status;
   const { label, badge } = words[status];
   const isCounted = status === 'generating' || status === 'partial_success';
-  return { badge, label: isCounted ? `${label} ${done}/${state.spec?.count ?? slots.length}` : label };
+  return { badge, label: isCounted ? `${label} ${done}/${state.spec?.count ?? slotCount}` : label };
 }
 
 /** The state of a record among earlier ones. */
