@@ -98,10 +98,10 @@ test('a copy that the service has just made stays at the pointer, and keeps the 
   await mouse.down();
   await mouse.move(x + 120, y + 120);
   await copy.arrive();
-  await mouse.move(x + 90, y + 360);
+  await mouse.move(x + 90, y + 260);
   await mouse.up();
   const moved = await canvas.placeOf(title);
-  expect(moved).toMatchObject({ x: x - 10, y: y + 260 });
+  expect(moved).toMatchObject({ x: x - 10, y: y + 160 });
 
   await drag({ x: moved.x + moved.width, y: moved.y + moved.height }, { x: 60, y: 10 });
   const side = moved.width + 60;

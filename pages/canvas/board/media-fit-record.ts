@@ -16,29 +16,33 @@ export function mediaKeyOf(node: CanvasNode): string {
 }
 
 /** Gives each card the shape of its picture or video once. Later sizes are the seller's. */
-export function createMediaFitRecord({ document, moveNodes }: Pick<CanvasWorkspace, 'document' | 'moveNodes'>) {
+export function createMediaFitRecord({
+  nodeOf,
+  keyOf,
+  moveNodes,
+}: Pick<CanvasWorkspace, 'nodeOf' | 'keyOf' | 'moveNodes'>) {
   const fitted = new Map<string, string>();
   let resizedId: string | undefined;
   let held: (() => void) | undefined;
 
   const isFitted = (node: CanvasNode) => {
     const key = mediaKeyOf(node);
-    return key !== '' && fitted.get(node.id) === key;
+    return key !== '' && fitted.get(keyOf(node.id)) === key;
   };
 
   /** `shown` is the card as it was when its media began to load. */
   function reportMediaSize(shown: CanvasNode, width: number, height: number): void {
-    const node = document.getState().nodeById.get(shown.id);
+    const node = nodeOf(shown.id);
     if (!node || isNodeRunning(node) || isFitted(node)) return;
     const key = mediaKeyOf(node);
     if (!key || key !== mediaKeyOf(shown)) return;
     const size = fitSizeToMedia(node.size, width, height);
     if (!size) return;
-    if (resizedId === node.id) {
+    if (resizedId === keyOf(node.id)) {
       held = () => reportMediaSize(shown, width, height);
       return;
     }
-    fitted.set(node.id, key);
+    fitted.set(keyOf(node.id), key);
     if (node.isPlaceUnknown) return;
     if (size.width !== node.size.width || size.height !== node.size.height) moveNodes(new Map([[node.id, { size }]]));
   }
@@ -49,7 +53,7 @@ export function createMediaFitRecord({ document, moveNodes }: Pick<CanvasWorkspa
 
     /** Until the returned function is called, the seller gives this card its size. */
     holdDuringResize(nodeId: string): () => void {
-      resizedId = nodeId;
+      resizedId = keyOf(nodeId);
       return () => {
         resizedId = undefined;
         const report = held;

@@ -43,13 +43,12 @@ export function NodeBody(props: NodeBodyProps) {
   if (busyLabel || isNodeRunning(node)) return <NodeLoadingOverlay label={busyLabel || '正在生成…'} />;
   if (isAudioNode(node)) return <NodeAudioPanel title={node.title} />;
   const address = nodeMediaAddress(node);
-  // A card that the service has just made tells the size of its media once more, under its new id.
-  const key = `${node.id} ${address}`;
   const media = { address, onDimensions, onUpload, onPickAsset };
+  // The length of a film can be saved only once the service has made its card.
   return node.type === 'video' ? (
-    <NodeVideoBody key={key} {...media} duration={nodeDurationText(node)} onDuration={onDuration} />
+    <NodeVideoBody key={`${node.id} ${address}`} {...media} duration={nodeDurationText(node)} onDuration={onDuration} />
   ) : (
-    <NodeImageBody key={key} {...media} />
+    <NodeImageBody key={address} {...media} />
   );
 }
 

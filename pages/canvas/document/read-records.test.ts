@@ -1,8 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createMediaFitRecord } from '../board/media-fit-record.ts';
-import type { CanvasWorkspace } from '../workspace/workspace.ts';
 import { canvasNode } from './canvas-node.fixture.ts';
-import { emptyDocument, withNodes } from './document-state.ts';
 import { nodeMediaAddress } from './node-reading.ts';
 import { readCanvasDocument, readCanvasGroup, readCanvasNode } from './read-records.ts';
 
@@ -58,9 +56,7 @@ test.each([
   [{ position: null }, 0],
 ])('the place that the page gives a card with %j is not sent when its picture loads', (odd, moves) => {
   const node = readCanvasNode({ ...picture, ...odd });
-  const nodes = node ? [node] : [];
   const moveNodes = vi.fn();
-  const document = { getState: () => ({ ...emptyDocument, ...withNodes(nodes) }) } as CanvasWorkspace['document'];
-  createMediaFitRecord({ document, moveNodes }).reportMediaSize(picture, 1000, 1000);
+  createMediaFitRecord({ nodeOf: () => node, keyOf: (id) => id, moveNodes }).reportMediaSize(picture, 1000, 1000);
   expect(moveNodes).toHaveBeenCalledTimes(moves);
 });
