@@ -12,6 +12,8 @@ export interface PageFacts {
   makesFilms?: true;
   /** Its requests of the older route stand in a journal of its own: only the page says how they end. */
   keepsJournal?: true;
+  /** Its reports name the files of the seller, so its records do, too. */
+  reportsFiles?: true;
   /** How a picture is cut that only the service lists. Absent: pictures are used as they come. */
   grid?: { rows: number; cols: number; ratio: string };
 }
@@ -41,7 +43,7 @@ const factsByPage = {
   hidden_watermark_remove: { recoversOwnTasks: true },
   xiaohongshu_note: { folder: 'xiaohongshu_note', workspace: ['小红书笔记生成', '小红书笔记生成'] },
   douyin_post: { folder: 'douyin_post', workspace: ['抖音图文生成', '抖音图文生成'] },
-  product_package: { folder: 'product_package' },
+  product_package: { folder: 'product_package', reportsFiles: true },
   buyer_show_batch: { folder: 'buyer_show_batch', workspace: ['买家秀批量', '买家秀批量'] },
   dou_shop_collector: {},
   asset_library: {},

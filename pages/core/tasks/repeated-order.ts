@@ -1,3 +1,8 @@
+import { isTaskFailed } from '../base/status-words.ts';
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { mayHaveLeft } from './image-requests/pending-request.ts';
+import { isUnsaved } from './store/task-records.ts';
+
 /** The longest that a reply may take. What has none by then will never get one. */
 const replyLimitMs = 20 * 60_000;
 
@@ -15,3 +20,10 @@ export function repeatRefusal(reason: string, waitedMs: number, way = '改动任
  */
 export const remakeWarning = ({ paid, failed }: { paid: number; failed: number }): string =>
   paid > 0 && failed > 0 ? '再次生成会重做并重新扣点，请只保留失败的商品和内容' : '';
+
+/** The same from the records of that press. */
+export function remakeWarningOf(records: readonly StoredGenerationTask[]): string {
+  const failed = records.filter((task) => isTaskFailed(task.status ?? '') && !isUnsaved(task));
+  const paid = records.filter((task) => mayHaveLeft(task) && !failed.includes(task));
+  return remakeWarning({ paid: paid.length, failed: failed.length });
+}

@@ -1,4 +1,5 @@
 import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
 import { newOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
 import type { Changes, TaskStep, TaskWords } from '../../core/tasks/older-task-steps.ts';
@@ -13,7 +14,7 @@ import { effectiveSkuSizes, type PackageOrder } from './package-options.ts';
 import { type PackageStep, type PackageStepRecord, packageSteps, stepFolder } from './package-steps.ts';
 import { type PackageWorkBase, pageId } from './package-work-base.ts';
 import { createProductProgress, type ProductOfRun } from './product-progress.ts';
-import { type RequestEnd, requestEnd, whatCame } from './request-end.ts';
+import { endOfRecord, type RequestEnd, requestEnd, whatCame } from './request-end.ts';
 
 const withoutResults = '服务端未返回图片结果';
 
@@ -32,6 +33,8 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
   const { product, number, folderName } = own;
   const progress = createProductProgress(work, order, own);
   const { productName, selectedSteps, report } = progress;
+  /** The requests of each step that were written down. */
+  const sent = new Map<PackageStep, readonly string[]>();
 
   /** Makes the folder and uploads the pictures. Nothing comes back when the product ends here. */
   async function prepare(
@@ -97,13 +100,21 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
       const newId = (name: string) => makeClientRequestId(`${businessMode}-package-${name}`, work.session());
       const requests = olderRequestsOfStep(type, { options, businessMode, productName, addresses, newId });
       const ends = Promise.all(requests.map((request) => send(type, request)));
+      sent.set(
+        type,
+        requests.map(({ id }) => id),
+      );
       void report();
-      await endStep(type, await ends, addresses);
+      await endStep(type, await ends);
     } catch (error) {
-      if (!work.isWanted()) return;
-      progress.fail(type, error);
-      await report();
+      await failStep(type, error);
     }
+  }
+
+  async function failStep(type: PackageStep, error: unknown): Promise<void> {
+    if (!work.isWanted()) return;
+    progress.fail(type, error);
+    await report();
   }
 
   async function send(type: PackageStep, { id, model, saveAs, submit, body }: OlderRequest): Promise<RequestEnd> {
@@ -141,34 +152,67 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     return requestEnd(id, await runOlderTask(apiClient, request, work));
   }
 
-  async function endStep(type: PackageStep, ends: readonly RequestEnd[], addresses: SkuImageAddresses): Promise<void> {
+  /** After the run: what has come late or was saved again changes row and report, too. */
+  function followRecords(records: ReadonlyMap<string, StoredGenerationTask>): void {
+    for (const { type, status, files } of progress.steps()) {
+      const ids = sent.get(type) ?? [];
+      const ends = ids.flatMap((id) => records.get(id) ?? []).map(endOfRecord);
+      if (status === 'success' || ends.length === 0 || ends.length < ids.length) continue;
+      const isNew = stateOf(ends) !== status || whatCame(ends).files.length !== files.length;
+      if (isNew) void endStep(type, ends).catch((error) => failStep(type, error));
+    }
+  }
+
+  async function endStep(type: PackageStep, ends: readonly RequestEnd[]): Promise<void> {
     if (!work.isWanted()) return;
     const came = whatCame(ends);
     const { task_ids: taskIds, files } = came;
     const failed = ends.find(({ error }) => error !== undefined);
-    const open = ends.flatMap(({ id, isOpen }) => (isOpen ? id : []));
-    if (failed || open.length > 0) {
+    if (stateOf(ends) !== 'success') {
       if (failed) progress.fail(type, failed.error, came);
-      else progress.leaveOpen(type, came, open);
+      else progress.leaveOpen(type, came);
       await report();
       return;
     }
     progress.show(type, '保存中', taskIds.length > 0 ? `任务 ID ${taskIds.join(', ')}` : '正在保存本地文件');
-    progress.succeed(type, { ...came, ...(type === 'sku_images' && packsOf(addresses)) });
+    progress.succeed(type, { ...came, ...(type === 'sku_images' && packs) });
     await progress.writeReport();
     progress.show(type, '已完成', files.length > 0 ? `已保存 ${files.length} 个文件` : '已完成');
   }
 
-  const packsOf = ({ referenceImageUrls }: SkuImageAddresses): Partial<PackageStepRecord> => ({
+  const packs: Partial<PackageStepRecord> = {
     sku_quantities: effectiveSkuSizes(options),
     template_id: options.skuStyle,
     reference_mode: options.skuReferenceMode,
-    reference_image_count: referenceImageUrls.length,
+    reference_image_count: order.references.length,
     aspect_ratio: options.ratios.sku_images,
     size_tier: skuDefaultResolution,
-  });
+  };
 
-  return { file: product.file, steps: progress.steps, prepare, wait, makeSteps, breakOff: progress.breakOff };
+  return {
+    file: product.file,
+    steps: progress.steps,
+    prepare,
+    wait,
+    makeSteps,
+    followRecords,
+    breakOff: progress.breakOff,
+
+    /** Of how many requests something was paid for, and how many have to be ordered again. */
+    counts(): { paid: number; failed: number } {
+      const ended = progress.steps().map(({ type, status, task_ids: { length: paid } }) => {
+        const total = sent.get(type)?.length ?? 1;
+        return status === 'failed' ? { paid, failed: total - paid } : { paid: total, failed: 0 };
+      });
+      const sum = (count: 'paid' | 'failed') => ended.reduce((total, step) => total + step[count], 0);
+      return { paid: sum('paid'), failed: sum('failed') };
+    },
+  };
 }
+
+const stateOf = (ends: readonly RequestEnd[]): PackageStepRecord['status'] => {
+  if (ends.some(({ error }) => error !== undefined)) return 'failed';
+  return ends.some(({ isOpen }) => isOpen) ? 'running' : 'success';
+};
 
 export type OlderProduct = ReturnType<typeof createOlderProduct>;

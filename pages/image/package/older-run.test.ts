@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
 import { packageOrder, packagePage } from './package-work.fixture.ts';
 
 const tiles = (count: number) => Array.from({ length: count }, (_, index) => `plrn-local://tile/${index}.png`);
@@ -118,6 +119,39 @@ test('a lost reply is no failure: the package is not called complete', async () 
   expect(page.reports().杯子).toMatchObject({ steps: [{ status: 'running' }], summary: { status: 'partial_failed' } });
   expect(page.reportTexts().at(-1)).toContain('[未完成] 主图生成');
   expect(work.view.getState().message).toBe('任务处理中，结果会自动更新');
+});
+
+test('a picture that comes late, or is saved again, reaches table and reports, too', async () => {
+  const page = packagePage();
+  page.answers.submitOlder = (body) => {
+    if (page.sent.length === 1) throw new ApiRequestError(502, {}, '');
+    if (page.sent.length === 2) throw new ApiRequestError(402, {}, '点数不足');
+    return { task_id: `old_${body.client_request_id}`, status: 'processing' };
+  };
+  page.answers.save = () => '磁盘空间不足';
+  const work = page.open();
+  await work.submit(packageOrder(['杯子', '鞋子', '台灯'], { steps: ['white_bg'] }));
+  const states = () => Object.values(page.reports()).map(({ steps: [step] }) => [step?.status, step?.files.length]);
+  expect(states().toSorted()).toEqual([
+    ['failed', 0],
+    ['failed', 0],
+    ['running', 0],
+  ]);
+  expect(work.view.getState().warning).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
+
+  page.answers.save = () => '';
+  for (const task of page.tasks.loadGenerationTasks().filter(({ status }) => status !== '提交失败')) {
+    const reply = { status: 'completed', result_urls: ['https://media.example/1.png'] };
+    await restoreCompletedStoredTask(task, reply, undefined, page.saver);
+  }
+  await page.pass(0);
+  expect(states().toSorted()).toEqual([
+    ['failed', 0],
+    ['success', 1],
+    ['success', 1],
+  ]);
+  const rows = work.view.getState().rows.map(({ statuses }) => statuses.white_bg);
+  expect(rows.toSorted()).toEqual(['失败', '已完成', '已完成']);
 });
 
 test('pictures that were not all saved, and packs of which one failed, keep what is there', async () => {

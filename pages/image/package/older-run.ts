@@ -1,5 +1,6 @@
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
+import { remakeWarning } from '../../core/tasks/repeated-order.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { localIsoTime, packageFolderName } from './folder-names.ts';
 import { createOlderProduct, type OlderProduct } from './older-product.ts';
@@ -20,6 +21,7 @@ const roomPauseMs = 1_000;
 /** Packages of the older models: all products and steps at once, each with requests of its own. */
 export function createOlderRun(work: PackageWorkBase) {
   const { apiClient, businessMode, clock, tasks, view } = work;
+  let stopFollowing = () => {};
 
   function refusalOf({ options, products }: PackageOrder): string {
     const steps = enabledSteps(options);
@@ -32,10 +34,11 @@ export function createOlderRun(work: PackageWorkBase) {
 
   async function runPackageOlderRoute(order: PackageOrder): Promise<void> {
     const refusal = refusalOf(order);
-    if (refusal) return work.show(refusal, true);
+    if (refusal) return void work.show(refusal, true);
     const { options, products, outputRoot } = order;
     const rows = products.map((product) => waitingRow(product, options.enabled));
-    view.setState({ isRunning: true, log: [], message: '', hasFailed: false, lastRoot: outputRoot, rows });
+    stopFollowing();
+    view.setState({ isRunning: true, log: [], warning: '', lastRoot: outputRoot, rows });
     work.rememberFolder(pageId, businessMode, outputRoot);
     try {
       await run(order);
@@ -69,7 +72,23 @@ export function createOlderRun(work: PackageWorkBase) {
     };
     await settleWithConcurrency(made, uploadsAtOnce, (product) => begin(product).catch(breakOff(product)));
     await Promise.all(ends);
-    if (work.isWanted()) tellEnd(made);
+    if (!work.isWanted()) return;
+    tellEnd(made);
+    follow(made);
+  }
+
+  /** Pictures may come late, or be saved again, for as long as the table of the run stands. */
+  function follow(made: readonly OlderProduct[]): void {
+    const read = () => {
+      if (!work.isWanted() || view.getState().rows.length === 0) return stopFollowing();
+      const records = new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
+      for (const product of made) product.followRecords(records);
+      const counts = made.map((product) => product.counts());
+      const sum = (count: 'paid' | 'failed') => counts.reduce((total, product) => total + product[count], 0);
+      view.setState({ warning: remakeWarning({ paid: sum('paid'), failed: sum('failed') }) });
+    };
+    stopFollowing = tasks.watchGenerationTasks(read);
+    read();
   }
 
   async function uploadSingleProductImage(file: File): Promise<string> {

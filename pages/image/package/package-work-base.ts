@@ -7,9 +7,11 @@ import {
   initialWorkflowView,
   type WorkflowParts,
 } from '../../core/tasks/image-requests/workflow-run.ts';
+import { createNotice } from '../../core/tasks/notice.ts';
 import type { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
+import type { PackageFormState } from './package-form.ts';
 import { byStep, type PackageStep } from './package-steps.ts';
 
 export const pageId = 'product_package';
@@ -23,8 +25,6 @@ export interface PackageRow {
   outputDir: string;
   statuses: Readonly<Record<PackageStep, string>>;
   details: Readonly<Partial<Record<PackageStep, string>>>;
-  /** Requests of a step that were still open when the run ended. Their tasks tell the rest. */
-  open?: Readonly<Partial<Record<PackageStep, readonly string[]>>>;
 }
 
 /** What the work stands on. Tests hand in their own. */
@@ -52,6 +52,8 @@ export interface PackageWorkView {
   message: string;
   /** The message tells of a failure. */
   hasFailed: boolean;
+  /** What the next press would pay for once more. */
+  warning: string;
   /** Below it lies the last package. */
   lastRoot: string;
   /** The requests of the 3.5 model. */
@@ -71,15 +73,18 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     log: [],
     message: '',
     hasFailed: false,
+    warning: '',
     lastRoot: '',
     workflows: byStep(() => initialWorkflowView),
   }));
-  const show = (message: string, hasFailed = false) => view.setState({ message, hasFailed });
+  const notice = createNotice<keyof PackageFormState | 'outputRoot'>(parts.tasks);
+  notice.said.subscribe(({ message, hasFailed }) => view.setState({ message, hasFailed }));
   let lastProgressAt = 0;
 
   function appendPackageLog(text: string, hasFailed = false): void {
     const line = `${new Date(parts.clock.now()).toLocaleTimeString('zh-CN')}  ${text}`;
-    view.setState((before) => ({ log: [line, ...before.log].slice(0, longestLog), message: text, hasFailed }));
+    view.setState((before) => ({ log: [line, ...before.log].slice(0, longestLog) }));
+    notice.tell(text, hasFailed);
   }
 
   return {
@@ -89,7 +94,8 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     businessMode,
     session,
     view,
-    show,
+    notice,
+    show: notice.tell,
     isWanted: () => isAccountScopeCurrent(account) && accountScopeOf(session()) === account.accountScope,
 
     appendPackageLog,

@@ -98,6 +98,8 @@ export function packagePage() {
     return { ...work, submit: (order: PackageOrder) => passWhile(work.submit(order)) };
   };
   return {
+    /** What saves pictures outside the page. */
+    saver: { tasks, save: host.save, keepPreviews: () => undefined },
     storage,
     api,
     answers,

@@ -26,13 +26,14 @@ export function createPackageWork(setup: PackageWorkSetup) {
 
     async submit(order: PackageOrder): Promise<void> {
       if (isBusy(work.view.getState())) return;
+      work.notice.press();
       await (order.options.model === 'legacy' ? runPackageOlderRoute(order) : submission.startPackageV2Run(order));
     },
 
     writeReports: () => writePackageReportsFromResults(work, workflows.isAlive),
 
     async cancelUnsent(step: PackageStep): Promise<void> {
-      work.show('');
+      work.notice.press();
       await workflows.byStep[step].operations.cancelPending();
     },
 
@@ -62,8 +63,10 @@ export function createPackageWork(setup: PackageWorkSetup) {
     saveAgain: (task: StoredGenerationTask) => workflowOf(task).operations.saveSelected(),
 
     forgetRows(): void {
-      work.view.setState({ rows: [], message: '' });
+      work.notice.press();
+      work.view.setState({ rows: [], warning: '' });
     },
+    notice: work.notice,
     show: work.show,
   };
 }

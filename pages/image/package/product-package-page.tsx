@@ -36,7 +36,7 @@ export const ProductPackagePage = memo(function ProductPackagePage(props: Produc
       <PackageSettings {...page} isLocked={isLocked} outputRoot={outputRoot} onRoot={changeRoot} />
       <PendingPackages work={page.work} />
       <ProgressMatrix {...page} businessMode={businessMode} />
-      <PackageLog work={page.work} />
+      <PackageLog {...page} outputRoot={outputRoot} />
       <PackageHistory work={page.work} businessMode={businessMode} />
     </BatchPage>
   );

@@ -80,13 +80,12 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
     },
 
     succeed: (type: PackageStep, made: Partial<PackageStepRecord>) =>
-      change(type, { status: 'success', finished_at: now(), ...made }),
+      change(type, { status: 'success', finished_at: now(), error: '', ...made }),
 
     /** The service may still work on these requests of the step. */
-    leaveOpen(type: PackageStep, came: Partial<PackageStepRecord>, ids: readonly string[]): void {
-      change(type, came);
+    leaveOpen(type: PackageStep, came: Partial<PackageStepRecord>): void {
+      change(type, { ...came, status: 'running', error: '' });
       show(type, '生成中', '任务处理中，结果会自动更新');
-      work.changeRow(product.id, (row) => ({ ...row, open: { ...row.open, [type]: ids } }));
     },
 
     fail(type: PackageStep, cause: unknown, kept?: Partial<PackageStepRecord>): void {

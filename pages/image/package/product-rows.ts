@@ -1,7 +1,5 @@
-import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { type PackageOptions, type PackageProduct, productNameOf } from './package-options.ts';
-import { byStep, packageStepOrder } from './package-steps.ts';
+import { byStep } from './package-steps.ts';
 import type { PackageRow } from './package-work-base.ts';
 
 type Enabled = PackageOptions['enabled'];
@@ -23,25 +21,4 @@ export function waitingRow(product: PackageProduct, enabled: Enabled): PackageRo
   };
   waitingRows.set(product, { enabled, row });
   return row;
-}
-
-/** The rows of a run with what has come later: a request whose reply was lost is looked up, and its pictures are saved. */
-export function withLateResults(
-  rows: readonly PackageRow[],
-  tasks: readonly StoredGenerationTask[],
-): readonly PackageRow[] {
-  if (!rows.some(({ open }) => open)) return rows;
-  const known = new Map(tasks.map((task) => [task.id, task]));
-  return rows.map((row) => {
-    let { statuses, details } = row;
-    for (const step of packageStepOrder) {
-      const late = (row.open?.[step] ?? []).flatMap((id) => known.get(id) ?? []);
-      const failed = late.find(({ status = '' }) => isTaskFailed(status));
-      const hasEnded = late.length > 0 && late.every(({ status = '' }) => isTaskDone(status) || isTaskFailed(status));
-      if (!hasEnded) continue;
-      statuses = { ...statuses, [step]: failed ? '失败' : '已完成' };
-      details = { ...details, [step]: (failed ?? late[0])?.message ?? '' };
-    }
-    return { ...row, statuses, details };
-  });
 }

@@ -8,7 +8,7 @@ import s from './package-page.module.css';
 import type { PackageParts } from './package-parts.ts';
 import { type PackageStep, packageStepOrder, packageSteps } from './package-steps.ts';
 import { type PackageRow, pageId } from './package-work-base.ts';
-import { waitingRow, withLateResults } from './product-rows.ts';
+import { waitingRow } from './product-rows.ts';
 import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
 
 /** What has become of every product, step by step. */
@@ -23,7 +23,7 @@ export function ProgressMatrix({ work, form, businessMode }: PackageParts & { bu
     const showsStored = isNewer || products.length === 0;
     const stored = showsStored ? restoredPackageRows(storedPackageTasks(tasks, businessMode)) : [];
     if (stored.length > 0) return stored;
-    if (liveRows.length > 0) return withLateResults(liveRows, tasks);
+    if (liveRows.length > 0) return liveRows;
     return products.map((product) => waitingRow(product, enabled));
   }, [isNewer, products, enabled, liveRows, tasks, businessMode]);
   return (

@@ -45,7 +45,7 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
       const isUnchanged = isWanted() && draftRevisionRef.current === revision;
       refuseUnless(isUnchanged, '账号、页面或参数已变化，尚未提交生成');
     };
-    view.setState({ isPreparing: true, message: '', hasFailed: false });
+    view.setState({ isPreparing: true });
     try {
       assertCurrent();
       check(order);
@@ -200,12 +200,12 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     refuseUnless(isWhole, '原商品子任务或费用记录不完整，尚未提交生成');
 
     assertCurrent();
-    work.show('整包请求已准备好，正在提交生成');
+    const takeBack = work.show('整包请求已准备好，正在提交生成');
     // From here on the form is locked until the last request has left.
     const { come, giveUp } = allOrNone(steps.length, () => new Refusal(notAllQuoted));
     await Promise.all(steps.map((step) => byStep[step].operations.confirmQuote(come).finally(giveUp)));
     // The steps tell the rest themselves.
-    if (work.isWanted()) work.show('');
+    takeBack();
   }
 
   return { startPackageV2Run, readLedgers, hasLeftInPart };

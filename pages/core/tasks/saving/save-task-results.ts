@@ -1,8 +1,9 @@
 import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '../../base/account-scope.ts';
 import { TaskQueryRecoveryError } from '../../base/request-errors.ts';
+import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { initialOutputDir } from '../output-folders.ts';
-import { makesFilms } from '../page-facts.ts';
+import { makesFilms, pageFacts } from '../page-facts.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { cacheResultImages } from '../store/preview-cache.ts';
 import { patchGenerationTask } from '../store/task-store.ts';
@@ -78,11 +79,22 @@ export async function saveTaskResults(
   const { previewImages: resultImages } = outcome;
   const { describe = () => savedState(outcome, task), keepPreviews = cacheResultImages } = options;
   const { note = (fields: SavedFields) => void patchGenerationTask(task.id, fields) } = options;
-  note({ progress: 100, resultImages, outputDir, ...describe(outcome, outputDir) });
+  const fields: SavedFields = { progress: 100, resultImages, outputDir, ...describe(outcome, outputDir) };
+  note(
+    isFirstSaveOfReport(task)
+      ? { ...fields, details: { ...task.details, ...fields.details, ...pathsOf(outcome) } }
+      : fields,
+  );
   keepPreviews(task.id, resultImages, account.accountScope);
   if (taskId && task.resultIndex === undefined) keepPreviews(taskId, resultImages, account.accountScope);
   return outcome;
 }
+
+/** Copies that the seller makes later are none of the report's files. */
+const isFirstSaveOfReport = ({ page, status = '' }: StoredGenerationTask) =>
+  pageFacts(page).reportsFiles === true && !isTaskDone(status);
+
+const pathsOf = ({ savedPaths }: SaveOutcome) => ({ 已保存路径: savedPaths.filter(Boolean).join('\n') });
 
 /** Nothing: nobody waits for it any longer. */
 async function saveFiles(
