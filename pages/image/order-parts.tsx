@@ -2,7 +2,7 @@ import { publicText } from '../core/api/error-texts/customer-message.ts';
 import { publicTaskCode } from '../core/tasks/public-texts.ts';
 import { OutputFolderRow } from '../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../forms/pending-requests.tsx';
-import { Badge, Button, WorkMessage } from '../ui/index.ts';
+import { Badge, Button, Message, WorkMessage } from '../ui/index.ts';
 import type { ImageOrders } from './use-image-orders.ts';
 
 /** Beside the title: whether something is under way, else which task the page speaks of. */
@@ -30,6 +30,9 @@ export function OrderDock({ orders, note, saveLabel = '重新保存所选结果'
     <>
       <PendingRequests requests={workflow.pending} onCancel={() => void workflow.cancelPending()} />
       <WorkMessage message={publicText(said.message || note || '')} hasFailed={said.hasFailed} />
+      <Message bare tone="warning">
+        {orders.warning}
+      </Message>
       <OutputFolderRow folder={outputDir} chooseLabel="选择保存位置" onChoose={orders.chooseFolder}>
         {orders.shown.canSaveAgain && (
           <Button size="xs" disabled={workflow.busy} onClick={() => void workflow.saveSelected()}>

@@ -4,7 +4,7 @@ import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope, currentAccountScope } from '../core/base/account-scope.ts';
 import type { Fields } from '../core/base/read-first.ts';
 import { Refusal } from '../core/base/refusal.ts';
-import { transportError } from '../core/base/request-errors.ts';
+import { ApiRequestError, transportError } from '../core/base/request-errors.ts';
 import { imageService } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { pageLedger } from '../core/tasks/image-requests/ledger.ts';
 import { posterRequests } from '../core/tasks/image-requests/poster-requests.fixture.ts';
@@ -22,6 +22,7 @@ const folder = 'D:\\图片';
 
 let host: ReturnType<typeof savingHost>;
 let uploads: (() => void)[];
+let pictures: number;
 let isDrawn: boolean;
 let submit: (body: Fields) => unknown;
 let readPhotos: () => Promise<[]>;
@@ -32,21 +33,24 @@ beforeEach(() => {
   host = savingHost();
   vi.stubGlobal('pelorin', host);
   uploads = [];
+  pictures = 1;
   isDrawn = false;
   submit = ({ id }) => ({ task_id: id });
   readPhotos = async () => [];
   return () => vi.unstubAllGlobals();
 });
 
-/** Its first button orders one picture. The test says when the photo is uploaded. */
+/** Its first button orders pictures, one unless the test wants more. The test says when their photos are uploaded. */
 function OrderPage({ apiClient }: { apiClient: ApiClient }) {
   const base = { apiClient, session, businessMode: 'domestic' } as const;
   const orders = useImageOrders(base, { ...poster, capabilityWorkflowId: 'poster' }, {});
   const order = () => {
-    const id = `order-${uploads.length + 1}`;
-    const task = newOlderTask({ id, businessMode: 'domestic', ...poster, outputDir: folder });
-    const body = () => new Promise<Fields>((go) => uploads.push(() => go({ id })));
-    return orders.sendOlder({ requests: [{ task, body }], words: whiteOrderWords(1) });
+    const requests = Array.from({ length: pictures }, (_, index) => {
+      const id = `order-${uploads.length + index + 1}`;
+      const task = newOlderTask({ id, businessMode: 'domestic', ...poster, outputDir: folder });
+      return { task, body: () => new Promise<Fields>((go) => uploads.push(() => go({ id }))) };
+    });
+    return orders.sendOlder({ requests, words: whiteOrderWords(pictures) });
   };
   return (
     <>
@@ -60,6 +64,7 @@ function OrderPage({ apiClient }: { apiClient: ApiClient }) {
         继续生成
       </button>
       <p role="status">{orders.said.message}</p>
+      <p role="note">{orders.warning}</p>
     </>
   );
 }
@@ -108,6 +113,24 @@ test('what was said of a lost reply goes once the picture is there', async () =>
   await expect.element(message).toHaveTextContent('1 张处理中，结果会自动更新');
   patchGenerationTask('order-1', { status: '已完成' });
   await expect.element(message).toBeEmptyDOMElement();
+});
+
+test('before finished pictures are paid for once more with those that failed, the page says so', async () => {
+  pictures = 2;
+  isDrawn = true;
+  submit = ({ id }) => {
+    if (id === 'order-2') throw new ApiRequestError(402, {}, '点数不足');
+    return { task_id: id };
+  };
+  const button = show();
+  await button.click();
+  await expect.poll(() => uploads.length).toBe(2);
+  for (const go of uploads) go();
+  const warning = page.getByRole('note');
+  await expect.element(warning).toHaveTextContent('再次生成会重做并重新扣点，请只保留失败的商品和内容');
+  pictures = 1;
+  await button.click();
+  await expect.element(warning).toBeEmptyDOMElement();
 });
 
 test('what was left unsent is saved where the page saves by then', async () => {

@@ -10,11 +10,13 @@ import {
 } from '../core/tasks/image-requests/pending-request.ts';
 import type { OlderTask } from '../core/tasks/older-task.ts';
 import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-tasks.ts';
+import { remakeWarningOf } from '../core/tasks/repeated-order.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
 import { useNotice } from '../forms/use-notice.ts';
 import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../forms/workspace-page.ts';
+import { useStoredTasks } from '../tasks/cards/use-stored-tasks.ts';
 import { endText, type OrderWords, progressText } from './order-words.ts';
 
 type OrderPage = {
@@ -40,6 +42,9 @@ export function useImageOrders(
   const [isSubmitting, setSubmitting] = useState(false);
   /** Presses on the older road whose pictures are still to come. */
   const [openPresses, setOpenPresses] = useState(0);
+  /** The requests of the last press, by their ids. */
+  const [pressed, setPressed] = useState<readonly string[]>([]);
+  const tasks = useStoredTasks(page, businessMode);
   /** What the page speaks of. Pictures of the 3.5 model can be saved once more. */
   const [shown, setShown] = useState({ taskId: '', canSaveAgain: false });
   const draftRevisionRef = useRef(0);
@@ -63,6 +68,7 @@ export function useImageOrders(
       }
       tell(progressText(words, counts, requests.length));
     };
+    setPressed(requests.map(({ task }) => task.id));
     setShown({ taskId: '', canSaveAgain: false });
     setSubmitting(true);
     setOpenPresses((count) => count + 1);
@@ -85,9 +91,11 @@ export function useImageOrders(
   async function sendNewer(build: () => Promise<PendingImageRequest[]>, draftKey: string): Promise<void> {
     const tell = notice.press();
     // Many photos take minutes, of which the workflow knows nothing.
-    const upload = () => {
+    const upload = async () => {
       const takeBack = tell('正在上传素材');
-      return build().finally(takeBack);
+      const requests = await build().finally(takeBack);
+      setPressed(requests.map(({ id }) => id));
+      return requests;
     };
     await workflow.beginQuote(upload, { draftKey });
   }
@@ -114,6 +122,8 @@ export function useImageOrders(
     shown,
     /** What the page says. */
     said: notice.message ? notice : workflow,
+    /** The next press orders again all that the form shows, unless something waits to be sent. */
+    warning: workflow.pending.some(isUnsent) ? '' : remakeWarningOf(tasks.filter(({ id }) => pressed.includes(id))),
     refuse: (reason: string) => void notice.press()(reason, true),
     sendOlder,
     sendNewer,

@@ -1,10 +1,7 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
-import { remakeWarning } from '../../core/tasks/repeated-order.ts';
+import { remakeWarningOf } from '../../core/tasks/repeated-order.ts';
 import { storedBatchTasksFromLatestGroup } from '../../core/tasks/store/batch-rows.ts';
-import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import type { BadgeState } from '../../ui/index.ts';
 import { batchLabel, materialsOfProduct, materialWord, productKey, productName, twoDigits } from './batch-lines.ts';
@@ -48,10 +45,7 @@ export function lineOfTask({ id, title, taskId, message = '', details }: StoredG
 
 /** The next press orders every line again: what the seller reads once only some of these have failed. */
 export function warningAfter(started: readonly TableLine[], tasks: readonly StoredGenerationTask[]): string {
-  const records = tasks.filter((task) => started.some(({ id }) => id === task.id));
-  const failed = records.filter((task) => isTaskFailed(task.status ?? '') && !isUnsaved(task));
-  const paid = records.filter((task) => mayHaveLeft(task) && !failed.includes(task));
-  return remakeWarning({ paid: paid.length, failed: failed.length });
+  return remakeWarningOf(tasks.filter((task) => started.some(({ id }) => id === task.id)));
 }
 
 const waiting = (status: string): LineState => ({ badge: 'idle', status });
