@@ -66,19 +66,29 @@ test('when the program is killed right after sending, the film is charged once a
   await program.closeWindow();
 });
 
-test('MiniMax H3 makes a film of two frames, at the price that the service has named', async () => {
+test('MiniMax H3 films the photos of another model, or two frames, at the price that the service has named', async () => {
   const { program, video } = await openProgram();
   const { page } = video;
   await video.open('视频生成');
+  await video.add('添加参考图', 'kettle.jpg', 'kettle-tall.jpg');
   await page.getByLabel('模型').selectOption({ label: 'MiniMax H3' });
+  await page.getByLabel('提示词').fill('绕手冲壶一圈');
+  await video.press('立即生成视频');
+  await video.cards('生成完成').waitFor();
+  const [photos] = service.state.records.tasks;
+  expect(photos?.body.image_refs).toMatchObject([{ role: 'reference_image' }, { role: 'reference_image' }]);
+
+  await page.getByText('首尾帧').click();
+  await video.press('切换');
   await video.add('上传首帧', 'kettle.jpg');
   await video.add('上传尾帧', 'kettle-tall.jpg');
   await page.getByLabel('提示词').fill('绕手冲壶半圈');
   await page.getByText('预计消耗 5 点').waitFor();
   await video.press('立即生成视频');
-  await video.cards('生成完成').waitFor();
-  expect(charges().map(({ points, wallet }) => [points, wallet])).toEqual([[500, 'video']]);
-  const [task] = service.state.records.tasks;
+  await video.cards('生成完成').nth(1).waitFor();
+  const cost = [500, 'video'];
+  expect(charges().map(({ points, wallet }) => [points, wallet])).toEqual([cost, cost]);
+  const task = service.state.records.tasks.find(({ id }) => id !== photos?.id);
   expect(task?.body.image_refs).toMatchObject([{ role: 'first_frame' }, { role: 'last_frame' }]);
   await program.closeWindow();
 });

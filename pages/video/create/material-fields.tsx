@@ -7,7 +7,7 @@ import { MaterialDrop } from '../materials/material-drop.tsx';
 import { MaterialThumb, MaterialViewer, UploadingMark, useMaterialAddress } from '../materials/material-thumb.tsx';
 import type { VideoModel } from '../models/video-model.ts';
 import s from './create.module.css';
-import { type FilmMaterial, materialsFor, referenceRole, type VideoDraft } from './video-draft.ts';
+import { type FilmMaterial, materialsFor, referenceRole, type VideoDraft, withMaterials } from './video-draft.ts';
 
 type MaterialFieldsProps = {
   model: VideoModel;
@@ -27,18 +27,20 @@ const words: Record<MaterialKind, string> = { image: '参考图', video: '参考
 export function MaterialFields({ model, draft, uploading, onChange }: MaterialFieldsProps) {
   const confirm = useConfirm();
   const { materialMode, materials } = draft;
+  const shown = materialsFor(model, draft);
 
   async function switchMode(target: H3MaterialMode) {
-    const plan = planVideoModeSwitch(materialMode, target, materialsOfMode());
+    const asked = shown.map(({ role }) => ({ role, status: 'local' }) as const);
+    const plan = planVideoModeSwitch(materialMode, target, asked);
     const question = { title: '切换素材方式？', body: '已添加的素材会被移除。', action: '切换' };
     const isConfirmed = !plan.needsConfirmation || (await confirm(question));
     const { mode } = applyVideoModeSwitch(plan, isConfirmed);
-    if (mode !== materialMode) onChange({ materialMode: mode, materials: [] });
+    if (mode === materialMode) return;
+    onChange({ materialMode: mode, materials: materials.filter((material) => !shown.includes(material)) });
   }
-  const materialsOfMode = () => materialsFor(model, draft).map(({ role }) => ({ role, status: 'local' }) as const);
 
   const replace = (role: H3MaterialRole, replacement: readonly FilmMaterial[]) =>
-    onChange({ materials: [...materials.filter((material) => material.role !== role), ...replacement] });
+    onChange({ materials: withMaterials(model, draft, role, replacement) });
   const isWithFrames = model.takesFrames && materialMode === 'frames';
   return (
     <>
@@ -57,7 +59,7 @@ export function MaterialFields({ model, draft, uploading, onChange }: MaterialFi
               kind={kind}
               most={model.most[kind]}
               uploading={uploading}
-              materials={materialsFor(model, draft).filter((material) => material.kind === kind)}
+              materials={shown.filter((material) => material.kind === kind)}
               onChange={(references) => replace(referenceRole(kind), references)}
             />
           ))

@@ -14,7 +14,7 @@ import { useFilmButton } from './use-film-button.ts';
 import { useFilmPrice } from './use-film-price.ts';
 import { type ScriptInputs, useScript } from './use-script.ts';
 import { useVideoModels } from './use-video-models.ts';
-import { emptyDraft, type VideoDraft } from './video-draft.ts';
+import { emptyDraft, modeForMaterials, type VideoDraft } from './video-draft.ts';
 
 export type VideoCreationProps = Omit<WorkspacePageProps, 'onNavigate'> & ScriptInputs & { onTaskSettled: () => void };
 
@@ -59,7 +59,7 @@ export function VideoCreation(props: VideoCreationProps) {
                 disabled: disabledReason !== '',
                 title: disabledReason,
               }))}
-              onChange={(modelId) => change({ modelId })}
+              onChange={(modelId) => change({ modelId, materialMode: modeForMaterials(draft) })}
             />
           ) : (
             <ModelsState failure={session ? modelsFailure : '请先登录后选择视频模型'} onReload={reload} />

@@ -2,7 +2,16 @@ import { expect, test } from 'vitest';
 import { tierModel } from '../models/tier-model.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { draftFault, filmRequest } from './film-request.ts';
-import { draftOfScript, emptyDraft, leftOutOfScript, materialsFor, settingsFor } from './video-draft.ts';
+import {
+  draftOfScript,
+  emptyDraft,
+  type FilmMaterial,
+  leftOutOfScript,
+  materialsFor,
+  modeForMaterials,
+  settingsFor,
+  withMaterials,
+} from './video-draft.ts';
 
 const capability = {
   model_id: 'video_swift_720p',
@@ -46,9 +55,26 @@ test('what isn’t shown for a model isn’t sent either', () => {
     duration: 12,
     image_urls: ['https://media.example/a.png'],
   });
-  // Frames belong to the models that take them.
-  const withFrames = { ...model, takesFrames: true };
-  expect(materialsFor(withFrames, { ...draft, materialMode: 'frames' })).toEqual([]);
+});
+
+test('another model films what the last one had', () => {
+  const references = { ...model, most: { image: 3, video: 0, audio: 0 } };
+  const frames = { ...references, takesFrames: true };
+  const add = (id: string, role: FilmMaterial['role']) => ({ id, role, kind: 'image', name: id }) as const;
+  const sent = (to: VideoModel, draft: typeof emptyDraft) => {
+    const next = { ...draft, materialMode: modeForMaterials(draft) };
+    return materialsFor(to, next).map(({ id, role }) => `${id} ${role}`);
+  };
+  const photos = { ...emptyDraft, materials: [add('a', 'reference_image'), add('b', 'reference_image')] };
+  expect(sent(frames, photos)).toEqual(['a reference_image', 'b reference_image']);
+
+  const ends = { ...emptyDraft, materials: [add('z', 'last_frame'), add('a', 'first_frame')] };
+  expect(sent(references, ends)).toEqual(['a reference_image', 'z reference_image']);
+  expect(sent(frames, ends)).toEqual(['a first_frame', 'z last_frame']);
+  // What stood in for references is one from the first change on.
+  const [first] = materialsFor(references, ends);
+  const kept = { ...ends, materials: withMaterials(references, ends, 'reference_image', first ? [first] : []) };
+  expect(sent(frames, kept)).toEqual(['a reference_image']);
 });
 
 test.each([

@@ -23,14 +23,39 @@ export const emptyDraft: VideoDraft = { modelId: '', prompt: '', materialMode: '
 
 export const referenceRole = (kind: MaterialKind): H3MaterialRole => `reference_${kind}`;
 
-const takesFrames = (model: VideoModel, { materialMode }: VideoDraft) => model.takesFrames && materialMode === 'frames';
-
 /** What the model gets of the materials. The form shows the same, and nothing else. */
 export function materialsFor(model: VideoModel, draft: VideoDraft): FilmMaterial[] {
-  const ofRole = (role: H3MaterialRole) => draft.materials.filter((material) => material.role === role);
-  if (takesFrames(model, draft)) return [...ofRole('first_frame'), ...ofRole('last_frame')];
+  if (model.takesFrames && draft.materialMode === 'frames') return framesOf(draft);
   const kinds = ['image', 'video', 'audio'] as const;
-  return kinds.flatMap((kind) => ofRole(referenceRole(kind)).slice(0, model.most[kind]));
+  return kinds.flatMap((kind) => materialsInRole(model, draft, referenceRole(kind)).slice(0, model.most[kind]));
+}
+
+function materialsInRole({ takesFrames }: VideoModel, draft: VideoDraft, role: H3MaterialRole): FilmMaterial[] {
+  const own = draft.materials.filter((material) => material.role === role);
+  if (takesFrames || role !== 'reference_image' || own.length > 0) return own;
+  // They may be all that shows the product, and a film without it is paid for nothing.
+  return framesOf(draft).map((frame) => ({ ...frame, role }));
+}
+
+function framesOf({ materials }: VideoDraft): FilmMaterial[] {
+  const ends = ['first_frame', 'last_frame'];
+  return ends.flatMap((end) => materials.filter(({ role }) => role === end));
+}
+
+/** All materials once others have taken the place of those in that role. */
+export function withMaterials(
+  model: VideoModel,
+  draft: VideoDraft,
+  role: H3MaterialRole,
+  replacement: readonly FilmMaterial[],
+): FilmMaterial[] {
+  const replaced = materialsInRole(model, draft, role).map(({ id }) => id);
+  return [...draft.materials.filter(({ id }) => !replaced.includes(id)), ...replacement];
+}
+
+/** How the next model takes its materials: by what there is of them. */
+export function modeForMaterials(draft: VideoDraft): H3MaterialMode {
+  return draft.materials.length > 0 && framesOf(draft).length === 0 ? 'references' : draft.materialMode;
 }
 
 export interface FilmSettings {
