@@ -108,6 +108,7 @@ export async function runOlderTask(
     return isWritten;
   };
   const say = (message: string) => {
+    if (!isCurrent()) return;
     note({ message });
     onStep?.('uploading', { message });
   };

@@ -44,6 +44,7 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
   async function uploadedInput(submission: Submission, id: string): Promise<MultiImageRequestInput> {
     const files = filesOf(submission.images);
     const uploaded = await work.upload(apiClient, files);
+    refuseUnless(work.isWanted(), '账号已切换，本次未提交');
     const message = files.length > 0 ? `已上传 ${files.length} 张参考图` : '无参考图，直接提交任务';
     tasks.patchGenerationTask(id, { status: '提交任务', progress: 40, message });
     work.show(sendingText);

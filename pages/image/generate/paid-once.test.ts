@@ -47,6 +47,18 @@ test.each(roads)('nothing of $model leaves for an account that has gone or a car
   expect([removed.page.sent, left.page.sent]).toEqual([[], []]);
 });
 
+test.each(roads)(
+  'signing in anew while a file of $model uploads leaves its record to whoever ends it',
+  async (road) => {
+    const { page, sending, finishUpload } = await uploadingPage(road.model);
+    const before = page.tasks();
+    beginAccountScope({ actor_user_id: 7 });
+    finishUpload();
+    await sending;
+    expect([page.tasks(), page.sent]).toEqual([before, []]);
+  },
+);
+
 test.each([
   ['a gateway that gave up', 502, {}],
   ['a service that broke off', 500, {}],

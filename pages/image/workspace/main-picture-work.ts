@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { type FormValues, paramValue } from '../../core/base/form-values.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
@@ -7,6 +8,7 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { responseRecord } from '../../core/base/reply-readers.ts';
 import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { newOlderTask, type OlderTask, resumeOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
 import { namedByCode, type TaskWords } from '../../core/tasks/older-task-steps.ts';
 import { initialOutputDir, rememberedOutputDir } from '../../core/tasks/output-folders.ts';
@@ -88,9 +90,11 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
       selectedClientModel: model,
       clientResultFlow: 'collage_then_client_slice',
     });
+    const account = currentAccountScope();
     const body = async () => {
       refuseUnknownSize(model, params);
       const addresses = await upload(uploads, notes);
+      refuseUnless(isAccountScopeCurrent(account), '账号已切换，本次未提交');
       const message = [`已上传 ${roles.flatMap((role) => addresses[role]).length} 个文件`, ...notes].join('；');
       patchGenerationTask(id, { status: '提交任务', progress: 40, message });
       return mainPictureRequest({ clientRequestId: id, businessMode, model, form, addresses, fileNames });
