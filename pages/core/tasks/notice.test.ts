@@ -37,14 +37,15 @@ test.each([
 });
 
 test('a sentence about pictures ends once the last of them is there or its card is closed', () => {
-  const pictures = ['saved', 'failed', 'closed'].map((id) => storedTask({ id, status: '保存失败' }));
-  tasks.upsertGenerationTasks([storedTask({ id: 'first', status: '已完成' }), ...pictures]);
-  notice.tell('已自动保存 1 张，失败 3 张', true, { tasks: ['first', 'saved', 'failed', 'closed'] });
-  tasks.patchGenerationTask('saved', { status: '已完成' });
+  const statuses = { first: '已完成', open: '等待恢复', failed: '保存失败', closed: '生成失败' };
+  tasks.upsertGenerationTasks(Object.entries(statuses).map(([id, status]) => storedTask({ id, status })));
+  const sentence = '已自动保存 1 张，1 张处理中，失败 2 张';
+  notice.tell(sentence, true, { tasks: Object.keys(statuses) });
   tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter(({ id }) => id !== 'closed'));
-  tasks.patchGenerationTask('failed', { progress: 100 });
-  expect(says()).toBe('已自动保存 1 张，失败 3 张');
   tasks.patchGenerationTask('failed', { status: '已完成' });
+  tasks.patchGenerationTask('open', { status: '生成中' });
+  expect(says()).toBe(sentence);
+  tasks.patchGenerationTask('open', { status: '已完成' });
   expect(says()).toBe('');
 });
 

@@ -1,10 +1,11 @@
 import { createStore } from 'zustand/vanilla';
 import { isTaskDone } from '../base/status-words.ts';
+import { isTaskRunning } from './store/task-records.ts';
 import * as pageTasks from './store/task-store.ts';
 
 /** What a sentence speaks of. */
 export interface NoticeSubject<Field extends string = string> {
-  /** Ids of records: it ends once each of them says something else or is gone. */
+  /** Ids of records: it ends once each of them has come to another end or is gone. */
   tasks?: readonly string[];
   /** Fields of the form, its photos among them: it ends as soon as one of them changes. */
   fields?: readonly Field[] | 'all';
@@ -51,7 +52,7 @@ export function createNotice<Field extends string = string>(
     if (open.length === 0) return () => {};
     return store.watchGenerationTasks(() => {
       const now = read();
-      if (open.every((id) => now.get(id) !== then.get(id))) end();
+      if (open.every((id) => hasGoneOn(then.get(id), now.get(id)))) end();
     });
   }
 
@@ -86,6 +87,11 @@ export function createNotice<Field extends string = string>(
 }
 
 export type Notice<Field extends string = string> = ReturnType<typeof createNotice<Field>>;
+
+/** While it runs, a task says something else every few seconds. */
+function hasGoneOn(then = '', now?: string): boolean {
+  return now === undefined || (now !== then && !(isTaskRunning({ status: then }) && isTaskRunning({ status: now })));
+}
 
 /** Lists are often made anew of the same photos. */
 function isSame(one: unknown, other: unknown): boolean {

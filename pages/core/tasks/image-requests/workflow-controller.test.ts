@@ -450,3 +450,16 @@ test('the pictures of a press are counted together, however many the list of tas
   const message = '已自动保存 130 张图片，失败 2 张：点数不足，请充值后再试';
   expect(page.view()).toMatchObject({ pending: [], message, hasFailed: true });
 });
+
+test('the trouble of a lost reply is told until the service is known to have the request', async () => {
+  page.service.answers.submit = () => Promise.reject(transportError('network_error'));
+  page.service.answers.query = (id) => taskReply(id, 'running');
+  page.service.answers.lookup = () => Promise.reject(transportError('network_error'));
+  await page.press();
+  await page.pass(0);
+  expect(page.view().message).toContain('不会重复生成');
+  page.service.answers.lookup = (id) => lookupAnswer(id, 'accepted');
+  await page.pass(3_000);
+  await page.pass(3_000);
+  expect(page.view()).toMatchObject({ pending: [{ status: '生成中' }], message: '' });
+});

@@ -97,6 +97,8 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   let leavingIds: readonly string[] = [];
   const notice = createNotice(parts.tasks);
   const ends = createBatchEnds();
+  /** By request: what takes back the news of its trouble. */
+  const troubles = new Map<string, () => void>();
   const delivery = createEventDelivery({ tasks: parts.tasks, clock: parts.clock, tell: hear });
   const tasks = {
     loadGenerationTasks: () => parts.tasks.loadGenerationTasks(),
@@ -164,12 +166,15 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     publish();
     for (const event of events) {
       const { task, state, message } = event;
+      // What was wrong with it before.
+      troubles.get(task.id)?.();
+      troubles.delete(task.id);
       if (state === 'rejected' || state === 'terminal_failed')
         tellEnd(ends.failed(task, message || task.message || ''));
       else if (message) {
         // Without a message it was only prepared; with one, that has failed. The next press sends it, unless the form changes.
         const fields = isUnsent(task) ? 'all' : [];
-        tell(message, state === 'awaiting_confirmation', { tasks: [task.id], fields });
+        troubles.set(task.id, tell(message, state === 'awaiting_confirmation', { tasks: [task.id], fields }));
       }
       options().onEvent?.(event);
     }
