@@ -1,6 +1,7 @@
 import type { DesktopBridge } from '../../../../bridge/desktop-bridge.ts';
 import { messageForSeller } from '../../api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../../base/desktop.ts';
+import type { Fields } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
 import { recordOrEmpty } from '../../base/reply-readers.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
@@ -51,6 +52,10 @@ type SaveBridge = Partial<Pick<DesktopBridge, 'saveGeneratedImages' | 'fileUrls'
 
 const textsOf = (list: unknown) => (Array.isArray(list) ? list : []).map((entry) => String(entry ?? ''));
 
+/** A write also fails when the picture that is copied has been deleted. */
+const isAboutFolder = ({ stage, errorCode }: Fields) =>
+  stage === 'directory' || (stage === 'write' && /^(?:EACCES|EPERM|EROFS|ENOSPC)$/.test(String(errorCode)));
+
 /** Reads the host's reply; older hosts answer with the list of paths alone. */
 function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number): SavedResults {
   const fields = recordOrEmpty(reply);
@@ -59,8 +64,8 @@ function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number
   const expectedCount = typeof fields.expectedCount === 'number' ? fields.expectedCount : imageCount;
   const partialSave = savedCount < expectedCount ? partialSaveText(savedCount, expectedCount) : '';
   const failures = (Array.isArray(reply) ? [partialSave] : textsOf(fields.failures)).filter(Boolean);
-  const stages = (Array.isArray(fields.results) ? fields.results : []).map((result) => recordOrEmpty(result).stage);
-  const lacksFolder = savedCount === 0 && stages.some((stage) => stage === 'directory' || stage === 'write');
+  const results = Array.isArray(fields.results) ? fields.results : [];
+  const lacksFolder = savedCount === 0 && results.map(recordOrEmpty).some(isAboutFolder);
   const complete = expectedCount > 0 && savedCount >= expectedCount && failures.length === 0;
   return {
     savedPaths,

@@ -15,8 +15,10 @@ export function savingHost(refusalOf: (image: string, index: number, folder: str
     const savedCount = savedPaths.filter(Boolean).length;
     const failures = reasons.filter(Boolean);
     const results = reasons.map((error, index): SaveItemResult => {
-      const stage = error === noFolder ? 'directory' : 'read';
-      return { index, ok: !error, path: savedPaths[index] ?? '', error, ...(error && { stage }) };
+      // Copying a file that is gone fails while writing.
+      const failure: Partial<SaveItemResult> =
+        error === noFolder ? { stage: 'directory' } : { stage: 'write', errorCode: 'ENOENT' };
+      return { index, ok: !error, path: savedPaths[index] ?? '', error, ...(error && failure) };
     });
     return { savedPaths, results, failures, savedCount, expectedCount: images.length };
   });
