@@ -41,6 +41,12 @@ export async function localWatermarkRemove(request: unknown, tools: ShareTools):
   if (!link) return localWatermarkResult('请粘贴以 http 或 https 开头的分享链接');
   try {
     const outputDir = path.resolve(trimmedText(chosen) || path.join(defaultOutputRoot(platform), 'watermark'));
+    // The search takes long, and ends in nothing where no file can lie.
+    const isFolderThere = await fs.mkdir(outputDir, { recursive: true }).then(
+      () => true,
+      () => false,
+    );
+    if (!isFolderThere) return localWatermarkResult('无法创建保存目录');
     const video = await findPageVideo(link.href, platform, lookup);
     if (!video) return localWatermarkResult('没有在该页面找到可以保存的视频，请确认链接公开且可以播放');
     const title = video.title || '视频';

@@ -139,9 +139,9 @@ test('one film of a batch that fails leaves the others', async () => {
 
 test('a share link ends as a file that its title names; a private one opens nothing', async () => {
   const opened: string[] = [];
-  const share = (sourceUrl: string, video: string) =>
+  const share = (sourceUrl: string, video: string, folder = 'shared') =>
     localWatermarkRemove(
-      { sourceUrl, outputDir: path.join(root, 'shared') },
+      { sourceUrl, outputDir: path.join(root, folder) },
       {
         download,
         lookup: server.lookup,
@@ -157,6 +157,9 @@ test('a share link ends as a file that its title names; a private one opens noth
       },
     );
   expect(await share('http://192.168.1.1/admin', '')).toMatchObject({ ok: false, error: '不支持本机或内网链接' });
+  await writeFile(path.join(root, 'file'), '');
+  const nowhere = await share('http://share.example/v/1', server.address('/film'), 'file/shared');
+  expect(nowhere).toMatchObject({ ok: false, error: '无法创建保存目录' });
   expect(opened).toEqual([]);
 
   const reply = await share('看看这个 http://share.example/v/1 复制打开', server.address('/film'));

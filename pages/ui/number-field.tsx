@@ -13,7 +13,12 @@ export type NumberProps = FieldProps & {
   'aria-label'?: string;
 };
 
-type NumberFieldProps = Omit<NumberProps, 'value' | 'onChange'> & { unit?: string; placeholder?: string } & (
+type NumberFieldProps = Omit<NumberProps, 'value' | 'onChange'> & {
+  unit?: string;
+  placeholder?: string;
+  /** A fraction is rounded when the field is left. */
+  whole?: boolean;
+} & (
     | { optional?: false; value: number; onChange: (value: number) => void }
     | { optional: true; value: number | null; onChange: (value: number | null) => void }
   );
@@ -21,7 +26,7 @@ type NumberFieldProps = Omit<NumberProps, 'value' | 'onChange'> & { unit?: strin
 /** Arrow keys step. An emptied field returns to its last number when it is left, unless it is `optional`. */
 export function NumberField(props: NumberFieldProps) {
   const { label, note, hint, error, className, unit, placeholder, 'aria-label': name, ...rest } = props;
-  const { optional, value, onChange, ...limits } = rest;
+  const { optional, value, onChange, whole = false, ...limits } = rest;
   const change = onChange as (value: number | null) => void;
   return (
     <Field {...{ label, note, hint, error, className }}>
@@ -31,7 +36,7 @@ export function NumberField(props: NumberFieldProps) {
           id={id}
           className={s.inside}
           value={value}
-          format={{ useGrouping: false, maximumFractionDigits: 10 }}
+          format={{ useGrouping: false, maximumFractionDigits: whole ? 0 : 10 }}
           onValueChange={(next) => (optional || next !== null) && change(next)}
         >
           <Base.Input {...ids} aria-label={name} placeholder={placeholder} className={s.control} />

@@ -62,6 +62,7 @@ export function DeskFields({ form, change }: DirectorDeskWork) {
           unit="秒"
           min={shortestScript}
           max={longestScript}
+          whole
           value={durationSeconds}
           onChange={(seconds) => change({ durationSeconds: seconds })}
         />
