@@ -68,7 +68,12 @@ export function DropTarget(props: DropTargetProps) {
           event.preventDefault();
           onPress();
         }}
-        onPaste={({ clipboardData: { files } }) => files.length > 0 && onPaste?.([...files])}
+        onPaste={(event) => {
+          const files = [...event.clipboardData.files];
+          if (!onPaste || files.length === 0) return;
+          event.preventDefault();
+          onPaste(files);
+        }}
         onChange={({ currentTarget: input }) => {
           const files = Array.from(input.files ?? []);
           input.value = ''; // the same file may come again

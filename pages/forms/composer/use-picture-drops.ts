@@ -1,4 +1,5 @@
 import { type ClipboardEvent, type DragEvent, useState } from 'react';
+import { pastedFiles } from '../images/pasted-files.ts';
 
 /** Lets a region take dropped and pasted files. What lies in it to take files takes its own. */
 export function usePictureDrops(onFiles: (files: File[]) => void) {
@@ -22,11 +23,10 @@ export function usePictureDrops(onFiles: (files: File[]) => void) {
       onFiles([...event.dataTransfer.files]);
     },
     onPaste: (event: ClipboardEvent) => {
-      const { files } = event.clipboardData;
-      // Office programs add a picture of the copied text.
-      if (files.length === 0 || event.clipboardData.getData('text/plain')) return;
+      const files = pastedFiles(event.clipboardData);
+      if (files.length === 0) return;
       event.preventDefault();
-      onFiles([...files]);
+      onFiles(files);
     },
   };
 }

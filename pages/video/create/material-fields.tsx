@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ComponentProps, useState } from 'react';
 import type { H3MaterialMode, H3MaterialRole } from '../../core/contracts/video/minimax-h3/materials.ts';
 import { applyVideoModeSwitch, planVideoModeSwitch } from '../../core/contracts/video/minimax-h3/mode-switch.ts';
 import { Field, FieldGrid, LinkButton, Picture, SectionHead, Segmented, Strip, useConfirm } from '../../ui/index.ts';
@@ -14,8 +14,10 @@ type MaterialFieldsProps = {
   draft: VideoDraft;
   /** Materials that the service doesn't have yet, while all are brought there. */
   uploading: ReadonlySet<string>;
+  tell: Tell;
   onChange: (changes: Partial<VideoDraft>) => void;
 };
+type Tell = ComponentProps<typeof MaterialDrop>['tell'];
 
 const modes: { value: H3MaterialMode; label: string }[] = [
   { value: 'frames', label: '首尾帧' },
@@ -24,7 +26,7 @@ const modes: { value: H3MaterialMode; label: string }[] = [
 const words: Record<MaterialKind, string> = { image: '参考图', video: '参考视频', audio: '参考音频' };
 
 /** The materials that the model takes: the ends of the film, or references of each kind. */
-export function MaterialFields({ model, draft, uploading, onChange }: MaterialFieldsProps) {
+export function MaterialFields({ model, draft, uploading, tell, onChange }: MaterialFieldsProps) {
   const confirm = useConfirm();
   const { materialMode, materials } = draft;
   const shown = materialsFor(model, draft);
@@ -47,8 +49,8 @@ export function MaterialFields({ model, draft, uploading, onChange }: MaterialFi
       {model.takesFrames && <Segmented label="素材" value={materialMode} options={modes} onChange={switchMode} />}
       {isWithFrames ? (
         <FieldGrid>
-          <FrameField label="首帧" end="first_frame" {...{ materials, uploading }} onChange={replace} />
-          <FrameField label="尾帧" end="last_frame" {...{ materials, uploading }} onChange={replace} />
+          <FrameField label="首帧" end="first_frame" {...{ materials, uploading, tell }} onChange={replace} />
+          <FrameField label="尾帧" end="last_frame" {...{ materials, uploading, tell }} onChange={replace} />
         </FieldGrid>
       ) : (
         (['image', 'video', 'audio'] as const)
@@ -59,6 +61,7 @@ export function MaterialFields({ model, draft, uploading, onChange }: MaterialFi
               kind={kind}
               most={model.most[kind]}
               uploading={uploading}
+              tell={tell}
               materials={shown.filter((material) => material.kind === kind)}
               onChange={(references) => replace(referenceRole(kind), references)}
             />
@@ -73,11 +76,12 @@ type FrameFieldProps = {
   end: 'first_frame' | 'last_frame';
   materials: readonly FilmMaterial[];
   uploading: ReadonlySet<string>;
+  tell: Tell;
   onChange: (role: H3MaterialRole, replacement: readonly FilmMaterial[]) => void;
 };
 
 /** The picture that the film begins or ends with. */
-function FrameField({ label, end: role, materials, uploading, onChange }: FrameFieldProps) {
+function FrameField({ label, end: role, materials, uploading, tell, onChange }: FrameFieldProps) {
   const frame = materials.find((material) => material.role === role);
   return (
     <Field label={label} note={frame && <LinkButton onClick={() => onChange(role, [])}>移除</LinkButton>}>
@@ -87,7 +91,8 @@ function FrameField({ label, end: role, materials, uploading, onChange }: FrameF
         <MaterialDrop
           kind="image"
           className={s.frame}
-          multiple={false}
+          room={1}
+          tell={tell}
           title={`上传${label}`}
           hint="选填"
           onFiles={(files) =>
@@ -120,10 +125,11 @@ type ReferenceStripProps = {
   most: number;
   materials: readonly FilmMaterial[];
   uploading: ReadonlySet<string>;
+  tell: Tell;
   onChange: (materials: readonly FilmMaterial[]) => void;
 };
 
-function ReferenceStrip({ kind, most, materials, uploading, onChange }: ReferenceStripProps) {
+function ReferenceStrip({ kind, most, materials, uploading, tell, onChange }: ReferenceStripProps) {
   const word = words[kind];
   const role = referenceRole(kind);
   return (
@@ -144,10 +150,11 @@ function ReferenceStrip({ kind, most, materials, uploading, onChange }: Referenc
             kind={kind}
             tile
             title={`添加${word}`}
-            multiple={most > 1}
+            room={most - materials.length}
+            tell={tell}
             onFiles={(files) => {
               const added = materialsOf(files, kind).map((material) => ({ ...material, role }));
-              onChange([...materials, ...added].slice(0, most));
+              onChange([...materials, ...added]);
             }}
           />
         )}

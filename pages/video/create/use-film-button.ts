@@ -92,5 +92,5 @@ export function useFilmButton(
     }
   }
 
-  return { press, stage, uploading, failure: notice.message };
+  return { press, stage, uploading, notice };
 }

@@ -9,14 +9,14 @@ export interface ScriptInputs {
   onSmartScriptApplied: (id: number) => void;
 }
 
-/** Takes over a script that the director desk has left, once. Gives what the model can't take of it. */
+/** Takes over a script that the director desk has left, once, and tells what the model can't take of it. */
 export function useScript(
   { smartScriptApplication: script, onSmartScriptApplied }: ScriptInputs,
   model: VideoModel | undefined,
   setDraft: (draft: VideoDraft) => void,
-) {
+  tell: (leftOut: string) => void,
+): void {
   const [account] = useState(currentAccountScope);
-  const [leftOut, setLeftOut] = useState('');
   const appliedId = useRef(0);
   const isReady = model !== undefined;
 
@@ -24,12 +24,10 @@ export function useScript(
     if (!model || application.id === appliedId.current || !isAccountScopeCurrent(account)) return;
     appliedId.current = application.id;
     setDraft(draftOfScript({ modelId: model.id }, application));
-    setLeftOut(leftOutOfScript(model, application));
+    tell(leftOutOfScript(model, application));
     onSmartScriptApplied(application.id);
   });
   useEffect(() => {
     if (script && isReady) apply(script);
   }, [script, isReady]);
-
-  return [leftOut, setLeftOut] as const;
 }

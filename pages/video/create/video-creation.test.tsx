@@ -11,39 +11,76 @@ beforeEach(() => void beginAccountScope(session));
 
 const film = (tier: string, available: boolean) => ({
   ...{ model_id: `video_${tier}`, display_name: tier, tier, resolution: '720p', available },
-  field_schema: { duration: { enum: [5] }, aspect_ratio: { enum: ['9:16'] } },
+  field_schema: {
+    duration: { enum: [5] },
+    aspect_ratio: { enum: ['9:16'] },
+    image_urls: { type: 'array', maxItems: 3 },
+  },
 });
-
-test('a model that was closed can be chosen once it is open, and the one in use stays', async () => {
-  let isOpen = false;
-  const apiClient = {
-    fetchVideoCapabilities: async () => ({
-      models: [film('mini', isOpen), film('full', true)],
-    }),
+const serviceWith = (models: () => object[]) =>
+  ({
+    fetchVideoCapabilities: async () => ({ models: models() }),
     getGenerationV2Capabilities: () => Promise.reject(new Error('no connection')),
     fetchFeaturePermissions: async () => ({}),
-  } as unknown as ApiClient;
-  const show = (active: boolean) =>
-    render(
-      <Layer>
+  }) as unknown as ApiClient;
+
+const show = (apiClient: ApiClient, active = true) =>
+  render(
+    <>
+      <Layer active={active}>
         <VideoCreation
           {...{ title: '视频生成', businessMode: 'domestic', apiClient, session, active }}
           smartScriptApplication={undefined}
           onSmartScriptApplied={() => {}}
           onTaskSettled={() => {}}
         />
-        {!active && '另一页'}
-      </Layer>,
-    );
-  show(true);
+      </Layer>
+      {!active && '另一页'}
+    </>,
+  );
+
+test('a pasted picture becomes a reference wherever the focus is, and text stays text', async () => {
+  const apiClient = serviceWith(() => [film('full', true)]);
+  show(apiClient);
+  const prompt = page.getByLabelText('提示词');
+  const picture = new File(['x'], 'a.png', { type: 'image/png' });
+  const paste = (files: File[], text = '') => {
+    const clipboardData = new DataTransfer();
+    for (const file of files) clipboardData.items.add(file);
+    if (text) clipboardData.setData('text/plain', text);
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    return !(document.activeElement ?? document.body).dispatchEvent(event);
+  };
+  await expect.element(page.getByText('0/3')).toBeVisible();
+  expect(paste([picture])).toBe(true);
+  await expect.element(page.getByText('1/3')).toBeVisible();
+  await prompt.click();
+  expect(paste([picture], '一行文字')).toBe(false);
+  expect(paste([picture, picture, picture, new File(['x'], 'a.gif', { type: 'image/gif' })])).toBe(true);
+  await expect.element(page.getByText('3/3')).toBeVisible();
+  await expect.element(page.getByText('格式不支持，已略过 1 个文件；超出数量，已略过 1 个文件')).toBeVisible();
+  await page
+    .getByRole('button', { name: /移除|删除/ })
+    .first()
+    .click();
+  await expect.element(page.getByText('超出数量')).not.toBeInTheDocument();
+  show(apiClient, false);
+  await expect.element(page.getByText('另一页')).toBeVisible();
+  await expect.poll(() => paste([picture])).toBe(false);
+});
+
+test('a model that was closed can be chosen once it is open, and the one in use stays', async () => {
+  let isOpen = false;
+  const apiClient = serviceWith(() => [film('mini', isOpen), film('full', true)]);
+  show(apiClient);
   const model = page.getByLabelText('模型');
   await expect.element(model).toHaveValue('video_full');
   await page.getByLabelText('提示词').fill('绕手冲壶半圈');
 
-  show(false);
+  show(apiClient, false);
   await expect.element(page.getByText('另一页')).toBeVisible();
   isOpen = true;
-  show(true);
+  show(apiClient);
   await expect.element(model.getByRole('option').first()).toBeEnabled();
   await expect.element(model).toHaveValue('video_full');
 });

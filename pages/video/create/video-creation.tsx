@@ -1,11 +1,15 @@
 import { useState } from 'react';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { usePastedPictures } from '../../forms/images/pasted-files.ts';
+import { pictureAccept } from '../../forms/images/picked-pictures.ts';
+import { takeFiles } from '../../forms/images/take-files.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Badge, Button, Message, Points, Select, Skeleton, TextArea, WorkPage } from '../../ui/index.ts';
+import { materialsOf } from '../materials/material.ts';
 import { firstModel } from '../models/read-models.ts';
 import s from './create.module.css';
 import { MaterialFields } from './material-fields.tsx';
@@ -14,7 +18,7 @@ import { useFilmButton } from './use-film-button.ts';
 import { useFilmPrice } from './use-film-price.ts';
 import { type ScriptInputs, useScript } from './use-script.ts';
 import { useVideoModels } from './use-video-models.ts';
-import { emptyDraft, modeForMaterials, type VideoDraft } from './video-draft.ts';
+import { emptyDraft, freePlaces, modeForMaterials, type VideoDraft, withPictures } from './video-draft.ts';
 
 export type VideoCreationProps = Omit<WorkspacePageProps, 'onNavigate'> & ScriptInputs & { onTaskSettled: () => void };
 
@@ -25,17 +29,23 @@ export function VideoCreation(props: VideoCreationProps) {
   const [draft, setDraft] = useState(emptyDraft);
   const { models, failure: modelsFailure, reload } = useVideoModels({ apiClient, session, active });
   const model = models.find(({ id }) => id === draft.modelId) ?? firstModel(models);
-  const [leftOut, setLeftOut] = useScript(props, model, setDraft);
   const price = useFilmPrice(
     { apiClient, businessMode, active: active && Boolean(session?.access_token) },
     model,
     draft,
   );
-  const { press, stage, uploading, failure } = useFilmButton(props, { draft, outputDir });
+  const { press, stage, uploading, notice } = useFilmButton(props, { draft, outputDir });
+  useScript(props, model, setDraft, (leftOut) => notice.tell(leftOut, false, { fields: ['draft'] }));
   const isRunning = useStoredTasks('video', businessMode).some(isTaskRunning);
 
+  usePastedPictures((files) => {
+    if (!model || stage !== '') return;
+    const { taken, leftOut } = takeFiles(files, pictureAccept, freePlaces(model, draft).length);
+    if (taken.length > 0) change({ materials: withPictures(model, draft, materialsOf(taken, 'image')) });
+    if (leftOut) notice.tell(leftOut, true);
+  });
+
   function change(changes: Partial<VideoDraft>) {
-    setLeftOut('');
     // The model that the seller has seen stays, also when another one opens and comes first.
     setDraft((current) => ({ ...current, modelId: current.modelId || (model?.id ?? ''), ...changes }));
   }
@@ -64,7 +74,7 @@ export function VideoCreation(props: VideoCreationProps) {
           ) : (
             <ModelsState failure={session ? modelsFailure : '请先登录后选择视频模型'} onReload={reload} />
           )}
-          {model && <MaterialFields {...{ model, draft, uploading }} onChange={change} />}
+          {model && <MaterialFields {...{ model, draft, uploading }} tell={notice.tell} onChange={change} />}
           <TextArea
             label="提示词"
             rows={4}
@@ -77,11 +87,8 @@ export function VideoCreation(props: VideoCreationProps) {
       }
       dock={
         <>
-          <Message bare tone="warning">
-            {leftOut}
-          </Message>
-          <Message bare tone="danger">
-            {failure}
+          <Message bare tone={notice.hasFailed ? 'danger' : 'warning'}>
+            {notice.message}
           </Message>
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           {price.label && <Points>{price.label}</Points>}
@@ -91,10 +98,7 @@ export function VideoCreation(props: VideoCreationProps) {
             wide
             busy={stage}
             disabled={model?.disabledReason !== ''}
-            onClick={() => {
-              setLeftOut('');
-              void press({ model, draft, outputDir, estimatedPoints: price.points });
-            }}
+            onClick={() => press({ model, draft, outputDir, estimatedPoints: price.points })}
           >
             立即生成视频
           </Button>

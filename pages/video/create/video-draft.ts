@@ -37,9 +37,18 @@ function materialsInRole({ takesFrames }: VideoModel, draft: VideoDraft, role: H
   return framesOf(draft).map((frame) => ({ ...frame, role }));
 }
 
-function framesOf({ materials }: VideoDraft): FilmMaterial[] {
-  const ends = ['first_frame', 'last_frame'];
-  return ends.flatMap((end) => materials.filter(({ role }) => role === end));
+const ends = ['first_frame', 'last_frame'] as const;
+
+const framesOf = ({ materials }: VideoDraft): FilmMaterial[] =>
+  ends.flatMap((end) => materials.filter(({ role }) => role === end));
+
+/** What the next pictures become, in their order, for as many as the model takes. */
+export function freePlaces(model: VideoModel, draft: VideoDraft): H3MaterialRole[] {
+  const taken = materialsFor(model, draft).map(({ role }) => role);
+  if (model.takesFrames && draft.materialMode === 'frames') return ends.filter((end) => !taken.includes(end));
+  const role = referenceRole('image');
+  const room = model.most.image - taken.filter((one) => one === role).length;
+  return Array.from({ length: Math.max(0, room) }, () => role);
 }
 
 /** All materials once others have taken the place of those in that role. */
@@ -51,6 +60,14 @@ export function withMaterials(
 ): FilmMaterial[] {
   const replaced = materialsInRole(model, draft, role).map(({ id }) => id);
   return [...draft.materials.filter(({ id }) => !replaced.includes(id)), ...replacement];
+}
+
+/** All materials once pictures without a place of their own have been added, as far as there is room. */
+export function withPictures(model: VideoModel, draft: VideoDraft, pictures: readonly Material[]): FilmMaterial[] {
+  const places = freePlaces(model, draft);
+  const added = pictures.flatMap((picture, index) => (places[index] ? { ...picture, role: places[index] } : []));
+  const references = referenceRole('image');
+  return [...withMaterials(model, draft, references, materialsInRole(model, draft, references)), ...added];
 }
 
 /** How the next model takes its materials: by what there is of them. */

@@ -1,7 +1,8 @@
 import { type ComponentProps, useRef, useState } from 'react';
 import { MaterialSourceDialog } from '../../forms/assets/material-source-dialog.tsx';
-import { acceptedImageFiles, pictureAccept } from '../../forms/images/picked-pictures.ts';
-import { DropTarget, Message } from '../../ui/index.ts';
+import { pictureAccept } from '../../forms/images/picked-pictures.ts';
+import { takeFiles } from '../../forms/images/take-files.ts';
+import { DropTarget } from '../../ui/index.ts';
 import type { MaterialKind } from './material.ts';
 
 const accepted: Record<MaterialKind, string> = {
@@ -10,19 +11,24 @@ const accepted: Record<MaterialKind, string> = {
   audio: 'audio/mpeg,audio/wav,audio/x-m4a,audio/mp4,.mp3,.wav,.m4a',
 };
 
-type MaterialDropProps = Omit<ComponentProps<typeof DropTarget>, 'accept' | 'onPress'> & { kind: MaterialKind };
+type MaterialDropProps = Omit<ComponentProps<typeof DropTarget>, 'accept' | 'multiple' | 'onPress'> & {
+  kind: MaterialKind;
+  /** How many it takes. */
+  room: number;
+  /** Gets what the seller has to know about files that are left out. */
+  tell: (sentence: string, hasFailed: boolean) => void;
+};
 
 /** Takes materials of one kind from the computer or the asset library, dropped or pasted too. */
-export function MaterialDrop({ kind, onFiles, multiple = true, ...look }: MaterialDropProps) {
+export function MaterialDrop({ kind, room, tell, onFiles, ...look }: MaterialDropProps) {
   const chooser = useRef<HTMLInputElement>(null);
   const [isAsking, setAsking] = useState(false);
-  const [notice, setNotice] = useState('');
   const accept = accepted[kind];
+  const multiple = room > 1;
   function take(files: readonly File[]) {
-    const fitting = acceptedImageFiles(files, accept);
-    const others = files.length - fitting.length;
-    setNotice(others > 0 ? `格式不支持，已略过 ${others} 个文件` : '');
-    if (fitting.length > 0) onFiles(multiple ? fitting : fitting.slice(0, 1));
+    const { taken, leftOut } = takeFiles(files, accept, room);
+    if (taken.length > 0) onFiles(taken);
+    if (leftOut) tell(leftOut, true);
   }
 
   return (
@@ -35,9 +41,6 @@ export function MaterialDrop({ kind, onFiles, multiple = true, ...look }: Materi
         onPaste={take}
         onPress={() => setAsking(true)}
       />
-      <Message bare tone="warning">
-        {notice}
-      </Message>
       <input
         ref={chooser}
         type="file"

@@ -6,13 +6,14 @@ import {
   type MotionTransferForm,
   validateMotionTransferForm,
 } from '../../core/contracts/video/motion-transfer/form-check.ts';
-import type { Material } from '../materials/material.ts';
+import { type Material, materialsOf } from '../materials/material.ts';
 import type { UploadedMaterial } from '../materials/upload-material.ts';
 
 /** A picture, and from which second of the motion video on the film shows what is on it. */
 export interface MotionReference {
   material: Material;
-  startSeconds: number;
+  /** As typed. Absent: `startsOf` finds one. */
+  startSeconds?: number;
 }
 
 /** What the seller has entered. What is left out is as the service suggests it. */
@@ -28,6 +29,9 @@ export type MotionSettings = Record<MotionNumericField, number> & { resolution: 
 
 export const emptyMotion: MotionDraft = { seconds: Number.NaN, references: [], settings: {} };
 
+export const referencesOf = (files: readonly File[]): MotionReference[] =>
+  materialsOf(files, 'image').map((material) => ({ material }));
+
 export function motionSettings({ defaults }: MotionTransferCapabilityView, { settings }: MotionDraft): MotionSettings {
   const { resolution, quality_mode, frame_rate, jitter_strength, pose_strength } = defaults;
   return {
@@ -40,18 +44,39 @@ export function motionSettings({ defaults }: MotionTransferCapabilityView, { set
   };
 }
 
+/**
+ * When each picture begins. What isn't typed follows a second after the one before it, or evenly where so many seconds
+ * don't fit.
+ */
+export function startsOf({ references, seconds }: Pick<MotionDraft, 'references' | 'seconds'>): number[] {
+  const typed = references.map(({ startSeconds }) => startSeconds);
+  const isTyped = (start: number | undefined) => start !== undefined;
+  return typed.map((start, index) => {
+    if (start !== undefined) return start;
+    // The first one begins the film, typed or not.
+    const before = Math.max(0, typed.slice(0, index).findLastIndex(isTyped));
+    const next = typed.findIndex((one, place) => place > index && isTyped(one));
+    const end = next < 0 ? typed.length : next;
+    const [from, until] = [typed[before] ?? 0, typed[next] ?? seconds];
+    const [place, count] = [index - before, end - before];
+    const last = Math.floor(from) + count - 1;
+    const isSpread = from < until && until <= last;
+    return isSpread ? Math.floor((from + ((until - from) * place) / count) * 10) / 10 : Math.floor(from) + place;
+  });
+}
+
 /** Stands for every file in the check before anything is uploaded. */
 const uploadedLater = 'https://upload.invalid/material';
 
 /** Why the draft can't be sent; '' when it can, once its files are with the service. */
 export function motionFault(capability: unknown, view: MotionTransferCapabilityView, draft: MotionDraft): string {
-  const { video, seconds, references } = draft;
+  const { video, seconds } = draft;
   const form: MotionTransferForm = {
     video: video ? { status: 'ready', url: uploadedLater, duration: seconds } : null,
-    reference_images: references.map(({ startSeconds }) => ({
+    reference_images: startsOf(draft).map((start) => ({
       status: 'ready',
       url: uploadedLater,
-      start_time_seconds: startSeconds,
+      start_time_seconds: start,
     })),
     ...motionSettings(view, draft),
   };
@@ -70,9 +95,9 @@ export function motionOrder(
     model: view.model,
     video_url: video.url,
     image_url: pictures[0]?.url,
-    reference_images: draft.references.map(({ startSeconds }, index) => {
+    reference_images: startsOf(draft).map((start, index) => {
       const { url, assetId } = pictures[index] ?? {};
-      return { ...(assetId && { asset_id: assetId }), url, start_time_seconds: startSeconds };
+      return { ...(assetId && { asset_id: assetId }), url, start_time_seconds: start };
     }),
     duration: draft.seconds,
     resolution,

@@ -1,33 +1,28 @@
 import { Trash2 } from 'lucide-react';
+import type { ComponentProps } from 'react';
 import { IconButton, NumberField, SectionHead } from '../../ui/index.ts';
-import { materialsOf } from '../materials/material.ts';
 import { MaterialDrop } from '../materials/material-drop.tsx';
 import { MaterialThumb } from '../materials/material-thumb.tsx';
 import s from './motion.module.css';
-import type { MotionReference } from './motion-form.ts';
+import { type MotionDraft, type MotionReference, referencesOf, startsOf } from './motion-form.ts';
 
 type MotionReferencesProps = {
   most: number;
-  references: readonly MotionReference[];
+  draft: MotionDraft;
+  tell: ComponentProps<typeof MaterialDrop>['tell'];
   onChange: (references: readonly MotionReference[]) => void;
 };
 
 /** Each picture with the second from which it applies. The first one begins the film. */
-export function MotionReferences({ most, references, onChange }: MotionReferencesProps) {
-  const startOfNext = () => Math.floor(references.at(-1)?.startSeconds ?? -1) + 1;
-  const add = (files: File[]) => {
-    const added = materialsOf(files, 'image').map((material, index) => ({
-      material,
-      startSeconds: startOfNext() + index,
-    }));
-    onChange([...references, ...added].slice(0, most));
-  };
+export function MotionReferences({ most, draft, tell, onChange }: MotionReferencesProps) {
+  const { references } = draft;
+  const starts = startsOf(draft);
   return (
     <>
       <SectionHead title="参考图" end={`${references.length}/${most}`} />
       {references.length > 0 && (
         <ul className={s.references}>
-          {references.map(({ material, startSeconds }, index) => (
+          {references.map(({ material }, index) => (
             <li key={material.id}>
               <MaterialThumb material={material} label={`图${index + 1}`} />
               <NumberField
@@ -35,7 +30,7 @@ export function MotionReferences({ most, references, onChange }: MotionReference
                 unit="秒"
                 min={0}
                 step={0.5}
-                value={startSeconds}
+                value={starts[index] ?? 0}
                 onChange={(start) => onChange(references.with(index, { material, startSeconds: start }))}
               />
               <IconButton
@@ -47,7 +42,16 @@ export function MotionReferences({ most, references, onChange }: MotionReference
           ))}
         </ul>
       )}
-      {references.length < most && <MaterialDrop kind="image" tile title="添加参考图" onFiles={add} />}
+      {references.length < most && (
+        <MaterialDrop
+          kind="image"
+          tile
+          title="添加参考图"
+          room={most - references.length}
+          tell={tell}
+          onFiles={(files) => onChange([...references, ...referencesOf(files)])}
+        />
+      )}
     </>
   );
 }

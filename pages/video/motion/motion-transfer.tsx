@@ -3,6 +3,9 @@ import { decimalPointsProduct } from '../../core/contracts/decimal-points.ts';
 import { videoPriceHint } from '../../core/contracts/video/motion-transfer/price-hint.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { usePastedPictures } from '../../forms/images/pasted-files.ts';
+import { pictureAccept } from '../../forms/images/picked-pictures.ts';
+import { takeFiles } from '../../forms/images/take-files.ts';
 import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -10,7 +13,7 @@ import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Badge, Button, Message, Points, WorkMessage, WorkPage } from '../../ui/index.ts';
 import s from './motion.module.css';
-import { emptyMotion, type MotionDraft } from './motion-form.ts';
+import { emptyMotion, type MotionDraft, referencesOf } from './motion-form.ts';
 import { MotionReferences } from './motion-references.tsx';
 import { MotionSettingFields } from './motion-setting-fields.tsx';
 import { MotionVideoField } from './motion-video-field.tsx';
@@ -30,6 +33,14 @@ export function MotionTransfer(props: MotionTransferProps) {
   const { press, stage, notice } = useMotionButton(props, { draft, outputDir });
   const isRunning = useStoredTasks(page, businessMode).some(isTaskRunning);
   const change = (changes: Partial<MotionDraft>) => setDraft((current) => ({ ...current, ...changes }));
+  const most = view?.maxReferenceImages ?? 7;
+  usePastedPictures((files) => {
+    if (stage !== '') return;
+    const { references } = draft;
+    const { taken, leftOut } = takeFiles(files, pictureAccept, most - references.length);
+    if (taken.length > 0) change({ references: [...references, ...referencesOf(taken)] });
+    if (leftOut) notice.tell(leftOut, true);
+  });
   // The service asks one point for each second, and for nothing else.
   const estimatedPoints = decimalPointsProduct(1, draft.seconds) ?? '';
 
@@ -51,10 +62,11 @@ export function MotionTransfer(props: MotionTransferProps) {
           >
             {closed}
           </Message>
-          <MotionVideoField draft={draft} onChange={change} />
+          <MotionVideoField draft={draft} tell={notice.tell} onChange={change} />
           <MotionReferences
-            most={view?.maxReferenceImages ?? 7}
-            references={draft.references}
+            most={most}
+            draft={draft}
+            tell={notice.tell}
             onChange={(references) => change({ references })}
           />
           {view && <MotionSettingFields view={view} draft={draft} onChange={change} />}

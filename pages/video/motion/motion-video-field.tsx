@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { type ComponentProps, useRef, useState } from 'react';
 import { readVideoDuration } from '../../core/tasks/uploads/read-video-duration.ts';
 import { filmLength } from '../../tasks/cards/film.tsx';
 import { Field, LinkButton, Picture } from '../../ui/index.ts';
@@ -8,10 +8,14 @@ import { MaterialDrop } from '../materials/material-drop.tsx';
 import { MaterialViewer, useMaterialAddress } from '../materials/material-thumb.tsx';
 import type { MotionDraft } from './motion-form.ts';
 
-type MotionVideoFieldProps = { draft: MotionDraft; onChange: (changes: Partial<MotionDraft>) => void };
+type MotionVideoFieldProps = {
+  draft: MotionDraft;
+  tell: ComponentProps<typeof MaterialDrop>['tell'];
+  onChange: (changes: Partial<MotionDraft>) => void;
+};
 
 /** The film whose movement is copied. Its length decides the price. */
-export function MotionVideoField({ draft: { video, seconds }, onChange }: MotionVideoFieldProps) {
+export function MotionVideoField({ draft: { video, seconds }, tell, onChange }: MotionVideoFieldProps) {
   const latest = useRef<File>(undefined);
   const [error, setError] = useState('');
 
@@ -38,7 +42,8 @@ export function MotionVideoField({ draft: { video, seconds }, onChange }: Motion
         <MaterialDrop
           kind="video"
           className={s.frame}
-          multiple={false}
+          room={1}
+          tell={tell}
           title="上传动作视频"
           hint="参考图中的商品或人物会照着它动"
           onFiles={choose}

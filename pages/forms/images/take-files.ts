@@ -1,0 +1,17 @@
+import { acceptedImageFiles } from './picked-pictures.ts';
+
+/** The chosen, dropped or pasted files that a form takes, and what the seller reads of the others; '' when it takes all. */
+export function takeFiles(
+  files: readonly File[],
+  accept: string,
+  room = Number.POSITIVE_INFINITY,
+): { taken: File[]; leftOut: string } {
+  const fitting = acceptedImageFiles(files, accept);
+  const taken = fitting.slice(0, room);
+  const others = [
+    { reason: '格式不支持', count: files.length - fitting.length },
+    { reason: '超出数量', count: fitting.length - taken.length },
+  ];
+  const leftOut = others.flatMap(({ reason, count }) => (count > 0 ? `${reason}，已略过 ${count} 个文件` : []));
+  return { taken, leftOut: leftOut.join('；') };
+}
