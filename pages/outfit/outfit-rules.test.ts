@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import { type AllocationWish, allocateOutfitPairs } from './allocate-pairs.ts';
+import { pairPrice } from './batch/pair-price.ts';
 import { outfitMotionHint } from './motion-hints.ts';
 import { buildOutfitTaskRecord } from './outfit-task.ts';
 import { buildOutfitPairs, outfitPair, outfitPairId } from './pairs.ts';
@@ -80,4 +81,24 @@ test('the request names the model before the piece, and says what the seller add
   expect([...String(prompt)].length - outfitMotionHint('b', 0).length).toBe(1036);
   expect(() => build({ modelUrl: 'https://up.example/m.png ' })).toThrow('换装素材地址无效，请重新上传');
   expect(() => build({ session: { ...session, actor_user_id: 8 } })).toThrow('账号已变化');
+});
+
+test('one more picture costs what the service names for the settings, or what it took last', () => {
+  const charge = (model: string, size: string, chargedPoints: string) => ({
+    selectedClientModel: model,
+    details: { 分辨率: size },
+    chargedPoints,
+  });
+  const tasks = [
+    charge('image_nanoBanana2_1', '4K · 3:4', '0.80'),
+    charge('image_nanoBanana2_1', '1K · 3:4', '0'),
+    charge('image_nanoBanana2_1', '1K · 3:4', '0.50'),
+  ];
+  const price = (model: string, label = '最终扣点以服务端为准') =>
+    pairPrice({ model, resolution: '1K', ratio: '3:4' }, label, tasks);
+  expect([price('image_gpt_2_5', '1.50 点/张'), price('image_nanoBanana2_1'), price('image_gpt')]).toEqual([
+    '1.5',
+    '0.5',
+    '',
+  ]);
 });

@@ -19,6 +19,8 @@ type CardProps = {
   /** A `Progress` on the lower edge of the picture. */
   progress?: ReactNode;
   title: string;
+  /** The title begins with what tells the card from others, so its end may go. */
+  cutEnd?: boolean;
   badge?: ReactNode;
   /** Lines of facts, each in a `<p>`. */
   children?: ReactNode;
@@ -36,10 +38,10 @@ type CardProps = {
 
 /** A result on the wall. The picture speaks; the words under it are small and in a fixed order. */
 export function Card(props: CardProps) {
-  const { picture, progress, title, badge, children, error, outcome, actions, waiting } = props;
+  const { picture, progress, title, cutEnd, badge, children, error, outcome, actions, waiting } = props;
   const { onClose, closeLabel = '关闭' } = props;
-  // Cards of one task often differ in a short end only, such as " · 图片 2", so that is never cut.
-  const [, start = title, end] = /^(.+)( · .{1,6})$/.exec(title) ?? [];
+  // Cards of one task often differ in a short end only, such as " · 图片 2", so that is not cut.
+  const [, start = title, end] = (!cutEnd && /^(.+)( · .{1,6})$/.exec(title)) || [];
   return (
     <li className={s.card}>
       <div className={s.stage}>

@@ -11,6 +11,7 @@ import { sharedValues } from '../workspace/view-values.ts';
 import { OutfitFields } from './outfit-fields.tsx';
 import { totalOf } from './outfit-form.ts';
 import type { OutfitWorkspace } from './outfit-workspace.ts';
+import { pairPrice } from './pair-price.ts';
 import { pairStates } from './pair-states.ts';
 import { submitLabel } from './submit-label.ts';
 import { useOutfitWorkspace } from './use-outfit-workspace.ts';
@@ -29,7 +30,7 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
   const { work, view, outputDir } = useOutfitWorkspace({ apiClient, session, businessMode });
   const { form, activity, isBlocked, tasks, progress } = view;
   const { pending, isLocked, message, hasFailed } = sharedValues(view);
-  const { available, message: reason } = work.capabilityOf(form.settings.model);
+  const { available, message: reason, priceLabel } = work.capabilityOf(form.settings.model);
   const isReady = form.garments.length > 0 && form.models.length > 0;
   const { newPairs, processingPairs } = useMemo(() => pairStates(form, pending), [form, pending]);
   const count = form.allocationDirty ? totalOf(form) : newPairs.length;
@@ -60,7 +61,13 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
         </BatchDock>
       }
     >
-      <Results work={work} tasks={tasks} businessMode={businessMode} isLocked={isLocked} />
+      <Results
+        work={work}
+        tasks={tasks}
+        businessMode={businessMode}
+        isLocked={isLocked}
+        price={pairPrice(form.settings, priceLabel, tasks)}
+      />
     </WorkPage>
   );
 }
@@ -69,9 +76,11 @@ type ResultsProps = Pick<WorkspacePageProps, 'businessMode'> & {
   work: OutfitWorkspace;
   tasks: readonly StoredGenerationTask[];
   isLocked: boolean;
+  /** The points of one more picture. */
+  price: string;
 };
 
-function Results({ work, tasks, businessMode, isLocked }: ResultsProps) {
+function Results({ work, tasks, businessMode, isLocked, price }: ResultsProps) {
   const [pickedId, pickId] = useState('');
   const picked = tasks.find(({ id }) => id === pickedId);
   const handlers = useMemo(
@@ -104,6 +113,7 @@ function Results({ work, tasks, businessMode, isLocked }: ResultsProps) {
         onRestore={handlers.onRestore}
         onResave={work.saveTask}
         onRegenerate={isLocked ? undefined : handlers.onRegenerate}
+        regeneratePrice={price}
       />
     </>
   );

@@ -4,6 +4,7 @@ import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { storedTaskCost } from '../../core/tasks/cost-labels.ts';
 import { makesFilms } from '../../core/tasks/page-facts.ts';
+import { formatExactPoints } from '../../core/tasks/points.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { Badge, Button, Card, Points } from '../../ui/index.ts';
 import { previewImagesForMode, type TaskPreviewMode } from './card-images.ts';
@@ -20,6 +21,8 @@ export interface TaskCardHandlers {
   /** In place of saving the images as they are. */
   onResave?: OnResave | undefined;
   onRegenerate?: ((task: StoredGenerationTask) => void) | undefined;
+  /** The points that it costs, '' where nobody knows. Absent: what the task has cost. */
+  regeneratePrice?: string | undefined;
 }
 
 type TaskCardProps = TaskCardHandlers & {
@@ -36,7 +39,8 @@ type TaskCardProps = TaskCardHandlers & {
 /** One task on the result wall. It follows its record from the first step to the saved picture. */
 export function TaskCard(props: TaskCardProps) {
   const { task, images, previewMode, slotCount, model, onRemove, onRestore, onRegenerate, onImageContextMenu } = props;
-  const { title, taskId, outputDir } = task;
+  const { title, taskId, outputDir, chargedPoints } = task;
+  const { regeneratePrice = Number(chargedPoints) > 0 ? formatExactPoints(chargedPoints) : '' } = props;
   const state = taskCardState(task);
   const { failed, completed, cancelled, awaitingRecovery, notAccepted, needsSeller, statusText } = state;
   const isWaiting = state.badge === 'wait';
@@ -55,6 +59,7 @@ export function TaskCard(props: TaskCardProps) {
   return (
     <Card
       title={title || '生成任务'}
+      cutEnd={task.page === 'pose_generation'}
       badge={
         <Badge state={state.badge} bare>
           {statusText}
@@ -99,14 +104,14 @@ export function TaskCard(props: TaskCardProps) {
               查看
             </Button>
           )}
+          {onRegenerate && mayRegenerate(task) && (
+            <Button kind="quiet" size="xs" onClick={() => onRegenerate(task)}>
+              重新生成 <Points>{regeneratePrice}</Points>
+            </Button>
+          )}
           {images.length > 0 && (
             <Button kind="quiet" size="xs" busy={resave.isRunning && '保存中…'} onClick={resave.run}>
               重新保存
-            </Button>
-          )}
-          {onRegenerate && mayRegenerate(task) && (
-            <Button kind="quiet" size="xs" onClick={() => onRegenerate(task)}>
-              重新生成
             </Button>
           )}
           {outputDir && (
