@@ -1,9 +1,8 @@
-import { AudioLines, Film, Image, type LucideIcon } from 'lucide-react';
-import { Icon, LinkButton, Message, Picture, useBroken } from '../../ui/index.ts';
+import { LinkButton, Message } from '../../ui/index.ts';
+import { AssetPicture } from './asset-picture.tsx';
 import type { LibraryAsset } from './library-asset.ts';
 import s from './library-choice.module.css';
 import { LongWall } from './long-wall.tsx';
-import { WallImage } from './wall-image.tsx';
 
 type LibraryChoiceProps = {
   /** What the entries are called: "图片", say. */
@@ -57,29 +56,6 @@ export function LibraryChoice(props: LibraryChoiceProps) {
         </div>
       )}
     </>
-  );
-}
-
-const icons = new Map<string, LucideIcon>([
-  ['video', Film],
-  ['audio', AudioLines],
-]);
-
-function AssetPicture({ asset, selected }: { asset: LibraryAsset; selected: boolean }) {
-  const [isBroken, setBroken] = useBroken();
-  const { kind, previewUrl, thumbnailUrl } = asset;
-  // The preview of anything but an image is the file itself.
-  const address = kind === 'image' || thumbnailUrl !== previewUrl ? thumbnailUrl || previewUrl : '';
-  return (
-    <Picture alt="" selected={selected}>
-      {address && !isBroken ? (
-        <WallImage address={address} onError={setBroken} />
-      ) : (
-        <span>
-          <Icon of={icons.get(kind) ?? Image} size={20} />
-        </span>
-      )}
-    </Picture>
   );
 }
 

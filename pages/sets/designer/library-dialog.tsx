@@ -2,11 +2,11 @@ import { Check } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { filterAssets } from '../../forms/assets/asset-list.ts';
+import { AssetPicture } from '../../forms/assets/asset-picture.tsx';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { listLibraryAssets } from '../../forms/assets/library-bridge.ts';
 import { LongWall } from '../../forms/assets/long-wall.tsx';
-import { WallImage } from '../../forms/assets/wall-image.tsx';
-import { Button, Dialog, Icon, Message, Picture, SearchField } from '../../ui/index.ts';
+import { Button, classes, Dialog, Icon, Message, SearchField } from '../../ui/index.ts';
 import type { DesignerWork } from './designer-work.ts';
 import s from './library-dialog.module.css';
 import { mostMaterials } from './materials.ts';
@@ -89,21 +89,18 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
                     disabled={isUploading || materials.some(({ id }) => id === `library-${asset.id}`)}
                     onClick={() => toggleLibrarySelection(asset)}
                   >
-                    <Picture alt="" selected={isChosen}>
-                      <WallImage address={asset.thumbnailUrl || asset.previewUrl} />
-                    </Picture>
+                    <AssetPicture asset={asset} selected={isChosen} />
                     <span className="cut" title={asset.name}>
                       {asset.name}
                     </span>
-                    <small className="hint cut">
-                      {isChosen ? (
-                        <>
-                          <Icon of={Check} size={12} /> 已选中
-                        </>
-                      ) : (
-                        asset.originalFileName || asset.source
-                      )}
-                    </small>
+                    {isChosen ? (
+                      <small className={classes('hint', s.chosen)}>
+                        <Icon of={Check} size={12} />
+                        已选中
+                      </small>
+                    ) : (
+                      <small className="hint cut">{asset.originalFileName || asset.source}</small>
+                    )}
                   </button>
                 </li>
               );
