@@ -57,6 +57,7 @@ export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
 function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }) {
   const { workflow, outputDir, said, sentText, isUnfinished, canGenerate } = show;
   const { capability, busy, pending } = workflow;
+  const price = capability.priceLabel || '消耗以服务端报价为准';
   return (
     <>
       <OutputFolderRow
@@ -80,8 +81,7 @@ function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }
       </Button>
       {capability.available ? (
         <p className="hint">
-          {sentText || <PriceText>{capability.priceLabel || '消耗以服务端报价为准'}</PriceText>}
-          {!sentText && show.withComment && ' · 评语另计点数'}
+          {sentText || <PriceText>{`${price}${show.withComment ? ' · 评语另计点数' : ''}`}</PriceText>}
         </p>
       ) : (
         <Message

@@ -31,7 +31,7 @@ async function open(...names: string[]) {
   const work = page.open();
   await page.pass(1);
   work.updateMaterials(() => names.map((name, place) => materialOf(name, place === 0 ? 'product' : 'reference')));
-  const told = () => work.view.getState().uploadMessage;
+  const told = () => work.saidOfPhotos.getState().message;
   const roles = () => work.view.getState().materials.map(({ token, role }) => `${token} ${role}`);
   return { work, told, roles };
 }
@@ -48,6 +48,8 @@ test('the first photo is the product, and more than five are not taken in part',
   expect(told()).toBe('最多 5 张图片，当前已有 2 张，还可添加 3 张');
   await work.uploadMaterials([photo('b.gif')], 'product');
   expect([told(), roles().length]).toEqual(['请上传 JPG、PNG 或 WEBP 图片，最多 5 张', 2]);
+  work.removeMaterial(work.view.getState().materials[0]?.id ?? '');
+  expect(told()).toBe('');
 });
 
 test('a replaced photo keeps its place and role', async () => {

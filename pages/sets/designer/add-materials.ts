@@ -16,7 +16,7 @@ type Picture = Pick<SetMaterial, 'asset_id' | 'image_id' | 'url' | 'preview_url'
 
 /** The ways in which photos come to the page. They are with the service before anything names them. */
 export function createAddMaterials(base: DesignerBase, { updateMaterials }: PageChoices) {
-  const say = (uploadMessage: string) => base.set({ uploadMessage });
+  const say = base.sayOfPhotos;
   const materials = () => base.state().materials;
 
   /** One upload at a time. What goes wrong is shown where it began; the photos stay as they were. */
@@ -130,11 +130,7 @@ export function createAddMaterials(base: DesignerBase, { updateMaterials }: Page
     uploadMaterials,
     replaceMaterial,
     addLibraryMaterials,
-    removeMaterial(id: string): void {
-      // It counts the photos.
-      say('');
-      updateMaterials((list) => list.filter((material) => material.id !== id));
-    },
+    removeMaterial: (id: string) => updateMaterials((list) => list.filter((material) => material.id !== id)),
     changeMaterialRole: (id: string, role: string) =>
       updateMaterials((list) => list.map((material) => (material.id === id ? { ...material, role } : material))),
   };

@@ -52,6 +52,24 @@ test('an analysis writes the rows; those typed into meanwhile keep their text', 
   expect(page.analyses).toHaveLength(1);
 });
 
+test('what the page remarks is over with what it speaks of, and then the state of the work shows again', async () => {
+  const { page, work } = await openWithPhoto();
+  work.updateSetItem(1, '晨光里的杯子');
+  page.leave(work);
+  const later = page.open();
+  const remark = () => later.remarked.getState().message;
+  expect(remark()).toBe('已恢复本地提示词草稿，请重新上传商品图后生成');
+  later.updateMaterials(() => [materialOf('cup', 'product')]);
+  expect(remark()).toBe('');
+
+  page.answers.analyse = () => analysisReply(4);
+  await later.startAnalysis();
+  later.writeByHand();
+  expect([remark(), says(later)[1]]).toEqual(['已切换为手动提示词，当前逐图内容可继续编辑', '分析成功']);
+  later.updateSetItem(1, '窗边的杯子');
+  expect(remark()).toBe('');
+});
+
 test('photos that were changed meanwhile make the result out of date', async () => {
   const { page, work } = await openWithPhoto();
   void work.startAnalysis();
@@ -281,6 +299,9 @@ test('typed prompts outlive a restart, and a damaged store of earlier requests l
   page.storage.setItem('plrn.ecommerce-set.parked-tasks.v1', '{"version":1,"tasks":{"7":[{"ownerKey":"8"}]}}');
   later.updateMaterials(() => [materialOf('cup', 'product')]);
   await later.startAnalysis();
-  expect([says(later)[1], page.analyses.length]).toEqual(['本地任务记录无法读取，新任务暂未提交', 0]);
+  expect([later.remarked.getState().message, page.analyses.length]).toEqual([
+    '本地任务记录无法读取，新任务暂未提交',
+    0,
+  ]);
   expect(page.storage.getItem(ecommerceSetPendingTaskKey)).toBeNull();
 });

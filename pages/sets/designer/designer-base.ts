@@ -5,6 +5,7 @@ import type { TextStore } from '../../core/base/page-storage.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
+import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
@@ -12,6 +13,10 @@ import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { type DesignerState, firstState, type SetPageStatus } from './designer-state.ts';
 import { createParkedTasks } from './parked-tasks.ts';
 import { createPendingTasks } from './pending-task.ts';
+
+type Field = keyof DesignerState;
+
+const chosenFields: readonly Field[] = ['mode', 'count', 'model', 'ratio', 'resolution', 'materials', 'rows'];
 
 export const pageId = 'ecommerce_set_designer';
 
@@ -37,6 +42,21 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
   const pendingTasks = createPendingTasks(parts.storage);
   let isOpen = false;
 
+  /** Its sentences end once what they speak of changes: unless given, anything that the seller chooses. */
+  function noticeBeside(always: readonly Field[] = []) {
+    const notice = createNotice<Field>(parts.tasks);
+    view.subscribe((state) => notice.follow(state));
+    return {
+      said: notice.said,
+      tell(message: string, fields: readonly Field[] = chosenFields): void {
+        notice.tell(message, false, { fields: [...always, ...fields] });
+        notice.follow(view.getState());
+      },
+    };
+  }
+  const remark = noticeBeside(['status', 'message']);
+  const ofPhotos = noticeBeside();
+
   return {
     ...parts,
     ...pendingTasks,
@@ -60,9 +80,13 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
     /** A page lasts as long as the sign-in that has opened it. */
     isWanted: () => isOpen && isAccountScopeCurrent(account),
 
-    tell: (status: SetPageStatus, message: string) => view.setState({ status, message, isRemark: false }),
-    /** Leaves the state of the work as it is. */
-    remark: (message: string) => view.setState({ message, isRemark: true }),
+    tell: (status: SetPageStatus, message: string) => view.setState({ status, message }),
+    /** Said beside the state of the work, until that says something new. */
+    remark: remark.tell,
+    remarked: remark.said,
+    /** Said beside the photos. */
+    sayOfPhotos: (message: string) => ofPhotos.tell(message, ['materials']),
+    saidOfPhotos: ofPhotos.said,
 
     setDesignerTasks: (): StoredGenerationTask[] => pageTasks(pageId, businessMode, parts.tasks.loadGenerationTasks()),
     storedTask: (id: string) => parts.tasks.loadGenerationTasks().find((task) => task.id === id),

@@ -40,8 +40,6 @@ export interface DesignerState extends SetChoices, PromptOrigin {
 
   status: SetPageStatus;
   message: string;
-  /** The message says something beside the state of the work. */
-  isRemark: boolean;
   /** The record whose images the rows show; '' for none. */
   currentSetId: string;
   /** All that is shown together: the record's first set, and what was made anew of it. */
@@ -57,7 +55,6 @@ export interface DesignerState extends SetChoices, PromptOrigin {
   parked: readonly EcommerceSetPendingTask[];
 
   isUploading: boolean;
-  uploadMessage: string;
   /** The set of an older model whose images are being made. */
   runningSetId: string;
   /** Images that are being made anew, as `slotKey` names them. */
@@ -92,7 +89,6 @@ export const firstState: DesignerState = {
   capabilities: {},
   status: 'idle',
   message: '',
-  isRemark: false,
   currentSetId: '',
   shownGroup: '',
   isWholeTask: false,
@@ -101,7 +97,6 @@ export const firstState: DesignerState = {
   pending: undefined,
   parked: [],
   isUploading: false,
-  uploadMessage: '',
   runningSetId: '',
   regenerating: [],
   openDrafts: [],

@@ -49,6 +49,8 @@ export function createDesignerWork(setup: DesignerSetup) {
   return {
     view: base.view,
     ownerKey: base.ownerKey,
+    remarked: base.remarked,
+    saidOfPhotos: base.saidOfPhotos,
     ...choices,
     ...createAddMaterials(base, choices),
     ...createSetStart(base, { perImageWorkflow, older, parking, isSubmitting }),
@@ -92,7 +94,7 @@ export function createDesignerWork(setup: DesignerSetup) {
       }
       view.show(task.id);
       const fallback = parseRegenerationPreview(task) ? '原单张结果已恢复' : '已恢复任务记录';
-      if (!base.state().message) base.remark(fallback);
+      if (!base.state().message) base.remark(fallback, ['currentSetId']);
     },
 
     /** An image that was made anew has a set of its own: files may be missing of any set that is shown. */

@@ -1,5 +1,6 @@
 import { FolderOpen, Trash2, Upload } from 'lucide-react';
 import { useState } from 'react';
+import { useStore } from 'zustand';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { chooseFiles } from '../../forms/images/choose-files.ts';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
@@ -18,7 +19,7 @@ export function MaterialsPanel({ work }: { work: DesignerWork }) {
   const materials = useDesigner(work, (state) => state.materials);
   const count = useDesigner(work, (state) => state.count);
   const isUploading = useDesigner(work, (state) => state.isUploading);
-  const message = useDesigner(work, (state) => state.uploadMessage);
+  const { message } = useStore(work.saidOfPhotos);
   const busy = useDesigner(work, isBusy);
   const [isLibraryOpen, setLibraryOpen] = useState(false);
   const isFull = materials.length >= mostMaterials || isUploading;

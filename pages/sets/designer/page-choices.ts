@@ -31,7 +31,7 @@ export function createPageChoices(base: DesignerBase) {
     set({ meanwhile: { ...meanwhile, hasOtherInput: true } });
     if (!analysisId) return;
     set({ isStale: true });
-    base.remark('分析结果已过期，请重新分析');
+    base.remark('分析结果已过期，请重新分析', ['isStale']);
   }
 
   const withPrompt = (prompts: readonly string[], index: number, prompt: string): string[] =>
@@ -124,7 +124,7 @@ export function createPageChoices(base: DesignerBase) {
     if (!first || offered.includes(old) || analysisId || pending) return;
     const ratio = ratiosOfModel(model, capabilities).includes('3:4') ? '3:4' : first;
     set(withRatio(ratio, true));
-    base.remark(`当前模型不支持 ${old}，已切换为 ${ratio}；请确认画面比例。`);
+    base.remark(`当前模型不支持 ${old}，已切换为 ${ratio}；请确认画面比例。`, ['model', 'ratio']);
   }
 }
 

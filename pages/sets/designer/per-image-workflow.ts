@@ -77,13 +77,11 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   }
 
   async function beginOmbrix35SetRun(order: SetOrder, regenerationKey = ''): Promise<void> {
-    const { status, message, isRemark } = base.state();
+    const { status, message } = base.state();
     base.tell('submitting', checkingText);
     await send(order, regenerationKey);
-    const now = base.state();
-    if (now.status !== 'submitting') return;
-    // It was refused before anything was written down. The workflow says why; a later remark stays.
-    base.set({ status, ...(now.message === checkingText && { message, isRemark }) });
+    // It was refused before anything was written down, and the workflow says why.
+    if (base.state().status === 'submitting') base.tell(status, message);
   }
 
   /** What an earlier press has left of the same set is sent in place of new requests. An image made anew has a key. */

@@ -35,7 +35,8 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     const ratio = defaultSetRatio(mode);
     const meanwhile = { typedRows, hasOtherInput: false };
     base.set({ mode, count, model, ratio, prompts, meanwhile, rows: setPromptItems({ mode, count, ratio }, prompts) });
-    if (prompts.some((prompt) => prompt.trim())) base.remark('已恢复本地提示词草稿，请重新上传商品图后生成');
+    if (prompts.some((prompt) => prompt.trim()))
+      base.remark('已恢复本地提示词草稿，请重新上传商品图后生成', ['materials']);
   }
 
   /** A set counts its images. One image that is made anew says what it waits for. */

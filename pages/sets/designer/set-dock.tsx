@@ -1,3 +1,4 @@
+import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
@@ -85,10 +86,12 @@ function StartButton({ work }: { work: DesignerWork }) {
 
 /** The state of the shown work, with the one thing that can be done about it. */
 function WorkMessage({ work }: { work: DesignerWork }) {
-  const message = useDesigner(work, workMessage);
+  const { message: remark } = useStore(work.remarked);
+  const state = useDesigner(work, workMessage);
   const tone = useDesigner(work, toneOf);
-  const atWork = useDesigner(work, (state) => isAtWork(state) && !state.isRemark);
+  const atWork = useDesigner(work, isAtWork);
   const mayStopWaiting = useDesigner(work, isWaiting);
+  const message = remark || state;
   if (!message) return null;
   const action = mayStopWaiting ? (
     <Button size="xs" onClick={work.stopForegroundWait}>
@@ -98,7 +101,7 @@ function WorkMessage({ work }: { work: DesignerWork }) {
     <SaveAgain work={work} />
   );
   return (
-    <Message bare className={s.state} busy={atWork} tone={tone} action={action}>
+    <Message bare className={s.state} busy={atWork && !remark} tone={remark ? undefined : tone} action={action}>
       {message}
     </Message>
   );

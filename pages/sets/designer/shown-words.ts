@@ -55,8 +55,7 @@ export function workMessage(state: DesignerState): string {
   return isSaid ? '' : publicText(state.message);
 }
 
-export const toneOf = ({ status, isRemark }: DesignerState): Tone | undefined =>
-  isRemark ? undefined : words[status].tone;
+export const toneOf = ({ status }: DesignerState): Tone | undefined => words[status].tone;
 
 /** The shown work goes on. */
 export const isAtWork = ({ status }: DesignerState): boolean => words[status].badge === 'run';

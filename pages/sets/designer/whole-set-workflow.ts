@@ -41,7 +41,7 @@ export function createWholeSetWorkflow(base: DesignerBase) {
     if (!isShown(task)) return;
     const items = itemsOf(task) ?? [];
     const text = message || task.message || '原任务状态已更新';
-    base.set({ isWholeTask: true, message: text, isRemark: false });
+    base.set({ isWholeTask: true, message: text });
     if (response) {
       const slots = setImageResults(response, items, task.id);
       const isPartial = state === 'result_ready' && Object.values(slots).some(({ status }) => status === 'failed');
@@ -68,7 +68,7 @@ export function createWholeSetWorkflow(base: DesignerBase) {
       return { status: 'failed', error: `第 ${index} 张：未返回可保存结果`, ...named };
     };
     const slots = Object.fromEntries(items.map(({ index }) => [index, slotOf(index)]));
-    base.set({ slots, message: task.message || '原结果已恢复，可再次保存', isRemark: false });
+    base.set({ slots, message: task.message || '原结果已恢复，可再次保存' });
   }
 
   const settings = {
