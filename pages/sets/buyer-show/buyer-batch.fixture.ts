@@ -91,7 +91,7 @@ export function batchPage() {
       start: (changes: Partial<BatchOrder> = {}) => batch.startBuyerShowBatch(shown(), { ...order, ...changes }),
       retry: () => batch.startBuyerShowBatch(shown(), order, true),
       stop: () => batch.stopBuyerShowBatch(shown()),
-      cancelUnsent: () => batch.cancelUnsentBatchRequests(shown()),
+      cancelUnsent: () => shown().cancelPending(),
       states: () => batch.rows.getState().map(({ status }) => status),
       messages: () => batch.rows.getState().map(({ message }) => message),
       says: () => batch.notice.said.getState().message,

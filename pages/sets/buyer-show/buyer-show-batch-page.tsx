@@ -61,10 +61,6 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
     if (bulk.category.trim()) batch.fillTypes(bulk.category);
     else tell('请先填写批量商品类型', true);
   }
-  function clear() {
-    batch.clear();
-    tell('');
-  }
 
   return (
     <BatchPage
@@ -111,7 +107,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
         {isRunning ? (
           <Button onClick={() => batch.stopBuyerShowBatch(workflow)}>停止后续任务</Button>
         ) : (
-          <Button kind="quiet" danger disabled={locked || rows.length === 0} onClick={editing(clear)}>
+          <Button kind="quiet" danger disabled={locked || rows.length === 0} onClick={editing(batch.clear)}>
             清空列表
           </Button>
         )}
@@ -130,9 +126,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
         {workflow.message && (workflow.hasFailed || !message) && (
           <WorkMessage message={publicText(workflow.message)} hasFailed={workflow.hasFailed} />
         )}
-        {!locked && (
-          <PendingRequests requests={pending} onCancel={() => void batch.cancelUnsentBatchRequests(workflow)} />
-        )}
+        {!locked && <PendingRequests requests={pending} onCancel={() => void workflow.cancelPending()} />}
         <SectionHead
           title="商品"
           note={`完成 ${count('已完成')} / ${rows.length}${failedCount > 0 ? ` · 失败 ${failedCount}` : ''}`}

@@ -5,6 +5,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { cancelledRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { useNotice } from '../../forms/use-notice.ts';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Button, Empty, SectionHead, Viewer, Wall } from '../../ui/index.ts';
 import { type BuyerShowPageId, photosOfShow, taskPreviewImages } from './buyer-show-workflow.ts';
@@ -44,7 +45,7 @@ export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
     return {
       task,
       images: Array.from({ length: photosOfShow }, (_, index) => images[index]),
-      outcome: saving.outcome.id === id ? publicText(saving.outcome.message) : '',
+      outcome: saving.outcomeOf(id),
       onOpen: (position) => setPreview({ images, position }),
       actions: (
         <>
@@ -112,7 +113,7 @@ function useSaving(onSaveOriginal: SaveOriginal) {
   const isMounted = useRef(false);
   const running = useRef(false);
   const [savingId, setSavingId] = useState('');
-  const [outcome, setOutcome] = useState({ id: '', message: '' });
+  const { press, message, about } = useNotice({});
   useEffect(() => {
     isMounted.current = true;
     return () => {
@@ -124,11 +125,11 @@ function useSaving(onSaveOriginal: SaveOriginal) {
     if (running.current) return;
     running.current = true;
     setSavingId(task.id);
-    setOutcome({ id: '', message: '' });
-    const message = await saveShowAgain(task, images, onSaveOriginal, () => isMounted.current);
+    const tell = press();
+    const outcome = await saveShowAgain(task, images, onSaveOriginal, () => isMounted.current);
     running.current = false;
     setSavingId('');
-    setOutcome({ id: task.id, message });
+    tell(outcome, false, { tasks: [task.id] });
   }
-  return { savingId, outcome, save };
+  return { savingId, save, outcomeOf: (id: string) => (about.includes(id) ? publicText(message) : '') };
 }

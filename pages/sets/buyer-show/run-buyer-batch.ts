@@ -113,11 +113,11 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     if (!isCurrent()) return;
     const unsent = readLedger().filter(isUnsent);
     if (isStopped && (givenBack.length > 0 || !areDone || requests.length === 0)) {
-      tell('已停止后续任务，未提交的行可继续生成');
+      tell('已停止后续任务，未提交的行可继续生成', false, { fields: ['rowCount'] });
     } else if (unsent.length > 0) tell('部分任务尚未提交，可继续生成', false, { tasks: unsent.map(({ id }) => id) });
     // The workflow itself says why nothing was sent.
     else if (givenBack.length > 0 || requests.length === 0) tell('');
-    else if (areDone) tell('本批已处理完成；失败行可单独重试');
+    else if (areDone) tell('本批已处理完成；失败行可单独重试', false, { fields: ['rowCount'] });
     else tell('任务处理中，结果会自动更新', false, { tasks: ids });
   }
 
@@ -146,12 +146,6 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
       isStopped = true;
       tell('已停止后续提交，已受理任务会继续处理');
       void workflow.cancelPending();
-    },
-
-    async cancelUnsentBatchRequests(workflow: BatchWorkflow): Promise<void> {
-      await workflow.cancelPending();
-      // Nothing is left to go on with.
-      if (isCurrent()) tell('');
     },
   };
 }
