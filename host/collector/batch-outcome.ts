@@ -2,14 +2,8 @@ import { listOf } from '../bridge/read-arguments.ts';
 import { cloudResultCount } from './cloud-request.ts';
 import type { Collector } from './collector.ts';
 import { localString } from './product-fields.ts';
-import {
-  type CloudSyncStatus,
-  findBatch,
-  type HotProductBatchRecord,
-  type HotProductStore,
-  productsOf,
-  withBatch,
-} from './product-store.ts';
+import { type CloudSyncStatus, findBatch, type HotProductBatchRecord, withBatch } from './product-store.ts';
+import { isWholeInCloud } from './products-in-cloud.ts';
 import type { HotCollectorSessionSnapshot } from './session.ts';
 
 const keptForRetry = '本地数据已保留，可手动重试云端同步';
@@ -57,44 +51,30 @@ function withCloudFailure(batch: HotProductBatchRecord, failure: Outcome): HotPr
   };
 }
 
-/**
- * Whether the cloud has all of a batch: it had the batch before, and now has these products as well, or these are all.
- * A batch may come in several deliveries, and one that failed must go on showing that it waits.
- */
-export function isWholeInCloud(
-  store: HotProductStore,
-  batch: HotProductBatchRecord,
-  earlier: HotProductBatchRecord | undefined,
-  inCloud: readonly string[],
-): boolean {
-  if (earlier?.cloud_sync_status === 'success') return true;
-  const links = new Set(inCloud.map((link) => link.toLowerCase()));
-  return productsOf(store, batch).every(({ product_url }) => links.has(product_url.toLowerCase()));
-}
-
 type Target = { batchId: string; snapshot: HotCollectorSessionSnapshot };
 
-/** `sent` are the links that reached the cloud, `earlier` is the batch as it was before they were stored. */
 export const markHotProductBatchCloudSyncResult = (
   { library }: Collector,
   { batchId, snapshot }: Target,
   result: Outcome,
-  { sent, earlier }: { sent: readonly string[]; earlier?: HotProductBatchRecord | undefined },
 ): Promise<void> =>
   library.changeHotProductStore(snapshot, (store) => {
     const batch = findBatch(store, batchId);
     if (!batch) return [store, undefined];
-    const isPart = cloudStatus(result) === 'success' && !isWholeInCloud(store, batch, earlier, sent);
+    const isPart = cloudStatus(result) === 'success' && !isWholeInCloud(store, batch, snapshot);
     const outcome = isPart ? { ...result, cloud_sync_status: 'pending', message: '' } : result;
     return [withBatch(store, withCloudResult(batch, outcome)), undefined];
   });
 
+/** `kept` is the batch as the delivery left it. Others may have brought all of it to the cloud since. */
 export const markHotProductBatchCloudSyncFailed = (
   { library }: Collector,
   { batchId, snapshot }: Target,
   failure: Outcome,
+  kept: HotProductBatchRecord,
 ): Promise<void> =>
   library.changeHotProductStore(snapshot, (store) => {
     const batch = findBatch(store, batchId);
-    return [batch ? withBatch(store, withCloudFailure(batch, failure)) : store, undefined];
+    const isWhole = batch?.cloud_sync_status === 'success' && batch.cloud_synced_at !== kept.cloud_synced_at;
+    return [batch && !isWhole ? withBatch(store, withCloudFailure(batch, failure)) : store, undefined];
   });

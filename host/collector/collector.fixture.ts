@@ -28,7 +28,11 @@ interface CloudCall {
   call: string;
   body: Record<string, unknown>;
 }
-type CloudAnswer = (request: CloudCall) => { status?: number; payload: unknown } | Promise<{ payload: unknown }>;
+interface Answer {
+  status?: number;
+  payload: unknown;
+}
+type CloudAnswer = (request: CloudCall) => Answer | Promise<Answer>;
 
 /** A signed-in collector with a library of its own. The cloud is a function, and what it was asked is kept. */
 export function testCollector(cloud: CloudAnswer = () => ({ payload: {} })) {

@@ -183,3 +183,33 @@ test('the cloud refuses: the delivery succeeds and waits, a request for the clou
     reply: { detail: 'cloud_sync_failed', message },
   });
 });
+
+type Overlapping = [link: string, status: number];
+
+test.each<[string, string[], Overlapping, Overlapping, string]>([
+  ['each brings a part', [], ['a', 200], ['b', 200], 'success'],
+  ['the cloud refuses one', ['old'], ['a', 200], ['b', 500], 'pending'],
+  ['the cloud refuses what the other brought', [], ['a', 500], ['a', 200], 'success'],
+])('two deliveries of a batch overlap: %s', async (_name, before, first, second, status) => {
+  const answers: (() => void)[] = [];
+  const collector = testCollector(({ body }) => {
+    const [item] = body.products as { product_url: string; status?: number }[];
+    const answer = { status: item?.status ?? 200, payload: {} };
+    return item?.status ? new Promise((resolve) => answers.push(() => resolve(answer))) : answer;
+  });
+  const port = await openDoor(collector);
+  const bring = (items: object[]) => deliver(port, { client_batch_id: 'b', products: items });
+  if (before.length > 0) await bring(before.map((link) => product(link)));
+
+  const replies = [];
+  for (const [link, status] of [first, second]) {
+    replies.push(bring([product(link, { status })]));
+    await expect.poll(() => answers.length).toBe(replies.length);
+  }
+  // The first to come is the last to be answered.
+  for (const reply of replies.toReversed()) {
+    answers.pop()?.();
+    await reply;
+  }
+  expect((await collector.library.readHotProductStore()).batches).toMatchObject([{ cloud_sync_status: status }]);
+});

@@ -118,8 +118,10 @@ export const findBatch = ({ batches }: HotProductStore, id: string): HotProductB
   batches.find((batch) => batch.batch_id === id) ??
   batches.find((batch) => batch.client_batch_id === id);
 
-export const productsOf = ({ products }: HotProductStore, { batch_id }: HotProductBatchRecord): HotProductRecord[] =>
-  products.filter((product) => product.batch_id === batch_id);
+export const productsOf = (
+  { products }: HotProductStore,
+  { batch_id }: Pick<HotProductBatchRecord, 'batch_id'>,
+): HotProductRecord[] => products.filter((product) => product.batch_id === batch_id);
 
 export function withBatch(store: HotProductStore, changed: HotProductBatchRecord): HotProductStore {
   const batches = store.batches.map((batch) => (batch.batch_id === changed.batch_id ? changed : batch));

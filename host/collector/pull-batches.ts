@@ -1,5 +1,5 @@
 import { maskText } from '../text/mask-text.ts';
-import { isWholeInCloud, withCloudResult } from './batch-outcome.ts';
+import { withCloudResult } from './batch-outcome.ts';
 import {
   cloudHotProductBatchToLocalPayload,
   cloudHotProductQueryBatchId,
@@ -9,6 +9,7 @@ import { cloudHotProductQueryParams, hotCollectorArrayFromPayload, readCloudPage
 import { refusalText } from './cloud-request.ts';
 import type { Collector } from './collector.ts';
 import { type HotProductStore, withBatch } from './product-store.ts';
+import { isWholeInCloud, noteLinksInCloud } from './products-in-cloud.ts';
 import { addBatch } from './save-batch.ts';
 import { type HotCollectorSessionSnapshot, withBridgeLocalFields } from './session.ts';
 
@@ -135,19 +136,25 @@ async function pullBatches(
     }
   } finally {
     // Also when a later one could not be read.
-    const stored = await collector.library.changeHotProductStore(snapshot, (store) => addCloudBatches(store, read));
+    const stored = await collector.library.changeHotProductStore(snapshot, (store) =>
+      addCloudBatches(store, read, snapshot),
+    );
     pulled.push(...stored);
   }
   collector.session.assertHotCollectorSessionCurrent(snapshot);
 }
 
-function addCloudBatches(store: HotProductStore, cloudBatches: readonly CloudBatch[]) {
+function addCloudBatches(
+  store: HotProductStore,
+  cloudBatches: readonly CloudBatch[],
+  snapshot: HotCollectorSessionSnapshot,
+) {
   let next = store;
   const pulled = cloudBatches.map((cloudBatch): PulledBatch => {
     const { stableId, payload } = cloudBatch;
     const counts = { local_inserted_count: 0, local_duplicate_count: 0, local_skipped_count: 0, product_count: 0 };
     if (payload.product_count === 0) return { batch_id: stableId, ...counts, status: 'empty' };
-    const [changed, saved] = addCloudBatch(next, cloudBatch);
+    const [changed, saved] = addCloudBatch(next, cloudBatch, snapshot);
     next = changed;
     return {
       batch_id: saved.batch_id,
@@ -163,12 +170,17 @@ function addCloudBatches(store: HotProductStore, cloudBatches: readonly CloudBat
 }
 
 /** A batch whose upload was cut off is only partly in the cloud: it goes on waiting, as before the pull. */
-function addCloudBatch(store: HotProductStore, { stableId, payload }: CloudBatch) {
-  const [next, saved] = addBatch(store, payload);
+function addCloudBatch(
+  store: HotProductStore,
+  { stableId, payload }: CloudBatch,
+  snapshot: HotCollectorSessionSnapshot,
+) {
+  const [next, saved] = addBatch(store, payload, snapshot);
   const { batch, earlier } = saved;
-  const inCloud = payload.products.map(({ product_url }) => product_url);
+  const links = payload.products.map(({ product_url }) => product_url);
+  noteLinksInCloud(next, batch, links, snapshot);
   const marked =
-    earlier && !isWholeInCloud(next, batch, earlier, inCloud)
+    earlier && !isWholeInCloud(next, batch, snapshot)
       ? { ...batch, cloud_sync_status: earlier.cloud_sync_status, cloud_message: earlier.cloud_message }
       : withCloudResult(batch, {
           cloud_sync_status: 'success',

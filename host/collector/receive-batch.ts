@@ -9,7 +9,7 @@ import {
 } from './batch-outcome.ts';
 import { BridgeRefusal, type BridgeReply, readDelivery, rejectIfStale } from './bridge-checks.ts';
 import type { Collector } from './collector.ts';
-import { hotProductPayloadItems, localNumber, localString, productLink } from './product-fields.ts';
+import { localNumber, localString } from './product-fields.ts';
 import type { HotProductBatchRecord } from './product-store.ts';
 import { senderBatchId } from './read-delivery.ts';
 import { saveLocalHotProductBatch } from './save-batch.ts';
@@ -48,10 +48,9 @@ export async function receiveBatch(
 
   const target = { batchId: saved.batch_id, snapshot };
   if (result.ok) {
-    const sent = hotProductPayloadItems(body).map(productLink);
-    await markHotProductBatchCloudSyncResult(collector, target, result, { sent, earlier: saved.earlier });
+    await markHotProductBatchCloudSyncResult(collector, target, result);
   } else {
-    await markHotProductBatchCloudSyncFailed(collector, target, result);
+    await markHotProductBatchCloudSyncFailed(collector, target, result, saved.batch);
   }
   rejectIfStale(collector, snapshot);
   return { status: 200, record: buildHotCollectorBridgeBatchResponse(saved, result) };

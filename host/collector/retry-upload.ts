@@ -35,8 +35,7 @@ export async function retryLocalHotProductCloudSync(collector: Collector, batchI
       : { ...nothingSent, detail: 'no_local_products', message: '该批次没有可同步的商品，本地数据已保留' };
   session.assertHotCollectorSessionCurrent(snapshot);
   const reply = withBridgeLocalFields({ ...result, batch_id, client_batch_id });
-  const sent = products.map(({ product_url }) => product_url);
-  await markHotProductBatchCloudSyncResult(collector, { batchId: batch_id, snapshot }, reply, { sent });
+  await markHotProductBatchCloudSyncResult(collector, { batchId: batch_id, snapshot }, reply);
   session.assertHotCollectorSessionCurrent(snapshot);
   return reply;
 }

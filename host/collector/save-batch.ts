@@ -7,6 +7,7 @@ import {
   type ProductLibrary,
   productsOf,
 } from './product-store.ts';
+import { noteInCloud } from './products-in-cloud.ts';
 import { defaultPlatform, readBatch, readProduct, type SentBatch } from './read-delivery.ts';
 import type { CollectorSession, HotCollectorSessionSnapshot } from './session.ts';
 
@@ -40,19 +41,25 @@ export async function saveLocalHotProductBatch(
   payload: unknown,
   snapshot: HotCollectorSessionSnapshot = session.captureHotCollectorSession(),
 ): Promise<SavedBatch> {
-  const saved = await library.changeHotProductStore(snapshot, (store) => addBatch(store, payload));
+  const saved = await library.changeHotProductStore(snapshot, (store) => addBatch(store, payload, snapshot));
   session.assertHotCollectorSessionCurrent(snapshot);
   return saved;
 }
 
 /** The store with the delivery in it. */
-export function addBatch(store: HotProductStore, payload: unknown): readonly [HotProductStore, SavedBatch] {
+export function addBatch(
+  store: HotProductStore,
+  payload: unknown,
+  snapshot: HotCollectorSessionSnapshot,
+): readonly [HotProductStore, SavedBatch] {
   const now = new Date().toISOString();
   const sent = readBatch(payload);
   const known = store.batches.find((batch) => [batch.client_batch_id, batch.batch_id].includes(sent.client_batch_id));
   const batch = known ? continued(known, sent, now) : begun(store.nextBatchId, sent, now);
 
   const stored = known ? productsOf(store, known) : [];
+  // With what comes now it may count as waiting, and would no longer tell.
+  if (known?.cloud_sync_status === 'success') noteInCloud(stored, snapshot);
   const links = new Set(stored.map(({ product_url }) => product_url.toLowerCase()));
   const added: HotProductRecord[] = [];
   const counts = { inserted: 0, duplicates: 0, skipped: 0 };

@@ -5,6 +5,7 @@ import { refusalText } from './cloud-request.ts';
 import type { Collector } from './collector.ts';
 import { hotProductPayloadItems, localString, productLink } from './product-fields.ts';
 import type { CloudSyncStatus } from './product-store.ts';
+import { noteLinksInCloud } from './products-in-cloud.ts';
 import { senderBatchId } from './read-delivery.ts';
 import { saveLocalHotProductBatch } from './save-batch.ts';
 import { type HotCollectorSessionSnapshot, hotCollectorCloudChunkSize, withBridgeLocalFields } from './session.ts';
@@ -88,6 +89,8 @@ export async function syncHotProductBatchToCloud(
       throw new CloudRefusal(reply.status, refusalText(reply.payload, `云端接口返回 HTTP ${reply.status}`));
     }
     results.push(readChunkResult(reply.payload, position + 1, products.length));
+    const store = await collector.library.readHotProductStore();
+    noteLinksInCloud(store, { batch_id: storedId }, products.map(productLink), snapshot);
   }
 
   const sum = (key: 'inserted_count' | 'duplicate_count' | 'skipped_count') =>
