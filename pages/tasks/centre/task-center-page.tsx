@@ -14,11 +14,11 @@ const statusFilters: Choices<StatusFilter> = [
   { value: 'unknown', label: '其他' },
 ];
 
-type TaskCenterPageProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'onNavigate'>;
+type TaskCenterPageProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active' | 'onNavigate'>;
 
 /** Every task of the account, whatever page and market it belongs to. */
-export function TaskCenterPage({ apiClient, session, onNavigate }: TaskCenterPageProps) {
-  const centre = useTaskCenter(apiClient, session);
+export function TaskCenterPage({ onNavigate, ...props }: TaskCenterPageProps) {
+  const centre = useTaskCenter(props);
   const { tasks, types, loading, message } = centre;
   return (
     <ListPage

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { recordedClient } from '../../core/api/client/recorded-client.fixture.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { Layer } from '../../ui/index.ts';
+import { box, render } from '../../ui/render.fixture.ts';
+import { TaskCenterPage } from './task-center-page.tsx';
+
+const session = { access_token: 'own', actor_user_id: 7 };
+
+test('tasks that went on while the page was hidden are up to date when it shows again', async () => {
+  beginAccountScope(session);
+  box.style.cssText = 'display: flex; height: 600px';
+  const { client } = recordedClient([200, { items: [] }]);
+  const show = (active: boolean) =>
+    render(
+      <Layer active={active}>
+        <TaskCenterPage apiClient={client} session={session} active={active} onNavigate={() => {}} />
+      </Layer>,
+    );
+  const row = page.getByRole('row').filter({ hasText: '红帆布鞋' });
+
+  upsertGenerationTask(storedTask({ title: '红帆布鞋', status: '生成中' }));
+  show(true);
+  await expect.element(row).toHaveTextContent('生成中');
+  show(false);
+  await expect.element(row).not.toBeInTheDocument();
+  upsertGenerationTask(storedTask({ title: '红帆布鞋', status: '已完成' }));
+  show(true);
+  await expect.element(row).toHaveTextContent('已完成');
+});
