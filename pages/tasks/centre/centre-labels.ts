@@ -1,3 +1,5 @@
+import { keyOfText, pageNameOf } from '../page-names.ts';
+
 /** The service names kinds and states by codes of many ages, the pages of this program by Chinese words. */
 
 const typeLabels = new Map(
@@ -9,17 +11,12 @@ const typeLabels = new Map(
     white: '白底图',
     white_bg: '白底图',
     sku: 'SKU 图片',
-    sku_image: 'SKU 图片',
     poster: '图片生成',
     multi_image: '图片生成',
     buyer_show: '买家秀生成',
     buyer_show_batch: '买家秀批量',
-    product_package: '一键商品素材包',
     video: '视频生成',
     video_generation: '视频生成',
-    motion_transfer: '动作迁移',
-    watermark_remove: '视频去水印',
-    content_agent: '文案脚本',
     short_video_script: '视频脚本文案',
     live_selling_script: '口播带货脚本',
     store_visit_script: '探店脚本',
@@ -58,25 +55,20 @@ const stateLabels = new Map(
   }),
 );
 
-export function keyOfText(text: string): string {
-  return text
-    .trim()
-    .toLowerCase()
-    .replace(/[\s-]+/g, '_');
-}
-
 export function withoutUnderscores(text: string): string {
   return text.replaceAll('_', ' ');
 }
 
+const labelOf = (text: string) => pageNameOf(text) ?? typeLabels.get(keyOfText(text));
+
 export function taskCenterTypeLabel(text: string): string {
-  return typeLabels.get(keyOfText(text)) ?? (withoutUnderscores(text) || '生成任务');
+  return labelOf(text) ?? (withoutUnderscores(text) || '生成任务');
 }
 
 /** A name that only repeats the kind of the task is none. */
 export function taskCenterTaskName(name: string, typeLabel: string): string {
   const key = keyOfText(name);
-  return key === '' || key === keyOfText(typeLabel) ? typeLabel : (typeLabels.get(key) ?? name);
+  return key === '' || key === keyOfText(typeLabel) ? typeLabel : (labelOf(name) ?? name);
 }
 
 export type TaskCenterStatus = 'succeeded' | 'failed' | 'running' | 'unknown';

@@ -1,4 +1,5 @@
-import { keyOfText, withoutUnderscores } from './centre-labels.ts';
+import { keyOfText } from '../page-names.ts';
+import { withoutUnderscores } from './centre-labels.ts';
 
 /** Only where the rules below would say something else. */
 const knownReasons = new Map(

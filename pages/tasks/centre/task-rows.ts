@@ -12,8 +12,8 @@ import { pageFacts } from '../../core/tasks/page-facts.ts';
 import { pointValueOrFallback } from '../../core/tasks/points.ts';
 import { publicVideoFailureMessage } from '../../core/tasks/public-texts.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { keyOfText } from '../page-names.ts';
 import {
-  keyOfText,
   type TaskCenterStatus,
   taskCenterStatusKind,
   taskCenterStatusLabel,

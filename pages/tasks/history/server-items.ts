@@ -3,6 +3,7 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { displayWorkspaceLabel } from '../../forms/templates/workspace-labels.ts';
+import { pageNameOf } from '../page-names.ts';
 
 /** Reading the service's own list of the account's tasks, whose fields come under several names. */
 
@@ -12,12 +13,15 @@ export function serverHistoryWorkspaceLabel(item: Fields, workspace: string, bus
   const isSet = [item.task_type, item.taskType, item.page].some(
     (name) => name === 'ecommerce_set' || name === 'ecommerce_set_designer',
   );
-  return isSet ? ecommerceSet : displayWorkspaceLabel(workspace, businessMode);
+  return isSet ? ecommerceSet : workspaceLabel(workspace, businessMode);
 }
 
 export function localHistoryWorkspaceLabel({ page, workspace, businessMode }: StoredGenerationTask): string {
-  return page === 'ecommerce_set_designer' ? ecommerceSet : displayWorkspaceLabel(workspace, businessMode);
+  return page === 'ecommerce_set_designer' ? ecommerceSet : workspaceLabel(workspace, businessMode);
 }
+
+const workspaceLabel = (workspace: string, businessMode: BusinessMode) =>
+  pageNameOf(workspace) ?? displayWorkspaceLabel(workspace, businessMode);
 
 /** '' when the item doesn't say. */
 export const serverItemMode = (item: Fields): string =>
