@@ -127,6 +127,7 @@ test('products that can not be reported yet are passed over, refused requests ha
   await page.work.writeReports();
   expect(Object.keys(page.reports()).sort()).toEqual(['杯子', '鞋子']);
   expect(page.reports().鞋子?.steps).toMatchObject([{ status: 'failed', error: '点数不足' }]);
+  expect(page.work.view.getState().warning).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
   expect(page.message()).toBe('已按 2 个商品的实际任务和保存结果更新报告；部分子任务仍在处理中，报告稍后更新');
 });
 
@@ -157,7 +158,7 @@ test('what stays behind for a new price is all that the next press sends', async
   const order = packageOrder(['杯子', '鞋子', '台灯'], { model, steps: ['main_images', 'white_bg'] });
   await page.work.submit(order);
   await page.pass(5_000);
-  expect(page.work.hasLeftInPart()).toBe(true);
+  expect([page.work.hasLeftInPart(), page.work.view.getState().warning]).toEqual([true, '']);
   page.answers.submit = submit;
   await page.work.submit(order);
   expect(page.sentIds.map((id) => id.slice(37)).slice(6)).toEqual(['2-white_bg']);

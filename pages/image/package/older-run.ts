@@ -38,7 +38,7 @@ export function createOlderRun(work: PackageWorkBase) {
     const { options, products, outputRoot } = order;
     const rows = products.map((product) => waitingRow(product, options.enabled));
     stopFollowing();
-    view.setState({ isRunning: true, log: [], warning: '', lastRoot: outputRoot, rows });
+    view.setState({ isRunning: true, log: [], lastRoot: outputRoot, rows });
     work.rememberFolder(pageId, businessMode, outputRoot);
     try {
       await run(order);
@@ -83,12 +83,14 @@ export function createOlderRun(work: PackageWorkBase) {
       if (!work.isWanted() || view.getState().rows.length === 0) return stopFollowing();
       const records = new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
       for (const product of made) product.followRecords(records);
-      const counts = made.map((product) => product.counts());
-      const sum = (count: 'paid' | 'failed') => counts.reduce((total, product) => total + product[count], 0);
-      view.setState({ warning: remakeWarning({ paid: sum('paid'), failed: sum('failed') }) });
     };
     stopFollowing = tasks.watchGenerationTasks(read);
     read();
+    work.warnBy(() => {
+      const counts = made.map((product) => product.counts());
+      const sum = (count: 'paid' | 'failed') => counts.reduce((total, product) => total + product[count], 0);
+      return remakeWarning({ paid: sum('paid'), failed: sum('failed') });
+    });
   }
 
   async function uploadSingleProductImage(file: File): Promise<string> {

@@ -77,9 +77,11 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     lastRoot: '',
     workflows: byStep(() => initialWorkflowView),
   }));
+  const isWanted = () => isAccountScopeCurrent(account) && accountScopeOf(session()) === account.accountScope;
   const notice = createNotice<keyof PackageFormState | 'outputRoot'>(parts.tasks);
   notice.said.subscribe(({ message, hasFailed }) => view.setState({ message, hasFailed }));
   let lastProgressAt = 0;
+  let stopWarning = () => {};
 
   function appendPackageLog(text: string, hasFailed = false): void {
     const line = `${new Date(parts.clock.now()).toLocaleTimeString('zh-CN')}  ${text}`;
@@ -96,9 +98,17 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     view,
     notice,
     show: notice.tell,
-    isWanted: () => isAccountScopeCurrent(account) && accountScopeOf(session()) === account.accountScope,
+    isWanted,
 
     appendPackageLog,
+
+    /** The warning follows the records of the last press. */
+    warnBy(warning: () => string): void {
+      stopWarning();
+      const read = () => view.setState({ warning: isWanted() ? warning() : '' });
+      stopWarning = parts.tasks.watchGenerationTasks(read);
+      read();
+    },
 
     /** One request speaks for all, or nothing else could be read. */
     logProgress(text: string): void {

@@ -27,6 +27,7 @@ export function createPackageWork(setup: PackageWorkSetup) {
     async submit(order: PackageOrder): Promise<void> {
       if (isBusy(work.view.getState())) return;
       work.notice.press();
+      work.warnBy(() => '');
       await (order.options.model === 'legacy' ? runPackageOlderRoute(order) : submission.startPackageV2Run(order));
     },
 
@@ -47,14 +48,7 @@ export function createPackageWork(setup: PackageWorkSetup) {
       }
     },
 
-    /** Whether the next press sends what stayed behind, and nothing else. */
-    hasLeftInPart(): boolean {
-      try {
-        return submission.hasLeftInPart();
-      } catch {
-        return false; // a ledger can't be read
-      }
-    },
+    hasLeftInPart: submission.hasLeftInPart,
 
     /** What the seller takes up again from its card. */
     restore(task: StoredGenerationTask, images: readonly string[]): void {
@@ -64,7 +58,8 @@ export function createPackageWork(setup: PackageWorkSetup) {
 
     forgetRows(): void {
       work.notice.press();
-      work.view.setState({ rows: [], warning: '' });
+      work.warnBy(() => '');
+      work.view.setState({ rows: [] });
     },
     notice: work.notice,
     show: work.show,

@@ -3,6 +3,7 @@ import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { remakeWarningOf } from '../../core/tasks/repeated-order.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { allOrNone } from './all-or-none.ts';
@@ -86,7 +87,14 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
   const readLedgers = () =>
     packageStepOrder.flatMap((step) => ledger.readImageRecoveryLedger(businessMode, account, pairOf(step)));
 
-  const hasLeftInPart = () => leftBehind(readLedgers(), tasks.loadGenerationTasks()).length > 0;
+  /** Whether the next press sends what stayed behind, and nothing else. */
+  function hasLeftInPart(): boolean {
+    try {
+      return leftBehind(readLedgers(), tasks.loadGenerationTasks()).length > 0;
+    } catch {
+      return false; // a ledger can't be read
+    }
+  }
 
   /** What stayed behind when the rest of this package left; nothing for a new one. Refuses one that is under way. */
   function restOf(order: PackageOrder): PendingImageRequest[] {
@@ -200,6 +208,9 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     refuseUnless(isWhole, '原商品子任务或费用记录不完整，尚未提交生成');
 
     assertCurrent();
+    const batchId = records[0]?.generationBatchId;
+    const ofBatch = () => tasks.loadGenerationTasks().filter((task) => task.generationBatchId === batchId);
+    work.warnBy(() => (hasLeftInPart() ? '' : remakeWarningOf(ofBatch())));
     const takeBack = work.show('整包请求已准备好，正在提交生成');
     // From here on the form is locked until the last request has left.
     const { come, giveUp } = allOrNone(steps.length, () => new Refusal(notAllQuoted));
