@@ -44,9 +44,8 @@ export function lineOfTask({ id, title, taskId, message = '', details }: StoredG
 }
 
 /** The next press orders every line again: what the seller reads once only some of these have failed. */
-export function warningAfter(started: readonly TableLine[], tasks: readonly StoredGenerationTask[]): string {
-  return remakeWarningOf(tasks.filter((task) => started.some(({ id }) => id === task.id)));
-}
+export const warningAfter = (started: readonly TableLine[], tasks: readonly StoredGenerationTask[]): string =>
+  remakeWarningOf(tasks.filter((task) => started.some(({ id }) => id === task.id)));
 
 const waiting = (status: string): LineState => ({ badge: 'idle', status });
 
