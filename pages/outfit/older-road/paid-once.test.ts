@@ -56,12 +56,17 @@ test('a request whose reply is lost is looked up, and never sent again', async (
   computer.answers.submitOlder = () => {
     throw transportError('network_error');
   };
+  const { queryOlder } = computer.answers;
+  computer.answers.queryOlder = (id) => computer.reply(id, 'processing');
   const road = openRoad(computer);
   await road.submit(3);
   expect(road.view().message).toBe('网络中断，系统正在查询原任务');
   await passMinutes(computer, 1);
+  // The service is known to have them, though they aren't done.
+  expect([road.view().message, statuses(computer)]).toEqual(['', Array(3).fill('生成中')]);
+  computer.answers.queryOlder = queryOlder;
+  await passMinutes(computer, 1);
   expect([counts(computer), statuses(computer), computer.journal()]).toEqual([[3, 3], Array(3).fill('已完成'), []]);
-  expect(road.view().message).toBe('');
 });
 
 test.each<[what: string, submit: () => unknown, lookUp: () => unknown, isOpen: boolean, message: string]>([

@@ -23,7 +23,7 @@ export function createRetryTimers(run: OutfitLegacyRun, follow: (id: string) => 
       if (!run.isCurrent()) return;
       await follow(id).catch(() => {
         if (!run.isCurrent()) return;
-        run.tell('原任务暂时无法查询，系统会继续尝试', true, { tasks: [id] });
+        run.tellTrouble(id, '原任务暂时无法查询，系统会继续尝试', true);
         backOff(id);
       });
     });
@@ -42,7 +42,10 @@ export function createRetryTimers(run: OutfitLegacyRun, follow: (id: string) => 
     schedule,
     backOff,
 
-    succeeded: (id: string) => failuresInRow.delete(id),
+    succeeded(id: string): void {
+      failuresInRow.delete(id);
+      run.troubleIsOver(id);
+    },
     end: () => timers.clear(),
   };
 }

@@ -34,6 +34,8 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   let isBlocked = false;
   let stopListening = () => {};
   const notice = createNotice(parts.tasks);
+  /** By request: what takes back the news of its trouble. */
+  const troubles = new Map<string, () => void>();
   const delivery = createEventDelivery<OutfitLegacyEvent>({ tasks: parts.tasks, clock: parts.clock, tell: hear });
 
   function show(changes: Partial<OutfitLegacyView>): void {
@@ -43,11 +45,12 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   }
 
   /** Once the list of tasks says the same. */
-  function tell(message: string, hasFailed = false, about?: NoticeSubject): void {
+  function tell(message: string, hasFailed = false, about?: NoticeSubject): () => void {
     delivery.deliver();
-    if (!isAlive) return;
-    notice.tell(message, hasFailed, about);
+    if (!isAlive) return () => {};
+    const takeBack = notice.tell(message, hasFailed, about);
     followDraft();
+    return takeBack;
   }
 
   /** What was refused for the form as it was may be right by now. */
@@ -214,6 +217,15 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
 
     tell,
     followDraft,
+
+    /** A request can't be followed at the moment, or nobody knows whether it arrived. */
+    tellTrouble(id: string, message: string, hasFailed = false): void {
+      troubles.set(id, tell(message, hasFailed, { tasks: [id] }));
+    },
+    troubleIsOver(id: string): void {
+      troubles.get(id)?.();
+      troubles.delete(id);
+    },
 
     showError(error: unknown): void {
       if (isCurrent()) tell(messageForSeller(error), true);

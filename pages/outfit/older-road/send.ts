@@ -92,7 +92,7 @@ async function submitFailed(
   if (!record) return;
   run.sendOutfitDiagnostic(record, 'submit', error);
   if (record.taskId || followUp.isAccepted(id)) {
-    run.tell('原任务已受理，正在恢复查询或保存', false, { tasks: [id] });
+    run.tellTrouble(id, '原任务已受理，正在恢复查询或保存');
     followUp.timers.schedule(id, 0);
     return;
   }
@@ -141,6 +141,6 @@ function becomeUncertain(
     message,
     details,
   });
-  run.tell(message, false, { tasks: [id] });
+  run.tellTrouble(id, message);
   timers.schedule(id);
 }

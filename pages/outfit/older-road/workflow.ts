@@ -73,7 +73,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       const left = run.mirror().filter(mayHaveLeft);
       const resume = ({ id }: OutfitLegacyPendingRequest) => followUp.follow(id);
       void runWithConcurrency(left, resume, { assertCurrent: run.assertCurrent }).catch(() => {
-        if (run.isCurrent()) run.tell('部分原任务暂时无法恢复', true);
+        if (run.isCurrent()) run.tell('部分原任务暂时无法恢复', true, { tasks: left.map(({ id }) => id) });
       });
     } catch (error) {
       run.showError(error);
