@@ -49,10 +49,11 @@ export function bridgeDataObject(reply: unknown): Record<string, unknown> {
   return Object.keys(data).length > 0 ? data : fields;
 }
 
-/** The first field that is there, as text, even when it is empty. */
+/** The first field that is there, as text, even when it is empty. Lists and records aren't meant to be read. */
 export function bridgeString(record: unknown, keys: readonly string[]): string {
   const fields = fieldsOf(record);
-  return String(keys.map((key) => fields[key]).find((value) => (value ?? null) !== null) ?? '').trim();
+  const values = keys.map((key) => fields[key]).filter((value) => typeof value !== 'object');
+  return String(values.find((value) => value !== undefined) ?? '').trim();
 }
 
 export const cloudResultCount = (record: unknown, keys: readonly string[]): number =>

@@ -171,7 +171,10 @@ test('an extension whose pairing is revoked during the upload hears no more', as
 });
 
 test('the cloud refuses: the delivery succeeds and waits, a request for the cloud alone fails', async () => {
-  const collector = testCollector(() => ({ status: 403, payload: { detail: '没有权限' } }));
+  const collector = testCollector(() => ({
+    status: 403,
+    payload: { message: [{ loc: ['body'] }], detail: '没有权限' },
+  }));
   const port = await openDoor(collector);
   const message = '云端同步失败：没有权限';
   expect(await deliver(port, { client_batch_id: 'b', products: [product('1')] })).toMatchObject({

@@ -126,7 +126,7 @@ function Products({
   if (rows.length === 0) {
     return (
       <Empty icon={Flame} title="暂无爆款商品数据">
-        请用浏览器插件采集榜单。
+        请用浏览器插件采集榜单。已有数据时，请放宽筛选条件。
       </Empty>
     );
   }

@@ -15,10 +15,11 @@ export function listFromReply(reply: unknown, keys: readonly string[]): unknown[
   return places.find(Array.isArray) ?? [];
 }
 
-/** What a refused call says about itself. */
+/** What a refused call says about itself. Some services list what is wrong, for programs only. */
 export function collectorErrorText(reply: unknown, fallback: string): string {
   const { detail, message, reason, error } = recordOrEmpty(reply);
-  return String(detail || message || reason || error || fallback);
+  const texts = [detail, message, reason, error].filter((value) => typeof value === 'string');
+  return texts.find(Boolean) ?? fallback;
 }
 
 /** The failure as the seller may read it; technical texts give way to the fallback. */
