@@ -8,6 +8,8 @@ import { metricFirstNumberText, normalizeMetricText } from './metric-text.ts';
 export interface HotProductBatch {
   /** Its number on this computer. */
   id: string;
+  /** Its name for the host, which no other batch has. */
+  batchId: string;
   /** Its name in the cloud. */
   clientBatchId: string;
   capturedAt: string;
@@ -60,6 +62,7 @@ export function parseHotProductBatch(record: unknown, position: number): HotProd
   const id = text(['id', 'batch_id']) || `batch-${position + 1}`;
   return {
     id,
+    batchId: text(['batch_id']) || id,
     clientBatchId: text(['client_batch_id', 'batch_id', 'id']) || id,
     capturedAt: text([...names.capturedAt, 'batch_time']),
     platform: text(['platform', 'source_platform', '平台']) || '抖店',

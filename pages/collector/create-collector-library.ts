@@ -27,12 +27,13 @@ export function createCollectorLibrary(accessToken: string) {
   const say = (status: string, hasFailed = false) => view.setState({ status, hasFailed });
 
   /** Controls rest meanwhile. A failure is told in the status line. */
-  async function whileBusy(otherwise: string, work: () => Promise<void>): Promise<void> {
+  async function whileBusy<Result>(otherwise: string, work: () => Promise<Result>): Promise<Result | undefined> {
     view.setState(({ running }) => ({ running: running + 1 }));
     try {
-      await work();
+      return await work();
     } catch (error) {
       say(collectorSafeErrorText(error, otherwise), true);
+      return undefined;
     } finally {
       view.setState(({ running }) => ({ running: running - 1 }));
     }
@@ -52,20 +53,23 @@ export function createCollectorLibrary(accessToken: string) {
 
   /**
    * Reads the table's page. The first time, what the cloud has is copied here before. `said` stays in front of what there
-   * is to say about the reading.
+   * is to say about the reading. Gives whether the table now shows what was asked for.
    */
-  async function loadLibrary(page = view.getState().page, said = ''): Promise<void> {
+  async function loadLibrary(page = view.getState().page, said = ''): Promise<boolean | undefined> {
     view.setState({ page });
-    if (!accessToken) return say('请先登录Pelorin');
+    if (!accessToken) {
+      say('请先登录Pelorin');
+      return false;
+    }
     view.setState({ readFailed: false });
-    await whileBusy('', async () => {
+    return whileBusy('', async () => {
       const isFirst = view.getState().pull === 'waiting';
       const pulled = isFirst ? await pullFromCloud().catch((error) => collectorSafeErrorText(error, pullFailed)) : said;
-      await read(pulled);
+      return read(pulled);
     });
   }
 
-  async function read(pulled: string): Promise<void> {
+  async function read(pulled: string): Promise<boolean> {
     const turn = ++latestReading;
     const asked = view.getState();
     const query = localQuery(asked, asked.page);
@@ -75,7 +79,7 @@ export function createCollectorLibrary(accessToken: string) {
         readSortedPage(local, query, asked.page),
       ]);
       // Sorted or turned over again meanwhile: the later reading shows what was asked for last.
-      if (turn !== latestReading) return;
+      if (turn !== latestReading) return false;
       const lastPage = pageCount(total);
       if (asked.page > lastPage) {
         // What stood on the last page was deleted.
@@ -93,11 +97,13 @@ export function createCollectorLibrary(accessToken: string) {
         (choices) => choices && view.setState({ choices }),
         () => {},
       );
+      return true;
     } catch (error) {
-      if (turn !== latestReading) return;
+      if (turn !== latestReading) return false;
       const hasRows = view.getState().rows.length > 0;
       view.setState({ readFailed: true });
       say(collectorSafeErrorText(error, hasRows ? '读取爆款库失败，当前列表为上次结果' : '读取爆款库失败'), true);
+      return false;
     }
   }
 

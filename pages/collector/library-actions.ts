@@ -44,7 +44,7 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
         if (!accessToken) return say(signInFirst);
         if (!batch) return say('请先在批次下拉框选择需要重试云端同步的批次');
         say('正在重试云端同步，本地数据会继续保留');
-        say(retrySummary(await local.retryCloudSync(batch.id)));
+        say(retrySummary(await local.retryCloudSync(batch.batchId)));
         await loadLibrary();
       }),
 
@@ -58,7 +58,7 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
       await whileBusy('删除批次失败', async () => {
         const wasInCloud = await deletedFromCloud(batch);
         stopUnlessCurrent();
-        await local.deleteBatch(batch.id);
+        await local.deleteBatch(batch.batchId);
         withoutBatch();
         say(wasInCloud ? '当前批次已从云端和本地删除' : '当前批次云端无记录，本地已删除');
         await loadLibrary(1);
@@ -67,15 +67,19 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
 
     async clearFiltered(): Promise<void> {
       if (!accessToken) return;
+      const asked = view.getState();
+      // Fields may have changed since the last search, and products may have come: the table shows all that will go.
+      if (!(await loadLibrary())) return;
       const title = '确定要清空当前筛选条件下的爆款商品记录吗？';
-      const body = '这会同时删除云端和本地匹配数据。';
+      const body = `共 ${view.getState().total} 条。这会同时删除云端和本地匹配数据。`;
       if (!(await confirm({ title, body, action: '确认清空', danger: true }))) return;
       await whileBusy('清空失败，请稍后重试', async () => {
-        const asked = view.getState();
         const reply = await cloud.clearProducts(cloudQuery(asked, 1));
         stopUnlessCurrent();
         await local.clearProducts(localQuery(asked, 1));
         view.setState(close);
+        const { batch } = asked.filters;
+        if (batch && !(await hasProducts(batch))) withoutBatch();
         say(`当前筛选结果已从云端和本地清空，${cloudDeleteSummary(reply)}`);
         await loadLibrary(1);
       });
@@ -125,6 +129,11 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
         say(reply?.ok ? `已导出 ${products.length} 条到 ${reply.path}` : '导出已取消');
       }),
   };
+
+  /** A clear removes the batches that it empties. */
+  async function hasProducts({ batchId }: HotProductBatch): Promise<boolean> {
+    return (await local.listProducts({ batchId, startDate: '1970-01-01', limit: 1 })).total > 0;
+  }
 
   /** False: the batch never got there. */
   async function deletedFromCloud({ clientBatchId, cloudSyncStatus }: HotProductBatch): Promise<boolean> {

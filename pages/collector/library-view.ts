@@ -74,7 +74,7 @@ export function localQuery({ filters, sortBy, sortOrder }: LibraryView, page: nu
   return {
     ...rest,
     ...(rest.timeRange === 'custom' && { startDate, endDate }),
-    batchId: batch?.id ?? '',
+    batchId: batch?.batchId ?? '',
     sortBy,
     sortOrder,
     page,
@@ -82,7 +82,7 @@ export function localQuery({ filters, sortBy, sortOrder }: LibraryView, page: nu
   };
 }
 
-/** The same for the cloud, which knows the chosen batch by another id: its number here may be another batch's there. */
+/** The same for the cloud, which knows the chosen batch by another name. */
 export const cloudQuery = (view: LibraryView, page: number): HotProductQuery => ({
   ...localQuery(view, page),
   batchId: view.filters.batch?.clientBatchId ?? '',

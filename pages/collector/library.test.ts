@@ -120,14 +120,34 @@ test('at most 2000 products are sorted, and the pager ends with them', async () 
   expect(library.view.getState()).toMatchObject({ page: 40, rows: { length: 50 } });
 });
 
-test('a clear names the batch to the cloud by the name that the cloud knows', async () => {
+test('a clear names the batch to cloud and host as they know it, and lets go of one that it has emptied', async () => {
   const { library, actions } = await opened(1);
-  // It has dropped out of the list meanwhile.
-  library.view.setState({ batches: [] });
   await actions.clearFiltered();
-  const [cloud, local] = asked;
+  const [cloud, local] = asked.filter((call) => call.includes('DELETE'));
   expect(cloud).toMatch(/^cloud DELETE \/client\/hot-products\?time_range=7d.*&batch_id=sent&/);
-  expect(local).toMatch(/^local DELETE \/client\/hot-products\?time_range=7d.*&batch_id=3&/);
+  // Its number may be the name that the extension gave another one.
+  expect(local).toMatch(/^local DELETE \/client\/hot-products\?time_range=7d.*&batch_id=local_3&/);
+  // Other filters have kept a part of it.
+  expect(library.view.getState().filters.batch?.id).toBe('3');
+  answer = () => undefined;
+  await actions.clearFiltered();
+  expect(library.view.getState().filters.batch).toBeUndefined();
+});
+
+test('a clear shows what it will delete and says how much that is', async () => {
+  const { library } = await opened(15);
+  const asks = vi.fn(async ({ body }: { body?: unknown }) => {
+    expect([body, library.view.getState().total]).toEqual([expect.stringContaining('共 45 条'), 45]);
+    return false;
+  });
+  const { clearFiltered } = libraryActions(library, asks);
+  answer = () => ({ status: 500, body: {} });
+  library.setFilters({ batch: undefined });
+  await clearFiltered();
+  expect(asks).not.toHaveBeenCalled();
+  answer = libraryOf(45);
+  await clearFiltered();
+  expect(asks).toHaveBeenCalledOnce();
 });
 
 test.each([
@@ -167,7 +187,7 @@ test('no id and no empty query reaches the whole library', async () => {
 
 test('a failed reading keeps what was there', async () => {
   const { library } = await opened(1);
-  answer = () => ({ status: 500, body: { detail: '磁盘空间不足' } });
+  answer = () => ({ status: 500, body: { detail: [{ loc: ['path'] }], message: '磁盘空间不足' } });
   await library.loadLibrary();
   expect(library.view.getState()).toMatchObject({
     status: '磁盘空间不足',

@@ -8,7 +8,7 @@ test.each<[HotProductQuery, string]>([
     { categories: [' 女装 ', '童装', ''], category: '鞋' },
     'limit=50&page=1&categories=女装,童装&category=女装&category=童装',
   ],
-  [{ categories: ['女装'], keyword: '裙' }, 'limit=50&page=1&category=女装&keyword=裙&q=裙'],
+  [{ categories: ['女装'], keyword: ' 裙 ', shopKeyword: ' ' }, 'limit=50&page=1&category=女装&keyword=裙&q=裙'],
   [
     { category: '鞋', sortBy: 'rank', sortOrder: 'asc' },
     'limit=50&page=1&category=鞋&sort_by=rank&sort=rank&sort_order=asc&order=asc',

@@ -30,7 +30,8 @@ export interface HotProductQuery {
 export function hotProductQueryParams(query: HotProductQuery, isPaged = true): URLSearchParams {
   const params = new URLSearchParams();
   const add = (value: string | undefined, ...names: string[]) => {
-    if (value) for (const name of names) params.append(name, value);
+    const text = value?.trim();
+    if (text) for (const name of names) params.append(name, text);
   };
   if (isPaged) {
     const limit = query.limit || hotProductTablePageSize;
