@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { Button, Dialog, Layer, Menu, Popover, Select, TextField, useConfirm, useDialogOpen } from './index.ts';
+import { Button, Dialog, Layer, Menu, Popover, Select, TextField, useConfirm, useDialogOpen, Viewer } from './index.ts';
 import { render } from './render.fixture.ts';
 
 const focused = () => document.activeElement?.textContent || document.activeElement?.getAttribute('aria-label');
@@ -87,6 +87,25 @@ test('Escape answers the question on top and leaves the dialog below it open', a
   await expect.poll(focused).toBe('取消');
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.element(page.getByText('已删除')).toBeInTheDocument();
+});
+
+test('Escape closes a film also from the buttons of its player', async () => {
+  const closed = vi.fn();
+  render(
+    <Layer>
+      <Viewer title="成片" onClose={closed}>
+        {/* biome-ignore lint/a11y/useMediaCaption: a film without words */}
+        <video aria-label="成片" src="/service/samples/film.mp4" controls />
+      </Viewer>
+    </Layer>,
+  );
+  const film = page.getByLabelText('成片', { exact: true });
+  await expect.poll(() => document.querySelector('video')?.readyState).toBeGreaterThan(0);
+  const { clientHeight: height } = film.element();
+  await film.click({ position: { x: 30, y: height - 40 } });
+  await expect.poll(() => document.querySelector('video')?.paused).toBe(false);
+  await userEvent.keyboard('{Escape}');
+  expect(closed).toHaveBeenCalledOnce();
 });
 
 test('a menu is run by the keyboard, and a dialog that it opens returns to its button', async () => {

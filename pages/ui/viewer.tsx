@@ -1,8 +1,15 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react';
-import type { KeyboardEvent, ReactNode } from 'react';
+import { type FocusEvent, type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { IconButton } from './button.tsx';
 import { Modal } from './modal.tsx';
 import s from './viewer.module.css';
+
+declare global {
+  interface Window {
+    /** Absent in browsers of 2023 and before. */
+    CloseWatcher?: new () => EventTarget & { destroy(): void };
+  }
+}
 
 type ViewerProps = {
   /** What it is, for its name and that of its close button. */
@@ -32,6 +39,7 @@ export function Viewer({
   onClose,
   children,
 }: ViewerProps) {
+  const player = usePlayerEscape(onClose);
   const move = (by: number) => {
     const next = position + by;
     if (next >= 1 && next <= count) onMove?.(next);
@@ -60,7 +68,9 @@ export function Viewer({
           onClick={() => move(-1)}
         />
       )}
-      <div className={s.stage}>{children}</div>
+      <div {...player} className={s.stage}>
+        {children}
+      </div>
       {count > 1 && (
         <IconButton
           icon={ChevronRight}
@@ -73,4 +83,20 @@ export function Viewer({
       )}
     </Modal>
   );
+}
+
+/** No key reaches the page from the buttons of a player, but the browser itself knows that Escape closes something. */
+function usePlayerEscape(onClose: () => void) {
+  const [hasFocus, setFocus] = useState(false);
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    if (!hasFocus || !window.CloseWatcher) return undefined;
+    const watcher = new window.CloseWatcher();
+    watcher.addEventListener('close', () => close());
+    return () => watcher.destroy();
+  }, [hasFocus]);
+  return {
+    onFocus: ({ target }: FocusEvent) => setFocus(target instanceof HTMLMediaElement),
+    onBlur: () => setFocus(false),
+  };
 }
