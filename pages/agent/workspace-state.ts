@@ -1,3 +1,4 @@
+import type { PointAmount } from '../core/base/login-session.ts';
 import type { AgentConversation, AgentImageRun } from './conversation.ts';
 import type { PromptBox } from './prompt-box.ts';
 import type { ConversationChanges } from './runtime/context-drafts.ts';
@@ -27,7 +28,8 @@ export interface AgentWorkspaceState {
   runtime?: {
     turns: readonly AgentTurnState[];
     ready: boolean;
-    balance: string;
+    /** As the top bar has it. */
+    balance: PointAmount | undefined;
     resume: () => Promise<void>;
     stop: (turnId: string) => Promise<void>;
   };

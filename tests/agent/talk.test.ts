@@ -33,7 +33,12 @@ test('a seller has pictures made in a conversation, goes on with one, and saves 
   await expect.poll(() => agent.pictures(), patiently).toBe(3);
   await agent.step('生成图片').getByText('已完成').waitFor();
   await agent.log().getByText('做好了').waitFor();
+  await agent.step('生成图片').getByText('可在历史记录中保存到文件夹').waitFor();
   await agent.shell.picture('agent-pictures');
+  // Points that were spent elsewhere are told by the top bar.
+  service.state.account(1001).image = 12_345;
+  await agent.page.getByTitle('刷新账户额度').click();
+  await agent.page.getByText('余额 123.45').waitFor();
 
   await agent.step('生成图片').getByTitle('继续使用这张图片').nth(1).click();
   await agent.page.getByRole('button', { name: '取消引用 生成结果 2' }).waitFor();

@@ -56,7 +56,6 @@ interface AgentRuntimeView {
   sending: SendingMessage | undefined;
   availableModels: readonly string[];
   ready: boolean;
-  balance: string;
   /** Of the active conversation. */
   turns: readonly AgentTurnState[];
 }
@@ -96,7 +95,6 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
     sending: undefined,
     availableModels: [],
     ready: false,
-    balance: '',
     turns: [],
   }));
   let errorSource: ErrorSource = 'other';

@@ -37,7 +37,6 @@ export function applyEvent(state: AgentRuntimeState, conversationId: string, eve
     const isOld = isKnown && isTurnOver(record?.status ?? '');
     if (turn.ledgerVersion > state.ledgerVersion && !isOld) state.announceQuotaChange();
     state.ledgerVersion = turn.ledgerVersion;
-    if (turn.balance !== state.view.getState().balance) state.view.setState({ balance: turn.balance });
   }
   if (typeof event.run_id === 'string' && stepEnds.includes(event.event)) localRunEnded(state, event.run_id);
   drawSoon(state);

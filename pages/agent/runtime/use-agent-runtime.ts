@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { notifyQuotaChanged } from '../../core/api/transport/quota-event.ts';
-import type { LoginSession } from '../../core/base/login-session.ts';
+import { imageRemainingBalance, type LoginSession } from '../../core/base/login-session.ts';
 import { pageClock } from '../../core/tasks/clock.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { pageTools } from '../local/page-tools.ts';
@@ -40,7 +40,7 @@ interface AgentRuntimeOptions {
 
 export function useAgentRuntime({ apiClient, session, active = true }: AgentRuntimeOptions): AgentWorkspaceState {
   const agent = runtimeOf(apiClient, session);
-  const { turns, ready, balance, ...view } = useStore(agent.view);
+  const { turns, ready, ...view } = useStore(agent.view);
 
   useEffect(() => agent.enter(), [agent]);
   useEffect(() => {
@@ -55,6 +55,6 @@ export function useAgentRuntime({ apiClient, session, active = true }: AgentRunt
     ...view,
     current: view.conversations.find(({ id }) => id === view.activeId),
     sending: view.sending?.conversationId === view.activeId ? view.sending : undefined,
-    runtime: { turns, ready, balance, resume: agent.recover, stop: agent.stop },
+    runtime: { turns, ready, balance: imageRemainingBalance(session), resume: agent.recover, stop: agent.stop },
   };
 }

@@ -3,7 +3,7 @@ import type { RefObject } from 'react';
 import { useStore } from 'zustand';
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
-import { formatExactPoints } from '../../core/tasks/points.ts';
+import { formatExactPoints, hasPointValue } from '../../core/tasks/points.ts';
 import { Button, IconButton, Message, onEnter, PromptBox, Tag } from '../../ui/index.ts';
 import type { AgentWorkspaceState } from '../workspace-state.ts';
 import { AgentMediaThumb } from './media-thumb.tsx';
@@ -86,7 +86,7 @@ export function PromptBar({ state, isPreview, input, onAddMaterial }: PromptBarP
       <p className="hint">
         Enter 发送 · Shift + Enter 换行
         {!isPreview && ' · 生成任务按现有规则扣点'}
-        {runtime?.balance && ` · 余额 ${formatExactPoints(runtime.balance)}`}
+        {hasPointValue(runtime?.balance) && ` · 余额 ${formatExactPoints(runtime?.balance)}`}
       </p>
     </div>
   );

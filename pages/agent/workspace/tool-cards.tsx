@@ -60,6 +60,9 @@ function TurnEnd({ status }: Pick<AgentTurnState, 'status'>) {
   );
 }
 
+/** Steps that have the service make something new, which the account's history lists. */
+const making = ['image_generate', 'video_generate', 'outfit_generate'];
+
 function ToolCard({ step, onUse }: { step: ShownStep } & Pick<AgentToolCardsProps, 'onUse'>) {
   const { name, status, note, error, percent } = step;
   const media = toolResultMedia(step);
@@ -90,6 +93,9 @@ function ToolCard({ step, onUse }: { step: ShownStep } & Pick<AgentToolCardsProp
           ))}
           {status === 'running' && <Skeleton className={s.coming} />}
         </div>
+      )}
+      {media.length > 0 && status === 'done' && making.includes(name) && (
+        <p className="hint">可在历史记录中保存到文件夹</p>
       )}
     </section>
   );

@@ -1,5 +1,5 @@
 /** An amount of points as the service writes it: a number or a decimal text. */
-type PointAmount = number | string | null;
+export type PointAmount = number | string | null;
 
 /** The service's reply to a sign-in. It lives in memory only and is never written into a store. */
 export interface LoginSession {
