@@ -1,4 +1,5 @@
 import { customerMessage } from '../core/api/error-texts/customer-message.ts';
+import { Refusal } from '../core/base/refusal.ts';
 import { ApiRequestError } from '../core/base/request-errors.ts';
 
 export const closedServiceText = '数字人口播服务暂未开通，请联系管理员配置。';
@@ -24,6 +25,7 @@ export function presenterErrorText(error: unknown, fallback?: string): string {
   if (/unauthorized/i.test(both) || signInWords.test(message)) {
     return customerText || '登录状态已失效，请重新登录后重试';
   }
+  if (error instanceof Refusal) return message;
   if (closedChannelWords.test(both)) return fallback ?? closedChannelText;
   const otherwise = fallback ?? '生成失败，请稍后重试。';
   return supplierWords.test(both) ? otherwise : customerText || otherwise;

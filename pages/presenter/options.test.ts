@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { Refusal } from '../core/base/refusal.ts';
 import { ApiRequestError } from '../core/base/request-errors.ts';
 import { availabilityOf } from './availability.ts';
 import { optionsErrorText, presenterErrorText } from './error-text.ts';
@@ -78,6 +79,7 @@ test.each([
     '登录状态已失效，请重新登录后重试',
   ],
   [failure(400, 'upstream voice id missing'), '未开通', '数字人口播服务暂未开通，请联系管理员配置。'],
+  [new Refusal('图片无法读取：坏图.jpg'), '图片无法读取：坏图.jpg', '数字人口播服务暂未开通，请联系管理员配置。'],
   [failure(422, '文案包含敏感词。'), '文案包含敏感词。', '数字人口播服务暂未开通，请联系管理员配置。'],
 ])('%s reads as "%s", and as "%s" when the page can’t open', (error, text, whenLoading) => {
   expect([presenterErrorText(error, '未开通'), optionsErrorText(error)]).toEqual([text, whenLoading]);
