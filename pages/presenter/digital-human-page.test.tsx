@@ -84,6 +84,27 @@ test('numbers are typed freely, and their limits apply when the field is left', 
   await expect.element(speed).toHaveValue('1');
 });
 
+test('the next step begins at its top, and its voices are one stop for the keyboard', async () => {
+  const voice_list = Array.from({ length: 30 }, (_, place) => ({ id: `v${place}`, name: `音色 ${place + 10}` }));
+  show({ getDigitalHumanOptions: async () => ({ voice_list }) });
+  await page.getByLabelText('文案内容').fill('你好');
+  await page.getByRole('button', { name: '下一步：配音' }).click();
+  await expect.element(page.getByRole('button', { name: '生成音频' })).toBeEnabled();
+  await userEvent.tab();
+  await expect.element(page.getByRole('button', { name: '修改文案' })).toHaveFocus();
+
+  const tabUntil = async (isThere: () => boolean) => {
+    let presses = 0;
+    for (; !isThere() && presses < 20; presses++) await userEvent.tab();
+    return presses;
+  };
+  const isOn = (name: string) => () => document.activeElement?.textContent?.includes(name) === true;
+  await tabUntil(isOn('音色 10'));
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowUp}{Enter}');
+  await expect.element(page.getByRole('button', { name: '音色 11' })).toHaveAttribute('aria-pressed', 'true');
+  expect(await tabUntil(isOn('生成音频'))).toBe(1);
+});
+
 test('a closed history loads no film, and an open one lets them go when it is closed', async () => {
   show();
   const history = page.getByText('历史记录', { exact: true });

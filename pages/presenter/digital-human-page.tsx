@@ -1,5 +1,5 @@
 import { RefreshCw } from 'lucide-react';
-import { type ComponentType, useEffect, useState } from 'react';
+import { type ComponentType, useEffect, useRef, useState } from 'react';
 import { useFeaturePermissions } from '../forms/use-feature-permissions.ts';
 import type { WorkspacePageProps } from '../forms/workspace-page.ts';
 import { Badge, Button, Message, Tabs, WorkPage, WorkSettings } from '../ui/index.ts';
@@ -42,7 +42,13 @@ export function DigitalHumanPage({ title, apiClient, session, active }: DigitalH
   const permissions = useFeaturePermissions(apiClient, active && Boolean(accessToken));
   const previews = useVoicePreviews();
   const [step, setStep] = useState<Step>('script');
+  const settings = useRef<HTMLElement>(null);
   useEffect(() => releaseOpenedMedia, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each step begins anew
+  useEffect(() => {
+    // The button that led here is gone, and the next key would meet one that costs points.
+    if (document.activeElement === document.body) settings.current?.focus();
+  }, [step]);
 
   const { fields: Fields, dock: Dock, results: Results } = parts[step];
   const props = { work, view, accessToken, previews, permissions, onStep: setStep };
@@ -64,7 +70,16 @@ export function DigitalHumanPage({ title, apiClient, session, active }: DigitalH
           </Button>
         </>
       }
-      settings={<WorkSettings aria-label="口播设置" fields={<Fields {...props} />} dock={<Dock {...props} />} />}
+      settings={
+        <WorkSettings
+          key={step}
+          ref={settings}
+          tabIndex={-1}
+          aria-label="口播设置"
+          fields={<Fields {...props} />}
+          dock={<Dock {...props} />}
+        />
+      }
     >
       <ClosedReason work={work} view={view} />
       <Results {...props} />
