@@ -18,6 +18,7 @@ import { imageTaskPollOptions, type PollOptions, pollTaskStatus } from './poll-t
 import { progressNotesOf } from './progress-notes.ts';
 import { publicTaskFailureMessage } from './public-texts.ts';
 import { hasPartialResults, restoredFields } from './restore/restore-task.ts';
+import { latestImages } from './saving/latest-reply.ts';
 import { ownResults } from './saving/reply-images.ts';
 import type { SaveOutcome } from './saving/save-results.ts';
 import { saveTaskResults } from './saving/save-task-results.ts';
@@ -198,7 +199,8 @@ export async function runOlderTask(
     const restored = restoredFields(record, reply);
     const describe = (outcome: SaveOutcome) => steps.saved(restored(outcome));
     const { withoutResults } = words;
-    ended.saved = await saveTaskResults(record, reply, { describe, withoutResults, note, save, keepPreviews });
+    const sources = [latestImages(apiClient, record, reply, clock)];
+    ended.saved = await saveTaskResults(record, reply, { sources, describe, withoutResults, note, save, keepPreviews });
   }
 
   async function followToEnd(submitted: SubmittedRequest): Promise<void> {

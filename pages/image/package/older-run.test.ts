@@ -142,7 +142,7 @@ test('a picture that comes late, or is saved again, reaches table and reports, t
   page.answers.save = () => '';
   for (const task of page.tasks.loadGenerationTasks().filter(({ status }) => status !== '提交失败')) {
     const reply = { status: 'completed', result_urls: ['https://media.example/1.png'] };
-    await restoreCompletedStoredTask(task, reply, undefined, page.saver);
+    await restoreCompletedStoredTask(task, reply, {}, page.saver);
   }
   await page.pass(0);
   expect(states().toSorted()).toEqual([

@@ -10,6 +10,7 @@ import { resumeOlderTask } from '../../core/tasks/older-task.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
 import { restoredFields } from '../../core/tasks/restore/restore-task.ts';
+import { latestImages } from '../../core/tasks/saving/latest-reply.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import {
   batchCompletionNoticeKey,
@@ -97,7 +98,8 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
       const reply = await queryStoredTask(apiClient, task);
       const describe = restoredFields(task, reply);
       const note = (changes: Partial<StoredGenerationTask>) => void tasks.patchGenerationTask(task.id, changes);
-      return (await saveTaskResults(task, reply, { ...parts, describe, note }))?.complete === true;
+      const sources = [latestImages(apiClient, task, reply, clock)];
+      return (await saveTaskResults(task, reply, { ...parts, sources, describe, note }))?.complete === true;
     } finally {
       releaseBatchPollTask(taskId);
     }

@@ -2,6 +2,7 @@ import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
+import { pageClock } from '../../core/tasks/clock.ts';
 import { knownPoints } from '../../core/tasks/older-replies.ts';
 import { statusProgress } from '../../core/tasks/progress-texts.ts';
 import { publicTaskFailureMessage, publicTaskStatus } from '../../core/tasks/public-texts.ts';
@@ -11,6 +12,7 @@ import {
   isQueryInterrupted,
   restoreCompletedStoredTask,
 } from '../../core/tasks/restore/restore-task.ts';
+import { latestImages } from '../../core/tasks/saving/latest-reply.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask } from '../../core/tasks/task-route.ts';
 import type { HistoryWork } from './history-work.ts';
@@ -37,7 +39,7 @@ export async function followOpenTask(work: HistoryWork, task: StoredGenerationTa
   const hasResults =
     status === '' ? payloadHasResultUrls(reply) : isTaskFailed(status) && hasPartialResults(task, reply);
   if (isTaskDone(status) || hasResults) {
-    await restoreCompletedStoredTask(task, reply);
+    await restoreCompletedStoredTask(task, reply, { sources: [latestImages(work.apiClient, task, reply, pageClock)] });
     return;
   }
   const shownStatus = publicTaskStatus(status);

@@ -40,7 +40,7 @@ async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown
   };
   if (taskId) {
     const copy = historyCopy(businessMode, page, taskId);
-    return resavedText(await restoreCompletedStoredTask(task, reply, copy));
+    return resavedText(await restoreCompletedStoredTask(task, reply, { copy }));
   }
   const outcome = await saveTaskResults(task, reply, {
     ...pressOf(work),

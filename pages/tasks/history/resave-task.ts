@@ -68,7 +68,7 @@ async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, 
   refuseUnless(payloadHasResultUrls(reply), '暂时无法获取生成结果，请稍后刷新记录再保存');
   // The same names as before: the images that were still there aren't saved a second time.
   const copy = historyCopy(work.businessMode, task.page ?? '', stored.taskId ?? id);
-  const isComplete = await restoreCompletedStoredTask({ ...task, outputDir }, reply, copy);
+  const isComplete = await restoreCompletedStoredTask({ ...task, outputDir }, reply, { copy });
   if (!work.isCurrent()) return savedForOther;
   patchGenerationTask(id, { taskId, resultIndex });
   return resavedText(isComplete);

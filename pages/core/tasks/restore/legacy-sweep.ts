@@ -8,6 +8,7 @@ import { runWithConcurrency } from '../concurrency.ts';
 import { knownPoints } from '../older-replies.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask, unlessClaimed } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
+import { latestImages } from '../saving/latest-reply.ts';
 import { ownResults } from '../saving/reply-images.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';
@@ -101,7 +102,8 @@ export function createLegacySweep(
     if (!taskId || taskModelFromRecord(found) === 'image_gpt_2_5') return;
     const askAndSave = async () => {
       const reply = await queryStoredTask(client, found);
-      if (isWanted() && noteReply(task, reply)) await restoreCompletedStoredTask(found, reply, undefined, parts);
+      const sources = [latestImages(client, found, reply, clock)];
+      if (isWanted() && noteReply(task, reply)) await restoreCompletedStoredTask(found, reply, { sources }, parts);
     };
     await (taskId === key ? askAndSave() : unlessClaimed(taskId, askAndSave));
   }

@@ -9,9 +9,8 @@ import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { formatExactPoints, hasPointValue } from '../points.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { ownIndex, ownResults } from '../saving/reply-images.ts';
-import type { CopyName } from '../saving/result-files.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
-import { savedState, saveTaskResults } from '../saving/save-task-results.ts';
+import { type SavingOptions, savedState, saveTaskResults } from '../saving/save-task-results.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 
 /** Whether the service has done with a task. Some replies hold the results and no status. */
@@ -22,12 +21,12 @@ export function isFinishedReply(reply: unknown): boolean {
 
 /**
  * Saves the results of a finished task of the older route that its page has lost sight of. True when every result was
- * saved. `copy`: the seller asks for them once more.
+ * saved.
  */
 export async function restoreCompletedStoredTask(
   task: StoredGenerationTask,
   reply: unknown,
-  copy?: CopyName,
+  { copy, sources }: Pick<SavingOptions, 'copy' | 'sources'> = {},
   { tasks, save, keepPreviews }: Pick<TaskParts, 'tasks' | 'save' | 'keepPreviews'> = taskParts,
 ): Promise<boolean> {
   if (taskAccountScope(task) !== currentAccountScope().accountScope) return false;
@@ -41,7 +40,7 @@ export async function restoreCompletedStoredTask(
   const isPressed = copy !== undefined;
   const outcome = await saveTaskResults(task, reply, {
     ...{ copy, atOnce: isPressed, asksForFolder: isPressed, describe: restoredFields(task, reply) },
-    ...{ note, save, keepPreviews },
+    ...{ note, save, keepPreviews, ...(sources && { sources }) },
   });
   return outcome?.complete === true;
 }

@@ -31,7 +31,7 @@ type SavedFields = Partial<
 
 export type ImageSource = () => Promise<ResultImages>;
 
-interface SavingOptions {
+export interface SavingOptions {
   /** In place of those that the task's record makes of the reply. */
   images?: ResultImages;
   /** The same, from the first of these where they can be had and saved: files may be gone since, and addresses run out. */
