@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
-import { type CanvasComputer, canvasComputer, noticeOf } from './canvas-computer.ts';
+import { type CanvasComputer, canvasComputer, cardOf, noticeOf } from './canvas-computer.ts';
 
 let service: Service;
 let computer: CanvasComputer;
@@ -72,6 +72,17 @@ test('a grid that is made anew leaves the cards of a later one alone', async () 
   service.clock.advance(hour);
   await settle();
   expect(made().map(numberOf)).toEqual([0, 0, 1, 2, 3]);
+});
+
+test('a video is split once, also when its length is saved before the second press', async () => {
+  await canvas.runDerivative(film, 'video_shot_clips');
+  expect(await canvas.persistVideoMetadata(cardOf(canvas, film), 12)).toBe(true);
+  await canvas.runDerivative(film, 'video_shot_clips');
+  expect([computer.charges().length, made().length]).toEqual([1, 1]);
+  // Another video in its card may be split meanwhile.
+  await canvas.writeNodePayload(film, { download_url: 'https://cdn.example/other.mp4' });
+  await canvas.runDerivative(film, 'video_shot_clips');
+  expect(computer.charges()).toHaveLength(2);
 });
 
 /** Where the program dies while a grid is made. */

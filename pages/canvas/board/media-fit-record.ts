@@ -1,19 +1,7 @@
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
+import { isNodeRunning, mediaKeyOf } from '../document/node-reading.ts';
 import type { CanvasWorkspace } from '../workspace/workspace.ts';
 import { fitSizeToMedia } from './media-fit.ts';
-
-const mediaFields = ['asset_id', 'assetId', 'preview_url', 'download_url', 'url', 'thumbnail_url'];
-
-/**
- * Names what a card shows; '' without a picture or video. The card's version stays out of it: it also rises when only the
- * length of a video was saved.
- */
-export function mediaKeyOf(node: CanvasNode): string {
-  if (node.type === 'markdown' || isAudioNode(node)) return '';
-  const media = mediaFields.map((field) => node.current_payload?.[field]).find((value) => value);
-  return media ? JSON.stringify([node.type, media]) : '';
-}
 
 /** Gives each card the shape of its picture or video once. Later sizes are the seller's. */
 export function createMediaFitRecord({

@@ -37,6 +37,18 @@ export function nodeMediaAddress({ current_payload }: Pick<CanvasNode, 'current_
   return [preview_url, download_url, url, thumbnail_url].find(isDrawableAddress) ?? '';
 }
 
+const mediaFields = ['asset_id', 'assetId', 'preview_url', 'download_url', 'url', 'thumbnail_url'];
+
+/**
+ * Names what a card shows; '' without a picture or video. The card's version stays out of it: it also rises when only the
+ * length of a video was saved.
+ */
+export function mediaKeyOf(node: CanvasNode): string {
+  if (node.type === 'markdown' || isAudioNode(node)) return '';
+  const media = mediaFields.map((field) => node.current_payload?.[field]).find((value) => value);
+  return media ? JSON.stringify([node.type, media]) : '';
+}
+
 /** The text that a text card shows and copies. */
 export function nodeDocumentText({ current_payload, editor_state }: Content): string {
   return (

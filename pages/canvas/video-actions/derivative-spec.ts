@@ -1,5 +1,6 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import type { CanvasNode, CanvasNodeType } from '../document/canvas-records.ts';
+import { mediaKeyOf } from '../document/node-reading.ts';
 import type { CanvasModelRoutes } from '../settings/model-routes.ts';
 
 /** What the service makes of a video. */
@@ -83,7 +84,10 @@ export function derivedCards(source: CanvasNode, action: SingleSourceAction, giv
     count: grid?.max_grid_images ?? 1,
     editor_state: {
       canvas_derivative_spec: spec,
-      ...(action === 'video_shot_clips' && { shot_split_source_version: source.current_version }),
+      ...(action === 'video_shot_clips' && {
+        shot_split_source_version: source.current_version,
+        shot_split_source_media: mediaKeyOf(source),
+      }),
     },
   };
 }
