@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { canvasErrorText } from '../document/canvas-error-text.ts';
 import { uploadCanvasMedia } from './canvas-upload.ts';
 
 const photo = new File(['x'], 'shoe.png', { type: 'image/png' });
@@ -17,6 +18,13 @@ function serviceWith(prepared: object, completed: object) {
   };
   return { client: client as never, asked };
 }
+
+beforeEach(() => {
+  vi.stubGlobal('createImageBitmap', async ({ size }: File) => {
+    if (size === 0) throw new Error('The source image could not be decoded.');
+    return { close() {} };
+  });
+});
 
 test('reads either form of the replies, and keeps the content type that was signed', async () => {
   const prepared = { upload_url: signed, object_key: 'k', headers: { 'content-type': 'image/x' }, upload_id: 'u' };
@@ -38,6 +46,12 @@ test.each([
 ])('refuses %s', async (_case, prepared, completed, message) => {
   const { client } = serviceWith(prepared, completed);
   await expect(uploadCanvasMedia(client, photo, () => true)).rejects.toThrow(message);
+});
+
+test('a picture that cannot be opened never leaves', async () => {
+  const { client, asked } = serviceWith({ uploadUrl: signed, objectKey: 'k' }, {});
+  const failure = await uploadCanvasMedia(client, new File([], '坏图.jpg'), () => true).catch(canvasErrorText);
+  expect([failure, asked]).toEqual(['图片无法读取：坏图.jpg', []]);
 });
 
 test('stops with the next step once the canvas is closed', async () => {

@@ -3,6 +3,7 @@ import { mergedReplyData } from '../../core/api/uploads/reply-fields.ts';
 import { withContentType } from '../../core/api/uploads/storage-headers.ts';
 import { firstTextField, recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { readVideoDuration } from '../../core/tasks/uploads/read-video-duration.ts';
+import { refuseUnreadablePictures } from '../../core/tasks/uploads/unreadable-pictures.ts';
 import { isCloudAddress } from '../document/node-reading.ts';
 
 export type CanvasUploadKind = 'reference' | 'image' | 'video' | 'audio';
@@ -35,6 +36,7 @@ export async function uploadCanvasMedia(
     if (!isCurrent()) throw new Error('账号或画布已切换，本次上传已停止');
   }
 
+  if (kind === 'image' || kind === 'reference') await whileCurrent(() => refuseUnreadablePictures([file]));
   const durationSeconds = kind === 'video' ? await whileCurrent(() => readDuration(file)) : undefined;
   const contentType = file.type || 'application/octet-stream';
   const description = { filename: file.name, fileName: file.name, kind, contentType, content_type: contentType };
