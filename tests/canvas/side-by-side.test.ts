@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { connect } from '../../pages/canvas/board/gestures/connecting.ts';
+import { toScreen } from '../../pages/canvas/board/viewport.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
@@ -103,6 +105,22 @@ test('undo puts cards and lines back, and leaves content to the service', async 
   await canvas.undoCanvas();
   await canvas.redoCanvas();
   expect([cardOf(canvas, later).status, noticeOf(canvas)]).toEqual(['idle', '']);
+});
+
+test('a line joins the card on top, and no card twice', async () => {
+  const [source, covered, top] = [await add('markdown'), await add('image', 400), await add('image', 410)];
+  const drop = (clientX: number) =>
+    connect(canvas, source, { x: 0, y: 0 }, { x: 0, y: 0 }).finish({ clientX, clientY: 50 });
+  // The first one is still on its way when the second is drawn.
+  drop(500);
+  drop(500);
+  drop(405);
+  expect(await canvas.addEdge(source, covered)).toBe(true);
+  expect(kept()?.edges.map(({ target_node_id: id }) => id)).toEqual([top, covered]);
+
+  canvas.moveNodes(new Map([[covered, { position: { x: 0, y: 0 } }]]));
+  connect(canvas, top, { x: 0, y: 0 }, { x: 0, y: 0 }).finish({ clientX: 720, clientY: 50 });
+  expect(canvas.link.getState().drop).toMatchObject({ sourceNodeId: top });
 });
 
 test('a line that is gone already is removed without a complaint', async () => {
@@ -225,6 +243,10 @@ test('groups keep their change until the service has made it', async () => {
   expect(await canvas.createGroup(nodes)).toBe(false);
   expect(await canvas.createGroup(nodes)).toBe(true);
   expect(kept()?.groups).toHaveLength(1);
+  canvas.moveNodes(new Map([[nodes[1]?.id ?? '', { position: { x: 0, y: 240 } }]]));
+  canvas.fitToView();
+  const aboveTitle = { x: 0, y: -80 };
+  expect(toScreen(canvas.view.getState(), aboveTitle).y).toBeCloseTo(80);
   const [group] = canvas.groupList.getState().groups;
   expect(await canvas.renameGroup(group?.id ?? '', ' 主图 ')).toBe(true);
   expect(await canvas.patchNode(nodes[0]?.id ?? '', { title: '文案' })).toBe(true);

@@ -70,7 +70,7 @@ test('new cards take nine places in turn', () => {
 });
 
 test('a new card out of sight is brought to the middle', () => {
-  const board = createBoardView({ nodes: () => [], saveView: () => {} });
+  const board = createBoardView({ nodes: () => [], frames: () => [], saveView: () => {} });
   const viewAfter = (y: number) => {
     board.resetViewport();
     board.bringIntoSight(canvasNode({ position: { x: 240, y } }));

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { CanvasNode, CanvasViewport, Point, Size } from '../document/canvas-records.ts';
-import { boxOf, holds } from './boxes.ts';
+import { type Box, boxOf, holds } from './boxes.ts';
 import { centredOn, clampZoom, firstViewport, fitViewport, showsAny, visibleBox, zoomAbout } from './viewport.ts';
 
 /** Stands in for a board that can't be measured. */
@@ -8,11 +8,13 @@ const unmeasured = { left: 0, top: 0, width: 1200, height: 800 };
 
 interface BoardViewParts {
   nodes: () => readonly CanvasNode[];
+  /** Of groups, with their titles. */
+  frames: () => readonly Box[];
   saveView: (view: CanvasViewport) => void;
 }
 
 /** Which part of the board shows, and the element that shows it. */
-export function createBoardView({ nodes, saveView }: BoardViewParts) {
+export function createBoardView({ nodes, frames, saveView }: BoardViewParts) {
   const view = createStore<CanvasViewport>(() => firstViewport);
   const stage = createStore<Size>(() => ({ width: 0, height: 0 }));
   let board: HTMLElement | null = null;
@@ -35,7 +37,7 @@ export function createBoardView({ nodes, saveView }: BoardViewParts) {
 
   const centreOn = (point: Point) => setViewport(centredOn(view.getState(), point, boardRect()));
 
-  const fitToView = () => setViewport(fitViewport(nodes().map(boxOf), boardRect()));
+  const fitToView = () => setViewport(fitViewport([...nodes().map(boxOf), ...frames()], boardRect()));
 
   return {
     view,

@@ -10,6 +10,7 @@ import {
   type Point,
 } from './canvas-records.ts';
 import type { CanvasDocumentBase } from './document.ts';
+import { upstreamNodes } from './document-state.ts';
 import type { LayoutSaving } from './layout-saving.ts';
 import type { LocalNodes } from './local-nodes.ts';
 import { isDeletedNode, nodeTypeLabel } from './node-reading.ts';
@@ -144,6 +145,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       );
     },
 
+    /** A second line would send the same picture twice, so it isn't drawn. */
     async addEdge(
       sourceId: string,
       targetId: string,
@@ -151,6 +153,9 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       replacedEdgeId?: string,
     ): Promise<boolean> {
       if (sourceId === targetId) return false;
+      const isFed = () =>
+        type !== 'derived' &&
+        upstreamNodes(state.getState(), currentId(targetId)).some(({ id }) => id === currentId(sourceId));
       void flushLayout();
       const isAdded = await document.change(
         '连线未能创建',
@@ -168,8 +173,9 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
           showEdges(isReplacing ? edges.map((old) => (old.id === replacedEdgeId ? edge : old)) : [...edges, edge]);
           return true;
         },
+        () => !isFed(),
       );
-      return isAdded === true;
+      return isAdded === true || isFed();
     },
 
     async removeEdge(edgeId: string): Promise<boolean> {

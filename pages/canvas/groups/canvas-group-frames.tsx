@@ -3,10 +3,11 @@ import { type KeyboardEvent, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { Button, IconButton, onEnter } from '../../ui/index.ts';
-import { boundsOf, boxOf } from '../board/boxes.ts';
+import { boxOf } from '../board/boxes.ts';
 import type { CanvasGroup } from '../document/canvas-records.ts';
 import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
 import s from './canvas-group-frames.module.css';
+import { frameBox } from './frame-box.ts';
 
 const longestTitle = 200;
 
@@ -23,16 +24,16 @@ function GroupFrame({ group }: { group: CanvasGroup }) {
     useShallow(({ nodeById }) => group.node_ids.map((id) => nodeById.get(id)).filter((node) => node !== undefined)),
   );
   const [isRenaming, setRenaming] = useState(false);
-  const box = boundsOf(members.map(boxOf));
-  if (!box) return null;
+  const frame = frameBox(members.map(boxOf));
+  if (!frame) return null;
 
   async function rename(title: string): Promise<void> {
     if (title.trim() && (await canvas.renameGroup(group.id, title))) setRenaming(false);
   }
 
-  const place = { width: box.width + 40, height: box.height + 72 };
+  const { x, y, width, height } = frame;
   return (
-    <section className={s.frame} style={{ ...place, transform: `translate(${box.x - 20}px, ${box.y - 52}px)` }}>
+    <section className={s.frame} style={{ width, height, transform: `translate(${x}px, ${y}px)` }}>
       <header className={s.bar} data-board-control>
         {isRenaming ? (
           <TitleForm title={group.title} busy={busy} onSave={rename} onCancel={() => setRenaming(false)} />

@@ -1,11 +1,12 @@
 import { createStore } from 'zustand/vanilla';
-import { boundsOf, boxOf } from '../board/boxes.ts';
+import { type Box, boundsOf, boxOf } from '../board/boxes.ts';
 import { canvasErrorText, canvasRevisionConflict } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase, ChangeMark } from '../document/document.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
 import { readCanvasGroup } from '../document/read-records.ts';
 import type { GroupsState } from '../workspace/workspace.ts';
+import { frameWithTitle } from './frame-box.ts';
 
 const mostMembers = 200;
 const longestTitle = 200;
@@ -118,6 +119,13 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
     },
 
     removeGroup: (groupId: string) => change('delete', groupId, {}),
+
+    /** Around those members that are still there. */
+    frames: (): readonly Box[] =>
+      state.getState().groups.flatMap((group) => {
+        const members = group.node_ids.flatMap((id) => document.nodeOf(id) ?? []);
+        return frameWithTitle(members.map(boxOf)) ?? [];
+      }),
 
     clearError: () => show({ error: '' }),
   };

@@ -107,9 +107,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
       if (!(await changes.writeNodePayload(known.nodeId, payload, 'reference_upload'))) {
         throw new Error('参考图保存失败，尚未生成');
       }
-      // The answer to an earlier attempt may have been lost.
-      const isJoined = upstreamNodes(state.getState(), node.id).some(({ id }) => id === known.nodeId);
-      if (!isJoined && !(await changes.addEdge(known.nodeId, node.id, 'reference'))) {
+      if (!(await changes.addEdge(known.nodeId, node.id, 'reference'))) {
         throw new Error('参考图关联失败，尚未生成');
       }
       known.isLinked = true;

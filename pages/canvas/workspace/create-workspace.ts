@@ -99,7 +99,12 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     flights.setState(({ uploadingNodeId }) => ({ uploadingNodeId: document.currentId(uploadingNodeId) }));
   });
   const changes = createDocumentChanges(document, layout, local);
-  const board = createBoardView({ nodes: () => document.state.getState().nodes, saveView: layout.saveView });
+  const groups = createCanvasGroups(document, layout);
+  const board = createBoardView({
+    nodes: () => document.state.getState().nodes,
+    frames: groups.frames,
+    saveView: layout.saveView,
+  });
 
   const { clock, store, upload } = parts;
   const onQuotaChanged = () => page().onQuotaChanged();
@@ -111,7 +116,6 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const recovery = createRunRecovery({ document, openRuns, follower, deliverKeyframes, clock, onQuotaChanged });
   const preparation = createGenerationPreparation({ document, changes, openRuns, sender, businessMode, upload });
 
-  const groups = createCanvasGroups(document, layout);
   const say = createSay(screen, document.isOpen);
   const history = createUndoHistory(document, layout, changes, say);
   const { takeUndoSnapshot } = history;

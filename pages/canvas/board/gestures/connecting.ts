@@ -16,9 +16,8 @@ export function connect(canvas: CanvasWorkspace, sourceNodeId: string, start: Po
   function finish(released: Pointer): void {
     const point = screenToWorld(canvas, released);
     // The highlighted card only shows where a port is near. What counts is the card under the pointer.
-    const sourceId = canvas.nodeOf(sourceNodeId)?.id;
-    const target = document.getState().nodes.find((node) => node.id !== sourceId && holds(boxOf(node), point));
-    if (target) {
+    const target = document.getState().nodes.findLast((node) => holds(boxOf(node), point));
+    if (target && target.id !== canvas.nodeOf(sourceNodeId)?.id) {
       leave();
       canvas.takeUndoSnapshot();
       void canvas.addEdge(sourceNodeId, target.id, 'instruction');
