@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import { openExternalLink } from '../../core/base/external-links.ts';
@@ -25,6 +25,7 @@ export function PaymentDialog({ draft, apiClient, onClose, onSubmitted, onOpenTi
   const [message, setMessage] = useState<Outcome>();
   const [state, setState] = useState<'open' | 'submitting' | 'submitted'>('open');
   const isSubmitted = state === 'submitted';
+  const payment = useRef<HTMLDivElement>(null);
 
   async function submit() {
     if (!ticket.packageId) return setMessage(refused('套餐信息缺失，请关闭弹窗后重新选择套餐。'));
@@ -50,6 +51,7 @@ export function PaymentDialog({ draft, apiClient, onClose, onSubmitted, onOpenTi
       title="充值付款"
       note="请扫码付款，付款完成后上传截图，管理员核对后入账。"
       size="l"
+      focus={payment}
       locked={state === 'submitting'}
       onClose={onClose}
       aside={
@@ -81,7 +83,7 @@ export function PaymentDialog({ draft, apiClient, onClose, onSubmitted, onOpenTi
         </>
       }
     >
-      <div className={s.payment}>
+      <div ref={payment} tabIndex={-1} className={s.payment}>
         <QrCode ticket={ticket} onFailed={(error) => setMessage(failed(error))} />
         <div className={s.status}>
           <Facts items={statusOf(ticket, isSubmitted)} />
@@ -146,7 +148,7 @@ function ProofChoice({ proofs, disabled, onChoose }: ProofChoiceProps) {
       <PictureDropTarget title="选择截图" disabled={disabled} onFiles={onChoose} />
       <ul>
         {proofs.map((file) => (
-          <li key={`${file.name} ${file.lastModified}`}>
+          <li key={`${file.name} ${file.lastModified}`} ref={keepInSight}>
             <span className="cut" title={file.name}>
               {file.name}
             </span>
@@ -157,3 +159,5 @@ function ProofChoice({ proofs, disabled, onChoose }: ProofChoiceProps) {
     </section>
   );
 }
+
+const keepInSight = (proof: HTMLElement | null) => proof?.scrollIntoView({ block: 'nearest' });
