@@ -70,27 +70,34 @@ export function ContextMenu({ items, children }: { items: MenuItems; children: R
 }
 
 function MenuList({ heading, items }: { heading?: string | undefined; items: MenuItems }) {
+  const entries = items.map((item, index) =>
+    item === 'line' ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing else to tell it from the next
+      <hr key={index} />
+    ) : (
+      <Base.Item
+        key={item.label}
+        className={s.item}
+        title={item.title}
+        data-danger={item.danger || undefined}
+        disabled={item.disabled}
+        onClick={item.run}
+      >
+        {item.icon && <Icon of={item.icon} />}
+        {item.label}
+        {item.note && <small>{item.note}</small>}
+      </Base.Item>
+    ),
+  );
   return (
     <Base.Popup className={s.menu}>
-      {heading && <h2 className={s.heading}>{heading}</h2>}
-      {items.map((item, index) =>
-        item === 'line' ? (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing else to tell it from the next
-          <hr key={index} />
-        ) : (
-          <Base.Item
-            key={item.label}
-            className={s.item}
-            title={item.title}
-            data-danger={item.danger || undefined}
-            disabled={item.disabled}
-            onClick={item.run}
-          >
-            {item.icon && <Icon of={item.icon} />}
-            {item.label}
-            {item.note && <small>{item.note}</small>}
-          </Base.Item>
-        ),
+      {heading ? (
+        <Base.Group>
+          <Base.GroupLabel className={s.heading}>{heading}</Base.GroupLabel>
+          {entries}
+        </Base.Group>
+      ) : (
+        entries
       )}
     </Base.Popup>
   );
