@@ -2,7 +2,16 @@ import type { ReactNode } from 'react';
 import { Count } from './badge.tsx';
 import s from './notices.module.css';
 
-export type Notice = { id: string; title: string; kind: string; text: string; time: string; unread: boolean };
+export type Notice = {
+  id: string;
+  title: string;
+  kind: string;
+  text: string;
+  time: string;
+  unread: boolean;
+  /** Shows its whole text. */
+  unfolded?: boolean;
+};
 
 type NoticesProps = {
   title: string;
@@ -33,11 +42,16 @@ export function Notices({ title, note, actions, message, notices, onOpen, empty 
       <ul>
         {notices.map((notice) => (
           <li key={notice.id}>
-            <button type="button" className={s.notice} onClick={() => onOpen(notice)}>
+            <button
+              type="button"
+              className={s.notice}
+              aria-expanded={notice.unfolded === true}
+              onClick={() => onOpen(notice)}
+            >
               {notice.unread ? <Count label="未读" /> : <i />}
-              <b className="cut">{notice.title}</b>
+              <b className={notice.unfolded ? undefined : 'cut'}>{notice.title}</b>
               <span>{notice.kind}</span>
-              <p className="two-lines">{notice.text}</p>
+              <p className={notice.unfolded ? s.whole : 'two-lines'}>{notice.text}</p>
               <p className="num">{notice.time}</p>
             </button>
           </li>

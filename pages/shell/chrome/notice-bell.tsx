@@ -5,6 +5,7 @@ import type { NavigateToPage } from '../../forms/workspace-page.ts';
 import { Button, Count, Empty, IconButton, Message, Notices as NoticeList, Popover } from '../../ui/index.ts';
 import { noticeKindLabel, noticeTimeText } from '../notices/notice-texts.ts';
 import type { Notices } from '../notices/notices.ts';
+import type { NotificationItem } from '../notices/parse-notices.ts';
 import { shownNotices } from '../notices/shown-notices.ts';
 import s from './top-bar.module.css';
 
@@ -16,6 +17,8 @@ interface NoticesProps {
 /** The bell with its panel. */
 export function NoticeBell({ notices, onNavigate }: NoticesProps) {
   const [isOpen, setIsOpen] = useState(false);
+  // Outlasts the panel, which closes when a notice leads to another page.
+  const [unfolded, setUnfolded] = useState<readonly string[]>([]);
   const unreadCount = useStore(notices.state, (state) => shownNotices(state).unreadCount);
 
   return (
@@ -30,16 +33,36 @@ export function NoticeBell({ notices, onNavigate }: NoticesProps) {
         }}
         trigger={<IconButton icon={Bell} label="通知" size="s" />}
       >
-        <NoticePanel notices={notices} onNavigate={onNavigate} onClose={() => setIsOpen(false)} />
+        <NoticePanel
+          notices={notices}
+          unfolded={unfolded}
+          onUnfold={setUnfolded}
+          onNavigate={onNavigate}
+          onClose={() => setIsOpen(false)}
+        />
       </Popover>
       {unreadCount > 0 && <Count>{unreadCount > 9 ? '9+' : unreadCount}</Count>}
     </span>
   );
 }
 
-function NoticePanel({ notices, onNavigate, onClose }: NoticesProps & { onClose: () => void }) {
+interface NoticePanelProps extends NoticesProps {
+  unfolded: readonly string[];
+  onUnfold: (ids: readonly string[]) => void;
+  onClose: () => void;
+}
+
+function NoticePanel({ notices, unfolded, onUnfold, onNavigate, onClose }: NoticePanelProps) {
   const state = useStore(notices.state);
   const { items, unreadCount } = shownNotices(state);
+
+  function open(item: NotificationItem) {
+    const leadsElsewhere = item.actionPage !== '' || item.actionUrl !== '';
+    if (leadsElsewhere) onClose();
+    if (!unfolded.includes(item.id)) onUnfold([...unfolded, item.id]);
+    else if (!leadsElsewhere) onUnfold(unfolded.filter((id) => id !== item.id));
+    notices.openNotification(item, onNavigate);
+  }
 
   return (
     <NoticeList
@@ -62,11 +85,11 @@ function NoticePanel({ notices, onNavigate, onClose }: NoticesProps & { onClose:
         text: item.content || '无通知内容',
         time: noticeTimeText(item.createdAt),
         unread: !item.read,
+        unfolded: unfolded.includes(item.id),
       }))}
       onOpen={({ id }) => {
-        onClose();
         const item = items.find((one) => one.id === id);
-        if (item) notices.openNotification(item, onNavigate);
+        if (item) open(item);
       }}
       message={state.error && <Message tone="warning">{state.error}</Message>}
       empty={state.loading ? <Message busy>正在读取通知...</Message> : !state.error && nothingToRead}
