@@ -5,8 +5,7 @@ import { Refusal } from '../base/refusal.ts';
 import { ApiRequestError, TaskQueryRecoveryError, transportError } from '../base/request-errors.ts';
 import { newOlderTask, type OlderTask, runOlderTask } from './older-task.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from './poll-claims.ts';
-import { savingHost } from './saving/saving-host.fixture.ts';
-import { inSavingTurn } from './saving/saving-turns.ts';
+import { savingHost, takeAllTurns } from './saving/saving-host.fixture.ts';
 import { memoryStorage } from './store/memory-storage.fixture.ts';
 import { createTaskStore, type TaskStore } from './store/task-store.ts';
 
@@ -154,17 +153,12 @@ test.each([
   [60_000, image],
   [600_000, 'https://img.example/1.png?signed=anew'],
 ])('after %i ms of waiting for their turn pictures are fetched from %s', async (ms, address) => {
-  let end = () => {};
-  const others = new Promise<void>((resolve) => {
-    end = resolve;
-  });
-  const savingOthers = ['a', 'b', 'c'].map((taskId) => inSavingTurn(taskId, () => others));
+  const end = takeAllTurns();
   const running = run([done, { ...done, result_urls: ['https://img.example/1.png?signed=anew'] }]);
   await expect.poll(() => stored()?.status).toBe('保存中');
   time += ms;
   end();
   expect((await running).saved).toMatchObject([{ images: [address] }]);
-  await Promise.all(savingOthers);
 });
 
 test('a task that was left is followed and saved, and never sent again', async () => {

@@ -18,7 +18,7 @@ import { imageTaskPollOptions, type PollOptions, pollTaskStatus } from './poll-t
 import { progressNotesOf } from './progress-notes.ts';
 import { publicTaskFailureMessage } from './public-texts.ts';
 import { hasPartialResults, restoredFields } from './restore/restore-task.ts';
-import { latestImages } from './saving/latest-reply.ts';
+import { latestImages } from './saving/latest-images.ts';
 import { ownResults } from './saving/reply-images.ts';
 import type { SaveOutcome } from './saving/save-results.ts';
 import { saveTaskResults } from './saving/save-task-results.ts';

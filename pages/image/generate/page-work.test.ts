@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { imagePage, submission } from './image-page.fixture.ts';
 
 const fields =
@@ -27,6 +28,18 @@ test('several images of one request become one task each, and the page goes on w
   expect(page.saved).toMatchObject([{ outputDir: 'D:\\out', baseName: 'domestic_multi_image' }]);
   const { current, message, busy } = work.view.getState();
   expect([current?.id, message, busy]).toEqual([tasks[0]?.id, '本地处理完成，已拆分为独立图片任务', false]);
+});
+
+test('images that wait long for their turn to be saved are fetched from addresses that still hold', async () => {
+  const page = imagePage();
+  const end = takeAllTurns();
+  const submitting = page.open().submitImageRequest(submission('image_nanoBanana2', { count: 1 }));
+  await expect.poll(() => page.tasks()[0]?.status).toBe('保存中');
+  page.answers.queryOlder = () => ({ status: 'completed', result_urls: ['https://media.example/signed-anew.png'] });
+  await page.pass(300_000);
+  end();
+  await submitting;
+  expect(page.saved).toMatchObject([{ images: ['https://media.example/signed-anew.png'] }]);
 });
 
 test('an image that the folder does not take keeps its result and can be saved again', async () => {

@@ -3,6 +3,7 @@ import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
 import { pointsOfReply } from '../../core/tasks/older-replies.ts';
+import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { requestReferences } from '../../core/tasks/saving/reply-images.ts';
 import { reasonOfFailure, type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
@@ -21,9 +22,7 @@ export function createResultCards(work: PageWorkBase) {
 
   /** The last reply of a request of the older route. */
   async function saveReply(task: StoredGenerationTask, reply: unknown): Promise<void> {
-    const results = resultImageUrls(reply, requestReferences(task));
-    // A request for one image stands for that one alone.
-    const images = task.resultIndex === undefined ? results : results.slice(0, 1);
+    const images = imagesOfTask(task, reply);
     if (images.length === 0) throw new TaskQueryRecoveryError(task.taskId ?? '', '结果同步中');
     await saveImageResults(task, images, reply);
   }
@@ -65,7 +64,9 @@ export function createResultCards(work: PageWorkBase) {
     const chargedPoints = pointsOfReply(reply).chargedPoints || task.chargedPoints;
     const savedStatus = partialText ? '部分完成' : '已完成';
     const outcome = await saveTaskResults({ ...task, outputDir }, reply, {
-      images: [...images],
+      sources: [
+        reply === undefined ? async () => images : latestImages(work.apiClient, task, reply, work.clock, imagesOfTask),
+      ],
       atOnce: reply === undefined,
       copy: reply === undefined ? { baseName: `${work.businessMode}_${pageId}` } : undefined,
       describe: (saved) => ({
@@ -147,6 +148,12 @@ export function createResultCards(work: PageWorkBase) {
   }
 
   return { saveReply, saveCurrent, splitFoundTasks };
+}
+
+/** A request for one image stands for that one alone. */
+function imagesOfTask(task: StoredGenerationTask, reply: unknown): string[] {
+  const results = resultImageUrls(reply, requestReferences(task));
+  return task.resultIndex === undefined ? results : results.slice(0, 1);
 }
 
 export type ResultCards = ReturnType<typeof createResultCards>;

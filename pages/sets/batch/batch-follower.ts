@@ -10,7 +10,7 @@ import { resumeOlderTask } from '../../core/tasks/older-task.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
 import { restoredFields } from '../../core/tasks/restore/restore-task.ts';
-import { latestImages } from '../../core/tasks/saving/latest-reply.ts';
+import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import {
   batchCompletionNoticeKey,

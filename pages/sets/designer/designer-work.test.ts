@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { generationBlocker, regenerationBlocker } from './button-rules.ts';
 import { designerPage, fill } from './designer.fixture.ts';
 import { isBusy } from './designer-state.ts';
@@ -105,6 +106,18 @@ test.each(['image_gpt_2_5', 'image_gpt'])('an image that can’t be made anew wi
   await page.pass(30);
   expect(work.view.getState().slots[3]).toMatchObject({ status: 'failed', url: before, error: expect.any(String) });
   expect(page.sentNewer.length + page.sentOlder.length).toBe(5);
+});
+
+test('images that wait long for their turn to be saved are fetched from addresses that still hold', async () => {
+  const { page, work } = await order('image_gpt');
+  const end = takeAllTurns();
+  void work.startSetGeneration();
+  await page.pass(30);
+  page.answers.queryOlder = () => ({ status: 'completed', result_urls: ['https://media.example/signed-anew.png'] });
+  await page.pass(300);
+  end();
+  await page.pass(1);
+  expect(page.saved.map(({ images }) => images)).toEqual(Array(4).fill(['https://media.example/signed-anew.png']));
 });
 
 test('a set that is refused before its requests are written down leaves the page as it was', async () => {

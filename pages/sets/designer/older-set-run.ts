@@ -10,7 +10,7 @@ import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { pointsOfReply } from '../../core/tasks/older-replies.ts';
 import { newOlderTask, type OlderTask, resumeOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
-import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
+import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { areStoredAsWritten } from '../../core/tasks/stored-as-written.ts';
 import type { DesignerBase } from './designer-base.ts';
 import type { SetPromptItem } from './image-types.ts';
@@ -107,10 +107,11 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
       }),
     },
     async finish(task, reply) {
-      const images = await imagesOfReply(task, reply);
+      const latest = latestImages(base.apiClient, task, reply, base.clock);
+      const images = await latest();
       if (images.length === 0) throw new TaskQueryRecoveryError(task.taskId ?? '', '结果同步中');
       const { chargedPoints } = pointsOfReply(reply);
-      await autoSaveSetRecord({ ...task, ...(chargedPoints && { chargedPoints }) }, images);
+      await autoSaveSetRecord({ ...task, ...(chargedPoints && { chargedPoints }) }, images, { latest });
     },
   };
 

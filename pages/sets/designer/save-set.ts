@@ -1,7 +1,7 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { ecommerceSetSaveLayout } from '../../core/tasks/saving/save-layouts.ts';
 import type { SaveOutcome } from '../../core/tasks/saving/save-results.ts';
-import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { type ImageSource, saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
@@ -26,6 +26,8 @@ export function createSetSaver(base: DesignerBase) {
   interface Saving {
     /** What the record says once all files are there. */
     status?: string;
+    /** Gives them once more, for when their turn has come. */
+    latest?: ImageSource;
     /** The seller asks for the files once more. */
     isWanted?: boolean;
     /** Without it the images are those of the service, and have no other address. */
@@ -36,7 +38,7 @@ export function createSetSaver(base: DesignerBase) {
   async function saveRecord(task: StoredGenerationTask, images: readonly string[], saving: Saving = {}): Promise<void> {
     const { id, details } = task;
     if (images.length === 0 || !base.isWanted() || savingIds().includes(id)) return;
-    const { status = '已完成', isWanted = false, sources } = saving;
+    const { status = '已完成', isWanted = false, sources, latest = async () => images } = saving;
     const outputDir = task.outputDir || base.outputDir();
     base.set({ savingIds: [...savingIds(), id] });
     const describe = (outcome: SaveOutcome) => {
@@ -53,7 +55,7 @@ export function createSetSaver(base: DesignerBase) {
       };
     };
     await saveTaskResults({ ...task, outputDir }, undefined, {
-      sources: [images, ...(sources ? [sources] : [])].map((source) => async () => source),
+      sources: [latest, ...(sources ? [async () => sources] : [])],
       atOnce: sources !== undefined,
       ...(isWanted && { copy: { baseName: `ecommerce_set_${id.replace(/[^\w-]/g, '_')}` } }),
       describe,
@@ -68,7 +70,7 @@ export function createSetSaver(base: DesignerBase) {
   async function autoSaveSetRecord(
     task: StoredGenerationTask,
     images: readonly string[],
-    status?: string,
+    saving?: Pick<Saving, 'status' | 'latest'>,
   ): Promise<void> {
     const { chargedPoints } = task;
     base.tasks.patchGenerationTask(task.id, {
@@ -79,7 +81,7 @@ export function createSetSaver(base: DesignerBase) {
       ...(chargedPoints && { chargedPoints }),
       message: '生成完成，正在自动保存',
     });
-    await saveRecord(task, images, { ...(status && { status }) });
+    await saveRecord(task, images, saving);
   }
 
   /** The seller asks for the files of a set: of those that are missing, else of all. Gives the records. */

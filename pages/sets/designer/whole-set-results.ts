@@ -67,7 +67,7 @@ export function createWholeSetTasks(base: DesignerBase, { autoSaveSetRecord }: S
       ...(!wasSaved && { status: outcome, resultImages: sources, message: isWhole ? '全部生成成功' : partialText }),
     };
     base.tasks.patchGenerationTask(task.id, changes);
-    if (!wasSaved) await autoSaveSetRecord({ ...task, ...changes }, sources, outcome);
+    if (!wasSaved) await autoSaveSetRecord({ ...task, ...changes }, sources, { status: outcome });
   }
 
   return {

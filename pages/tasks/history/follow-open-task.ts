@@ -12,7 +12,7 @@ import {
   isQueryInterrupted,
   restoreCompletedStoredTask,
 } from '../../core/tasks/restore/restore-task.ts';
-import { latestImages } from '../../core/tasks/saving/latest-reply.ts';
+import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask } from '../../core/tasks/task-route.ts';
 import type { HistoryWork } from './history-work.ts';

@@ -8,7 +8,7 @@ import { runWithConcurrency } from '../concurrency.ts';
 import { knownPoints } from '../older-replies.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask, unlessClaimed } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
-import { latestImages } from '../saving/latest-reply.ts';
+import { latestImages } from '../saving/latest-images.ts';
 import { ownResults } from '../saving/reply-images.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';

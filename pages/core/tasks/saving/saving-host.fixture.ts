@@ -1,10 +1,21 @@
 import { vi } from 'vitest';
 import type { SaveImagesReply, SaveImagesRequest, SaveItemResult } from '../../../../bridge/images.ts';
 import { type ResultsToSave, saveResultsForPreview } from './save-results.ts';
+import { inSavingTurn } from './saving-turns.ts';
 
 export const previewOf = (path: string) => `plrn-local://preview/${path}`;
 
 export const noFolder = '无法创建保存目录';
+
+/** Others are being saved, and whoever comes now waits for his turn until the function that comes back is called. */
+export function takeAllTurns(): () => void {
+  let end = () => {};
+  const saving = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  for (const taskId of ['a', 'b', 'c']) void inSavingTurn(taskId, () => saving);
+  return end;
+}
 
 /** A host that saves. `refusalOf` gives the reason why an image can't be saved; '' when it can. */
 export function savingHost(refusalOf: (image: string, index: number, folder: string) => string = () => '') {
