@@ -5,10 +5,11 @@ import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts'
 import { desktopBridge } from '../core/base/desktop.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import { OutputFolderRow } from '../forms/fields/output-folder-row.tsx';
+import { useNotice } from '../forms/use-notice.ts';
 import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../forms/workspace-page.ts';
 import { Film } from '../tasks/cards/film.tsx';
-import { Badge, Button, Card, Empty, Message, TextArea, Viewer, Wall, WorkPage } from '../ui/index.ts';
+import { Badge, Button, Card, Empty, TextArea, Viewer, Wall, WorkMessage, WorkPage } from '../ui/index.ts';
 
 type SavedFilm = Pick<LocalWatermarkReply, 'filePath' | 'fileName' | 'title' | 'outputDir' | 'sourcePlatform'> & {
   /** Where the page can show it. */
@@ -20,13 +21,13 @@ export function LocalWatermarkRemovalPage({ title, businessMode }: Pick<Workspac
   const [outputDir, chooseOutputDir] = useToolOutputDir('watermark_remove', businessMode);
   const [link, setLink] = useState('');
   const [isSaving, setSaving] = useState(false);
-  const [failure, setFailure] = useState('');
   const [films, setFilms] = useState<readonly SavedFilm[]>([]);
   const [shown, setShown] = useState<SavedFilm>();
+  const notice = useNotice({ link, outputDir });
 
   async function save() {
     if (isSaving) return;
-    setFailure('');
+    const tell = notice.press();
     setSaving(true);
     try {
       const bridge = desktopBridge();
@@ -38,7 +39,7 @@ export function LocalWatermarkRemovalPage({ title, businessMode }: Pick<Workspac
       setFilms((saved) => [{ ...reply, preview }, ...saved]);
       setLink('');
     } catch (error) {
-      setFailure(messageForSeller(error, '保存失败，请稍后重试。'));
+      tell(messageForSeller(error, '保存失败，请稍后重试。'), true);
     } finally {
       setSaving(false);
     }
@@ -60,9 +61,7 @@ export function LocalWatermarkRemovalPage({ title, businessMode }: Pick<Workspac
       }
       dock={
         <>
-          <Message bare tone="danger">
-            {failure}
-          </Message>
+          <WorkMessage {...notice} />
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           <Button kind="primary" size="l" wide busy={isSaving && '正在查找并保存'} onClick={save}>
             保存视频

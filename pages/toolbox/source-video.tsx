@@ -1,5 +1,5 @@
 import { useRef } from 'react';
-import { acceptedImageFiles } from '../forms/images/picked-pictures.ts';
+import { takeFiles } from '../forms/images/take-files.ts';
 import { useWholeFile } from '../forms/use-whole-file.ts';
 import { filmLength } from '../tasks/cards/film.tsx';
 import { Button, DropTarget, Message, Picture, Progress } from '../ui/index.ts';
@@ -13,18 +13,20 @@ type SourceVideoProps = {
   view: VideoToolsState;
   /** The service no longer holds what it has read. */
   isExpired: boolean;
+  tell: (sentence: string, hasFailed: boolean) => void;
   onChoose: (file: File) => void;
   onRead: () => void;
 };
 
 /** The video that the tools work on. It stays when another tool is chosen. */
-export function SourceVideo({ view, isExpired, onChoose, onRead }: SourceVideoProps) {
+export function SourceVideo({ view, isExpired, tell, onChoose, onRead }: SourceVideoProps) {
   const { file, fileName, uploading, reading, canRead, preparation } = view;
   const address = useWholeFile(file);
   const chooser = useRef<HTMLInputElement>(null);
   function take(files: readonly File[]) {
-    const [video] = acceptedImageFiles(files, accept);
-    if (video) onChoose(video);
+    const { taken, leftOut } = takeFiles(files, accept, 1);
+    for (const video of taken) onChoose(video);
+    if (leftOut) tell(leftOut, true);
   }
   if (!fileName) {
     return <DropTarget title="上传视频" hint="MP4、MOV、WebM 或 MKV" accept={accept} multiple={false} onFiles={take} />;

@@ -25,7 +25,6 @@ export interface VideoToolsState {
   /** Why the list couldn't be read the last time. */
   listFailure: string;
   nextCursor: number | undefined;
-  notice: string;
   cards: readonly VideoToolJob[];
 }
 
@@ -42,6 +41,5 @@ export const initialVideoToolsState: VideoToolsState = {
   isListed: false,
   listFailure: '',
   nextCursor: undefined,
-  notice: '',
   cards: [],
 };

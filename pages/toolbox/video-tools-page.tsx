@@ -2,8 +2,21 @@ import { RefreshCw, Scissors } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { currentAccountScope, isAccountScopeCurrent } from '../core/base/account-scope.ts';
 import { scalarText } from '../core/base/reply-readers.ts';
+import { useNotice } from '../forms/use-notice.ts';
 import type { VideoToolsOpenRequest, WorkspacePageProps } from '../forms/workspace-page.ts';
-import { Button, Empty, Message, Points, SectionHead, Segmented, Skeleton, Tabs, Wall, WorkPage } from '../ui/index.ts';
+import {
+  Button,
+  Empty,
+  Message,
+  Points,
+  SectionHead,
+  Segmented,
+  Skeleton,
+  Tabs,
+  Wall,
+  WorkMessage,
+  WorkPage,
+} from '../ui/index.ts';
 import { resolutionLabel, videoToolQuote } from './job-states.ts';
 import { SourceVideo } from './source-video.tsx';
 import { choiceFor, isOffered, resolutionsFor, type ToolKey, tabOf, toolLabels } from './tool-choice.ts';
@@ -22,8 +35,8 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
   const { session, active, openRequest } = props;
   const { work, view } = useVideoTools(props);
   const [{ tool, resolution }, setChoice] = useState(() => choiceFor('enhance_fast'));
-  const { capabilities, preparation, cards, submitting, loadingHistory, isListed, listFailure, nextCursor, notice } =
-    view;
+  const { capabilities, preparation, cards, submitting, loadingHistory, isListed, listFailure, nextCursor } = view;
+  const notice = useNotice({ video: view.fileName, tool, resolution }, work.notice);
   const isFirstLoading = loadingHistory && !isListed;
   const isExpired = preparation !== null && work.isExpired(preparation);
   const quote = preparation && !isExpired ? videoToolQuote(preparation, tool, resolution) : undefined;
@@ -62,7 +75,13 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
             options={videoToolTabs.map(({ key, label }) => ({ value: key, label }))}
             onChange={(key) => choose(videoToolTabs.find((one) => one.key === key)?.tools[0] ?? 'enhance_fast')}
           />
-          <SourceVideo view={view} isExpired={isExpired} onChoose={work.chooseFile} onRead={work.read} />
+          <SourceVideo
+            view={view}
+            isExpired={isExpired}
+            tell={notice.tell}
+            onChoose={work.chooseFile}
+            onRead={work.read}
+          />
           {tab && tab.tools.length > 1 && (
             <Segmented
               label={tab.key === 'enhance' ? '处理速度' : '处理效果'}
@@ -87,9 +106,7 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
       }
       dock={
         <>
-          <Message bare tone="danger">
-            {notice}
-          </Message>
+          <WorkMessage {...notice} />
           {preparation && (
             <p className={s.price}>
               <span>{facts}</span>

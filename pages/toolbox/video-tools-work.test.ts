@@ -61,7 +61,7 @@ test.each([
 ])('a request refused %s leaves no card, also when the list was read while it was on its way', async (_, status) => {
   let refuse = (_error: unknown) => {};
   const journal = createToolJournal(memoryStorage(), 'journal');
-  const { view, refresh, submit } = workWith(async () => ({ items: [] }), {
+  const { view, notice, refresh, submit } = workWith(async () => ({ items: [] }), {
     journal,
     submitVideoTool: () => new Promise((_, reject) => (refuse = reject)),
   });
@@ -72,22 +72,28 @@ test.each([
   expect(view.getState().cards).toHaveLength(1);
   refuse(new ApiRequestError(status, { code: 402 }, '点数不足'));
   await submission;
-  expect(view.getState()).toMatchObject({ cards: [], notice: '点数不足', preparation });
+  expect([view.getState(), notice.said.getState()]).toMatchObject([
+    { cards: [], preparation },
+    { message: '点数不足' },
+  ]);
 });
 
 test('a video that the service no longer holds can be read again', async () => {
   const gone = new ApiRequestError(404, {}, '视频需要重新读取');
-  const { view, submit } = workWith(async () => ({ items: [] }), { submitVideoTool: () => Promise.reject(gone) });
+  const { view, notice, submit } = workWith(async () => ({ items: [] }), {
+    submitVideoTool: () => Promise.reject(gone),
+  });
   view.setState({ preparation });
   await submit('erase_standard', 'source');
-  expect(view.getState()).toMatchObject({ preparation: null, notice: '视频需要重新读取' });
+  expect(view.getState().preparation).toBeNull();
+  expect(notice.said.getState().message).toBe('视频需要重新读取');
 });
 
 test.each([
-  ['lacks it', [], { cards: [], notice: '报价已变化', preparation: null }],
-  ['can’t be read at first', ['gone'], { cards: [], notice: '报价已变化', preparation: null }],
-  ['has it', ['taken'], { cards: [{ id: 'j1' }], notice: '', preparation }],
-])('a request whose price has changed is refused when the list of jobs %s', async (_, lists, shown) => {
+  ['lacks it', [], '报价已变化', { cards: [], preparation: null }],
+  ['can’t be read at first', ['gone'], '报价已变化', { cards: [], preparation: null }],
+  ['has it', ['taken'], '', { cards: [{ id: 'j1' }], preparation }],
+])('a request whose price has changed is refused when the list of jobs %s', async (_, lists, said, shown) => {
   const journal = createToolJournal(memoryStorage(), 'journal');
   let requestId: unknown;
   const listVideoToolJobs = async () => {
@@ -99,22 +105,23 @@ test.each([
     requestId = order.client_request_id;
     return Promise.reject(new ApiRequestError(409, {}, '报价已变化'));
   };
-  const { view, submit, follow } = workWith(listVideoToolJobs, { journal, submitVideoTool });
+  const { view, notice, submit, follow } = workWith(listVideoToolJobs, { journal, submitVideoTool });
   view.setState({ preparation });
   await submit('erase_standard', 'source');
   if (journal.read().length > 0) await follow();
   expect(view.getState()).toMatchObject(shown);
+  expect(notice.said.getState().message).toBe(said);
   expect(journal.read()).toEqual([]);
 });
 
 test('what may have left bars the same order, and after twenty minutes the seller reads how to place it again', async () => {
   let now = 0;
   const submitVideoTool = () => Promise.reject(transportError('network_error'));
-  const { view, submit } = workWith(async () => ({ items: [] }), { submitVideoTool, now: () => now });
+  const { view, notice, submit } = workWith(async () => ({ items: [] }), { submitVideoTool, now: () => now });
   view.setState({ preparation });
   const says = async () => {
     await submit('erase_standard', 'source');
-    return view.getState().notice;
+    return notice.said.getState().message;
   };
   await says();
   expect(await says()).toBe('上次提交的结果正在核对，不会重复扣点，请稍候');

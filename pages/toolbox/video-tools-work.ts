@@ -8,6 +8,7 @@ import { hasNeverLeft } from '../core/base/request-errors.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import type { Clock } from '../core/tasks/clock.ts';
 import { errorStatusOf } from '../core/tasks/image-requests/request-messages.ts';
+import { createNotice } from '../core/tasks/notice.ts';
 import { isLostReply } from '../core/tasks/older-replies.ts';
 import { repeatRefusal } from '../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../core/tasks/request-ids.ts';
@@ -45,7 +46,10 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   const show = (changes: Partial<VideoToolsState>) => {
     if (isWanted()) view.setState(changes);
   };
-  const fail = (error: unknown, fallback: string) => show({ notice: messageForSeller(error, fallback) });
+  const notice = createNotice<'video' | 'tool' | 'resolution'>();
+  const fail = (error: unknown, fallback: string) => {
+    if (isWanted()) notice.tell(messageForSeller(error, fallback), true);
+  };
 
   function noteJobs(jobs: readonly VideoToolJob[]): void {
     if (!isWanted()) return;
@@ -66,7 +70,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     choice = new AbortController();
     const { signal } = choice;
     assetId = '';
-    show({ preparation: null, file: null, fileName, uploading: true, reading: false, canRead: false, notice: '' });
+    notice.press();
+    show({ preparation: null, file: null, fileName, uploading: true, reading: false, canRead: false });
     try {
       const file = await fileOf();
       if (signal.aborted) return;
@@ -87,7 +92,7 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   async function read(): Promise<void> {
     const { signal } = choice;
     if (!assetId || state().reading) return;
-    show({ reading: true, preparation: null, notice: '' });
+    show({ reading: true, preparation: null });
     const assertWanted = () => {
       if (signal.aborted || !isWanted()) throw new Refusal('');
     };
@@ -110,7 +115,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   async function submit(tool: string, resolution: string): Promise<void> {
     const { preparation, submitting, fileName } = state();
     if (submitting || !preparation) return;
-    show({ submitting: true, notice: '' });
+    notice.press();
+    show({ submitting: true });
     const id = makeClientRequestId(`video-tool-${tool}`);
     const order = { preparationId: preparation.id, tool, resolution };
     const request = { ...order, id, fileName, createdAt: clock.now() };
@@ -184,12 +190,16 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
 
   return {
     view,
+    notice,
     isExpired,
     chooseFile: (file: File) => choose(file.name, async () => file),
     /** A video of another page, which the host fetches. */
     chooseRemote: ({ url, name }: { url: string; name: string }) =>
       choose(name, () => readPublicMediaAsFile({ url, name, kind: 'video' })),
-    read,
+    read: () => {
+      notice.press();
+      return read();
+    },
     submit,
     loadMore: () => list(state().nextCursor),
 

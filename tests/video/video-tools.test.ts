@@ -25,6 +25,8 @@ const charges = () => service.state.records.charges.length;
 test('a video is freed of its subtitles and saved where the seller says', async () => {
   const { program, video } = await openProgram();
   await video.open('字幕擦除');
+  await video.add('上传视频', 'kettle.jpg');
+  await video.page.getByText('格式不支持，已略过 1 个文件').waitFor();
   await video.add('上传视频', 'film.mp4');
   await video.page.getByText('去除字幕 · 标准').waitFor();
   await video.press('开始处理');
