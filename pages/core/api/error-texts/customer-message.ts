@@ -45,6 +45,7 @@ export function publicText(text: string): string {
 const messageRules: readonly (readonly [holds: RegExp | ((text: string) => boolean), customerText: string])[] = [
   [/目录没有写入权限|输出目录无法写入/, '目录没有写入权限，请重新选择目录'],
   [/无法创建保存目录/, '无法创建保存目录，请重新选择目录'],
+  [/没有权限访问文件/, '没有权限访问文件，或文件正被其他程序使用'],
   [/磁盘空间不足/, '磁盘空间不足，请清理空间或重新选择目录'],
   [/保存下载超时/, '保存下载超时，可重新保存，无需重新生成'],
   [/资源超过 512 MB 保存上限/, '资源超过 512 MB 保存上限，请联系管理员'],
