@@ -27,7 +27,7 @@ type ContentAgentPageProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 
 
 /** Scripts, notes and captions from a few facts and a wish in free words. */
 export function ContentAgentPage({ apiClient, session, onNavigate }: ContentAgentPageProps) {
-  const { draft, patchDraft, result, busy, message, hasFailed, submit } = useContentAgent({ apiClient, session });
+  const { draft, patchDraft, result, busy, notice, submit } = useContentAgent({ apiClient, session });
   const kind = contentKindOptions.find(({ value }) => value === draft.kind);
   const text = contentAgentResultText(result);
   const missing = missingContent(draft);
@@ -75,8 +75,8 @@ export function ContentAgentPage({ apiClient, session, onNavigate }: ContentAgen
       }
       dock={
         <>
-          <Message bare tone={hasFailed ? 'danger' : 'success'}>
-            {message}
+          <Message bare tone={notice.hasFailed ? 'danger' : 'success'}>
+            {notice.message}
           </Message>
           <Button
             kind="spend"

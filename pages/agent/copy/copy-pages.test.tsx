@@ -31,6 +31,9 @@ test.each([
   await write();
   await expect.poll(text).toContain('连接中断，本次可能已扣点');
   expect(text()).toContain('第一篇');
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  await page.getByLabelText('目标人群').fill('租房人群');
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
   await write();
   await expect.poll(text).toContain('文案生成失败');
   expect(text()).toContain('第一篇');

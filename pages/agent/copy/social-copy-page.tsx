@@ -1,7 +1,7 @@
 import { type ComponentProps, useRef, useState } from 'react';
 import { isRuntimeBusy, runtimeStepLabel, type TaskRuntime } from '../../core/tasks/run-steps.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { Badge, Button, FieldGrid, Message, Select, TextArea, TextField, WorkPage } from '../../ui/index.ts';
+import { Badge, Button, FieldGrid, Select, TextArea, TextField, WorkMessage, WorkPage } from '../../ui/index.ts';
 import { CopyResultPanel } from './copy-results.tsx';
 import { ProductPictures } from './product-pictures.tsx';
 import { type SocialCopyKind, socialCopyKinds } from './social-copy-kinds.ts';
@@ -25,7 +25,11 @@ export function SocialCopyPage({ kind, title, apiClient, session }: SocialCopyPa
   const [facts, setFacts] = useState(noFacts);
   const [contentType, setContentType] = useState(() => firstOf(types.options));
   const [tone, setTone] = useState(() => firstOf(tones.options));
-  const { runtime, result, notice, generate, copy, changeBody } = useSocialCopy({ apiClient, session });
+  const order = { ...facts, platform: kind, contentType, tone };
+  const { runtime, result, notice, copyNotice, generate, copy, changeBody } = useSocialCopy(
+    { apiClient, session },
+    order,
+  );
   const fields = { productName: useRef<HTMLInputElement>(null), sellingPoints: useRef<HTMLTextAreaElement>(null) };
 
   const fact = (name: keyof SocialCopyFacts) => ({
@@ -35,7 +39,7 @@ export function SocialCopyPage({ kind, title, apiClient, session }: SocialCopyPa
   function start() {
     const missing = missingFact(facts);
     if (missing) fields[missing.field].current?.focus();
-    void generate({ ...facts, platform: kind, contentType, tone });
+    void generate();
   }
 
   return (
@@ -83,11 +87,7 @@ export function SocialCopyPage({ kind, title, apiClient, session }: SocialCopyPa
       }
       dock={
         <>
-          {runtime.status === 'failed' && (
-            <Message bare tone="danger">
-              {runtime.message}
-            </Message>
-          )}
+          <WorkMessage {...notice} />
           <Button kind="spend" size="l" wide busy={isRuntimeBusy(runtime) && '生成中'} onClick={start}>
             {generateLabel}
           </Button>
@@ -99,7 +99,7 @@ export function SocialCopyPage({ kind, title, apiClient, session }: SocialCopyPa
         kind={kind}
         runtime={runtime}
         result={result}
-        copyNotice={notice}
+        copyNotice={copyNotice}
         onCopy={copy}
         onBodyChange={changeBody}
       />

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
 import { paidText } from '../../core/tasks/paid-text.ts';
+import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { type ContentAgentDraft, defaultContentDraft } from './content-draft.ts';
 import { type ContentAgentResult, contentAgentResultText, requestContentPackage } from './content-package.ts';
@@ -22,21 +23,25 @@ export function useContentAgent({ apiClient, session }: Pick<WorkspacePageProps,
   /** Stays until the next one is there: both are paid for. */
   const [result, setResult] = useState<ContentAgentResult>();
   const [busy, setBusy] = useState(false);
-  const [outcome, setOutcome] = useState({ message: '', hasFailed: false });
+  const notice = useNotice(draft);
 
   async function submit() {
     if (busy) return;
     const refusal = session?.access_token ? missingContent(draft) : '请先登录后再提交内容任务';
-    setOutcome({ message: refusal, hasFailed: refusal !== '' });
-    if (refusal) return;
+    const tell = notice.press();
+    if (refusal) {
+      tell(refusal, true);
+      return;
+    }
     setBusy(true);
     try {
       const made = await paidText(requestContentPackage(apiClient, draft));
       const isEmpty = made.hasFailed && contentAgentResultText(made) === '';
       setResult((earlier) => (isEmpty && earlier ? earlier : made));
-      setOutcome(outcomeOf(made));
+      const { message, hasFailed } = outcomeOf(made);
+      tell(message, hasFailed);
     } catch (error) {
-      setOutcome({ message: customerMessage(error), hasFailed: true });
+      tell(customerMessage(error), true);
     } finally {
       setBusy(false);
     }
@@ -47,7 +52,7 @@ export function useContentAgent({ apiClient, session }: Pick<WorkspacePageProps,
     patchDraft: (changes: Partial<ContentAgentDraft>) => setDraft((current) => ({ ...current, ...changes })),
     result,
     busy,
-    ...outcome,
+    notice,
     submit,
   };
 }

@@ -3,6 +3,7 @@ import { copyByAnyMeans } from '../../core/base/copy-text.ts';
 import { pointsSettledNote } from '../../core/tasks/image-requests/point-prices.ts';
 import { paidText } from '../../core/tasks/paid-text.ts';
 import { isRuntimeBusy, setRuntimeStep } from '../../core/tasks/run-steps.ts';
+import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import {
   copyGenerationErrorText,
@@ -38,20 +39,26 @@ export function missingFact({ productName, category, sellingPoints }: SocialCopy
 
 const doneSteps = ['填写内容已确认', '文案已生成', '已收到文案结果', '文案结果已整理'];
 
-export function useSocialCopy({ apiClient, session }: Pick<WorkspacePageProps, 'apiClient' | 'session'>) {
+export function useSocialCopy(
+  { apiClient, session }: Pick<WorkspacePageProps, 'apiClient' | 'session'>,
+  order: SocialCopyOrder,
+) {
   const [runtime, setRuntime] = useState(copyRuntime);
   /** Stays until the next one is there: both are paid for. */
   const [result, setResult] = useState<SocialCopyResult>();
-  const [notice, setNotice] = useState('');
+  const notice = useNotice(order);
+  const copied = useNotice({ result });
 
-  async function generate(order: SocialCopyOrder) {
+  async function generate() {
     if (isRuntimeBusy(runtime)) return;
     const refusal = session?.access_token ? missingFact(order)?.message : '请先登录';
+    const tell = notice.press();
     if (refusal) {
       setRuntime(failedCopyRuntime(refusal));
+      tell(refusal, true);
       return;
     }
-    setNotice('');
+    copied.press();
     const checked = setRuntimeStep(copyRuntime(), 0, 'done', doneSteps[0]);
     const message = '正在生成文案';
     const estimatedPoints = pointsSettledNote;
@@ -61,20 +68,23 @@ export function useSocialCopy({ apiClient, session }: Pick<WorkspacePageProps, '
       setResult(made);
       setRuntime(completedRuntime(made));
     } catch (error) {
-      setRuntime(failedCopyGenerationRuntime(copyGenerationErrorText(error)));
+      const message = copyGenerationErrorText(error);
+      setRuntime(failedCopyGenerationRuntime(message));
+      tell(message, true);
     }
   }
 
   async function copy(label: string, text: string) {
     const trimmed = text.trim();
-    if (!trimmed) setNotice('暂无可复制内容');
-    else setNotice((await copyByAnyMeans(trimmed)) ? `${label}已复制` : '复制失败，请手动选择文本');
+    const outcome = async () => ((await copyByAnyMeans(trimmed)) ? `${label}已复制` : '复制失败，请手动选择文本');
+    copied.press()(trimmed ? await outcome() : '暂无可复制内容', false, { fields: ['result'] });
   }
 
   return {
     runtime,
     result,
     notice,
+    copyNotice: copied.message,
     generate,
     copy,
     changeBody: (body: string) => setResult(result && { ...result, body }),

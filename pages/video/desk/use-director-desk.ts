@@ -5,6 +5,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { paidText } from '../../core/tasks/paid-text.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { useNotice } from '../../forms/use-notice.ts';
 import type { DirectorScript, ScriptPicture, WorkspacePageProps } from '../../forms/workspace-page.ts';
 import type { DirectorRequest } from '../director-request.ts';
 import { type UploadedMaterial, uploadMaterials } from '../materials/upload-material.ts';
@@ -37,8 +38,8 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
   const [isWriting, setIsWriting] = useState(false);
   const isSending = useRef(false);
   /** Beside the button that writes, and below the heading of the scripts. */
-  const [failure, setFailure] = useState('');
-  const [refusal, setRefusal] = useState('');
+  const failure = useNotice(form);
+  const refusal = useNotice({ chosenId, scripts });
   const chosen = scripts.find(({ id }) => id === chosenId);
 
   async function write() {
@@ -46,7 +47,7 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
     const account = currentAccountScope();
     isSending.current = true;
     setIsWriting(true);
-    setFailure('');
+    const tell = failure.press();
     try {
       refuseUnless(Boolean(session?.access_token), '请先登录后再生成脚本');
       refuseUnless(form.prompt.trim() !== '', '请填写想拍什么');
@@ -60,9 +61,8 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
       refuseUnless(written.length > 0, '服务端未返回脚本，请稍后重试');
       setWritten({ scripts: written, pictures: uploaded.map(scriptPicture) });
       setChosenId(written[0]?.id ?? '');
-      setRefusal('');
     } catch (error) {
-      setFailure(messageForSeller(error, '脚本生成失败，请稍后重试'));
+      tell(messageForSeller(error, '脚本生成失败，请稍后重试'), true);
     } finally {
       isSending.current = false;
       setIsWriting(false);
@@ -71,8 +71,8 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
 
   /** Whether the script was handed over. */
   function apply(): boolean {
-    if (!chosen) setRefusal('请先选择一个脚本');
-    else if (!chosen.settings) setRefusal('该脚本缺少视频参数，无法应用，请选择其他脚本或重新生成');
+    if (!chosen) refusal.tell('请先选择一个脚本', true);
+    else if (!chosen.settings) refusal.tell('该脚本缺少视频参数，无法应用，请选择其他脚本或重新生成', true);
     else {
       onApply(chosen.text, pictures, chosen.settings);
       return true;
@@ -85,13 +85,10 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
     change: (changes: Partial<DeskForm>) => setForm((current) => ({ ...current, ...changes })),
     scripts,
     chosenId,
-    choose(id: string) {
-      setChosenId(id);
-      setRefusal('');
-    },
+    choose: setChosenId,
     isWriting,
-    failure,
-    refusal,
+    failure: failure.message,
+    refusal: refusal.message,
     write,
     apply,
   };
