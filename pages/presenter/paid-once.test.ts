@@ -353,5 +353,7 @@ test('no portrait but a picture is taken, and a blank text is not spoken', async
   work.change({ script: '　\n' });
   await work.submitAudioBatch();
   expect(work.view.getState().notice?.text).toBe('请先填写或生成口播文案。');
+  work.change({ script: '你好' });
+  expect(work.view.getState().notice).toBeUndefined();
   expect(page.sent).toEqual([]);
 });

@@ -37,7 +37,9 @@ export function createPresenterWork(setup: PresenterSetup) {
     recoverDigitalHumanPending: createRequestRecovery(work, requests, queries),
     queryUnfinished: queries.queryUnfinished,
 
-    change: (changes: Partial<PresenterForm>): void => view.setState(changes),
+    /** A failure speaks of the form as it was. */
+    change: (changes: Partial<PresenterForm>): void =>
+      view.setState(({ notice }) => ({ ...changes, notice: notice?.tone === 'danger' ? undefined : notice })),
     clearNotice: (): void => view.setState({ notice: undefined }),
     /** The limits of a number apply when its field is left: 0.8 begins with a 0. */
     settleNumbers: (): void => view.setState(sentNumbers),
