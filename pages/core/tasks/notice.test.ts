@@ -49,6 +49,15 @@ test('a sentence about pictures ends once the last of them is there or its card 
   expect(says()).toBe('');
 });
 
+test('a request that the full list of tasks could not take: its failure is told until the next press', () => {
+  tasks.upsertGenerationTask(storedTask({ id: 'other', status: '生成中' }));
+  notice.tell('本地任务记录未能保存，本次未提交', true, { tasks: ['unlisted'] });
+  tasks.patchGenerationTask('other', { status: '已完成' });
+  expect(says()).toBe('本地任务记录未能保存，本次未提交');
+  notice.press();
+  expect(says()).toBe('');
+});
+
 test('the page speaks of its last press, and what is taken back takes nothing else along', () => {
   const first = notice.press();
   const takeBack = first('正在上传素材');

@@ -48,7 +48,8 @@ export function createNotice<Field extends string = string>(
   function watch(ids: readonly string[]): () => void {
     const read = () => new Map(store.loadGenerationTasks().map(({ id, status = '' }) => [id, status]));
     const then = read();
-    const open = ids.filter((id) => !isTaskDone(then.get(id) ?? ''));
+    // What the list had no room for can't leave it either.
+    const open = ids.filter((id) => then.has(id) && !isTaskDone(then.get(id) ?? ''));
     if (open.length === 0) return () => {};
     return store.watchGenerationTasks(() => {
       const now = read();
