@@ -205,8 +205,8 @@ export async function runOlderTask(
 
   async function followToEnd(submitted: SubmittedRequest): Promise<void> {
     const record = stored();
-    // Whoever held the task until now may have ended it.
-    if (!record || !isTaskRunning(record)) return;
+    // Whoever held the task until now may have ended it, and somebody else may have signed in meanwhile.
+    if (!isCurrent() || !record || !isTaskRunning(record)) return;
     const reply = await lastReply(submitted);
     if (isCurrent()) await saveResults(reply).catch(asOpenEnd);
   }

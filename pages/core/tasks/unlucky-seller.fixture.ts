@@ -23,8 +23,8 @@ const patience = imageTaskPollOptions({ intervalMs: 60_000 });
 const pictureOf = (taskId: string) => `https://img.example/${taskId}.png`;
 
 /**
- * Orders pictures of an older model with a bad connection, a full computer and many days off, and the program dies every
- * time. The same seed brings the same misfortunes.
+ * Orders pictures of an older model with a bad connection, a full computer and many days off, has to sign in anew, and the
+ * program dies every time. The same seed brings the same misfortunes.
  */
 export function unluckySeller(seed: number) {
   const random = numbersOf(seed);
@@ -99,16 +99,19 @@ export function unluckySeller(seed: number) {
 
   /** From a start of the program to its sudden end. */
   async function live(steps: number, pictures: number): Promise<void> {
-    beginAccountScope(account);
     const { clock, skip } = movedClock(time);
     const { api, save } = surroundings(clock);
     const tasks = createTaskStore({ storage, now: clock.now, announce: () => undefined });
     const parts = { tasks, clock, save, keepPreviews: () => undefined, announceQuotaChange: () => undefined };
     if (goesWrong(0.5)) storage.room = [...storage.texts.values()].join('').length + random() * 3_000;
-    void keepSweeping(api, parts);
-    for (const task of tasks.loadGenerationTasks()) {
-      if (task.taskId && isTaskRunning(task)) void resumeOlderTask(api, { task, patience }, parts);
-    }
+    const signIn = () => {
+      beginAccountScope(account);
+      void keepSweeping(api, parts);
+      for (const task of tasks.loadGenerationTasks()) {
+        if (task.taskId && isTaskRunning(task)) void resumeOlderTask(api, { task, patience }, parts);
+      }
+    };
+    signIn();
     const others = Array.from({ length: 40 }, () => ({
       ...newRequest().task,
       status: '已完成',
@@ -119,6 +122,8 @@ export function unluckySeller(seed: number) {
     for (let step = 0; step < steps; step += 1) {
       await settled();
       skip();
+      // Another computer had taken the account over.
+      if (goesWrong(0.05)) signIn();
     }
     await settled();
     await die();
