@@ -79,6 +79,22 @@ test('nothing is paid for when the text that feeds it could not be saved before'
   expect(computer.charges()).toHaveLength(1);
 });
 
+test('a text takes the place only of the one that it began from, and nothing is paid for while it waits in its field', async () => {
+  const [text, picture] = [await add('markdown'), await add('image', 400)];
+  await canvas.addEdge(text, picture);
+  const other = await computer.open();
+  service.faults.order({ path: `nodes/${text}`, kind: 'drop-reply' });
+  expect(await canvas.saveCardText(text, '米白鞋底', [''])).toBe(true);
+  expect(await other.saveCardText(text, '黑色鞋底', [''])).toBe(false);
+  expect(other.screen.getState().notice).toContain('已在别处更新');
+  await generate(other, picture);
+  expect([kept()?.nodes[0]?.current_payload?.text, computer.charges().length]).toEqual(['米白鞋底', 0]);
+
+  expect(await other.saveCardText(text, '米白鞋底，防滑', ['米白鞋底'])).toBe(true);
+  await generate(other, picture);
+  expect([kept()?.nodes[0]?.current_payload?.text, computer.charges().length]).toEqual(['米白鞋底，防滑', 1]);
+});
+
 test('a change whose answer was lost is found again without talk of other places', async () => {
   const text = await add('markdown');
   service.faults.order({ path: `nodes/${text}`, kind: 'drop-reply' });

@@ -20,7 +20,7 @@ export type NodeBodyProps = MediaSources & {
   /** What it is busy with; '' while it isn't. */
   busyLabel: string;
   isUploadingAny: boolean;
-  onEditText: (text: string) => Promise<boolean>;
+  onEditText: (text: string, began: readonly string[]) => Promise<boolean>;
   onDimensions: (width: number, height: number) => void;
   onDuration: (seconds: number) => void;
 };

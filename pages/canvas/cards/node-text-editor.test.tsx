@@ -48,3 +48,20 @@ test('a text that could not be saved stays, survives news from elsewhere, and is
   show('后来的文案');
   await expect.element(field).toHaveValue('后来的文案');
 });
+
+test('whoever cuts out a text that was written elsewhere meanwhile goes on with the newer one', async () => {
+  const sent: unknown[] = [];
+  const onCommit = async (...change: unknown[]) => sent.push(change) > 1;
+  const show = (text: string) => render(<NodeTextEditor text={text} readOnly={false} onCommit={onCommit} />);
+  show('旧文案');
+  const field = page.getByRole('textbox', { name: '节点正文' });
+  await field.fill('我的文案');
+  show('别处的文案');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => sent).toEqual([['我的文案', ['旧文案']]]);
+  await field.fill('');
+  await expect.element(field).toHaveValue('别处的文案');
+  await field.fill('别处的文案，我的文案');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => sent.at(-1)).toEqual(['别处的文案，我的文案', ['别处的文案']]);
+});

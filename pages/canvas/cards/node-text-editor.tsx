@@ -7,22 +7,39 @@ interface NodeTextEditorProps {
   text: string;
   /** A file is on its way into a card, and would take what is typed with it. */
   readOnly: boolean;
-  onCommit: (text: string) => Promise<boolean>;
+  /** It may take the place of the texts in `began` only. */
+  onCommit: (text: string, began: readonly string[]) => Promise<boolean>;
 }
 
 /** What is typed stays here until it is saved, whatever arrives meanwhile. */
 export function NodeTextEditor({ text, readOnly, onCommit }: NodeTextEditorProps) {
   const [typed, setTyped] = useState<string>();
+  /** What the typing began from, and what of it was sent since. */
+  const began = useRef<readonly string[]>([]);
   /** On its way to the canvas. */
   const sent = useRef<string>(undefined);
 
   async function commit(): Promise<void> {
     if (typed === undefined || typed === sent.current) return;
     sent.current = typed;
-    const isSaved = typed === text || (await onCommit(typed));
+    const saving = onCommit(typed, began.current);
+    began.current = [...began.current, typed.trim() && typed];
+    const isSaved = await saving;
     sent.current = undefined;
     // Typing may have gone on while it was being saved.
     if (isSaved) setTyped((now) => (now === typed ? undefined : now));
+  }
+
+  function type(next: string): void {
+    if (typed === undefined) began.current = [text];
+    const isReplacedElsewhere = !began.current.includes(text);
+    if (next !== '' || !isReplacedElsewhere) {
+      setTyped(next);
+      return;
+    }
+    // Whoever has cut his own text out goes on with the newer one.
+    setTyped(undefined);
+    void onCommit(text, [text]);
   }
 
   // Leaving the canvas is the last chance for a text that could not be saved before.
@@ -42,7 +59,7 @@ export function NodeTextEditor({ text, readOnly, onCommit }: NodeTextEditorProps
       spellCheck={false}
       readOnly={readOnly}
       value={typed ?? text}
-      onChange={(event) => setTyped(event.currentTarget.value)}
+      onChange={(event) => type(event.currentTarget.value)}
       onKeyDown={onKeyDown}
       onBlur={() => void commit()}
     />

@@ -23,6 +23,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
 
   /** Cards whose content could not be saved, in that order. */
   const failedWrites: string[] = [];
+  /** Cards whose field shows a text that the canvas doesn't have. */
+  const unsavedTextIds = new Set<string>();
 
   let lastRemoval: Promise<unknown> = Promise.resolve();
 
@@ -69,6 +71,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
   return {
     patchNode,
     failedWrites: failedWrites as readonly string[],
+    unsavedTextIds,
 
     addNode: (type: CanvasNodeType, { x, y }: Point): Promise<CanvasNode | undefined> =>
       document.change(

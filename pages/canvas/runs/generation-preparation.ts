@@ -131,7 +131,8 @@ export function createGenerationPreparation(parts: PreparationParts) {
     }
     return sender.send(node.id, settings, () => {
       // A text that was just typed may still have been on its way.
-      const isUnsaved = ({ id }: CanvasNode) => changes.failedWrites.includes(id, failuresBefore);
+      const isUnsaved = ({ id }: CanvasNode) =>
+        changes.unsavedTextIds.has(id) || changes.failedWrites.includes(id, failuresBefore);
       if (upstreamNodes(state.getState(), node.id).some(isUnsaved)) throw new Error('文字节点保存失败，尚未生成');
     });
   }

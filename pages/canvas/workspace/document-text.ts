@@ -23,14 +23,41 @@ interface DocumentTextParts {
 
 const besideVideo = 100;
 
+const writtenElsewhere = '这段文字已在别处更新，你输入的内容未保存；剪切后可看到新的文字';
+
 /** The text of a card, worked on outside of it. It never takes the place of one that was written meanwhile. */
 export function createDocumentText(parts: DocumentTextParts) {
   const { board, document, changes, screen, flights, say, takeUndoSnapshot, setNodePrompt } = parts;
-  const write = (nodeId: string, text: string) => changes.writeNodePayload(nodeId, { markdown: text, text }, 'edit');
+
+  const textOf = (nodeId: string) => {
+    const node = document.nodeOf(nodeId);
+    return node && nodeDocumentText(node);
+  };
+
+  /** Another one was written elsewhere. */
+  function isReplaced(nodeId: string, known: readonly string[]): boolean {
+    const text = textOf(nodeId);
+    return text !== undefined && !known.includes(text);
+  }
+
+  /** The card may have the text already, when only the answer to an earlier try was lost. */
+  const write = (nodeId: string, text: string, began: readonly string[]) =>
+    changes.writeNodePayload(nodeId, { markdown: text, text }, 'edit', () => !isReplaced(nodeId, [...began, text]));
 
   const texts = {
-    /** The canvas may have changed elsewhere, so a refused text gets a second try. */
-    saveCardText: async (nodeId, text) => (await write(nodeId, text)) || write(nodeId, text),
+    async saveCardText(nodeId, text, given) {
+      const shown = textOf(nodeId) ?? '';
+      const began = given ?? [shown];
+      // Otherwise an earlier text may still be on its way.
+      const isSameAsBefore = text === shown && began.length === 1;
+      // Something else on the canvas may have changed elsewhere, so a refused text gets a second try.
+      const isSaved = isSameAsBefore || (await write(nodeId, text, began)) || (await write(nodeId, text, began));
+      const id = document.currentId(nodeId);
+      if (isSaved) changes.unsavedTextIds.delete(id);
+      else changes.unsavedTextIds.add(id);
+      if (!isSaved && isReplaced(nodeId, began)) say(writtenElsewhere);
+      return isSaved;
+    },
 
     openScriptAssist(node) {
       const text = nodeDocumentText(node);
@@ -48,7 +75,7 @@ export function createDocumentText(parts: DocumentTextParts) {
         : nextPlace(nodes.length, board.view.getState(), board.boardRect());
       const place = freePlace({ ...canvasNodeDefaultSize, ...wanted }, nodes.map(boxOf));
       const card = await changes.addNode('markdown', place);
-      if (card && (await write(card.id, script))) {
+      if (card && (await write(card.id, script, [nodeDocumentText(card)]))) {
         board.bringIntoSight(card);
         if (video) await changes.addEdge(card.id, videoId, 'instruction');
         return;
@@ -65,10 +92,9 @@ export function createDocumentText(parts: DocumentTextParts) {
       try {
         const node = document.nodeOf(textWork.nodeId);
         if (node?.type !== 'markdown') throw new Error('原文档已删除');
-        if (![textWork.baseText, textWork.text].includes(nodeDocumentText(node))) {
-          throw new Error('原文档已更新，请重新打开后编辑');
-        }
-        if (!(await write(node.id, text))) return false;
+        const began = [textWork.baseText, textWork.text];
+        if (isReplaced(node.id, began)) throw new Error('原文档已更新，请重新打开后编辑');
+        if (!(await write(node.id, text, began))) return false;
         if (screen.getState().textWork === textWork) screen.setState({ textWork: null });
         return true;
       } catch (error) {

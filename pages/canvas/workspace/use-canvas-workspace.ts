@@ -1,10 +1,11 @@
-import { useLayoutEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { pageClock } from '../../core/tasks/clock.ts';
 import { useLatest } from '../../forms/use-latest.ts';
 import type { CanvasAgentHandoff, VideoToolPreset } from '../../forms/workspace-page.ts';
+import { useLayerActive } from '../../ui/index.ts';
 import { uploadCanvasMedia } from '../media/canvas-upload.ts';
 import { createCanvasWorkspace } from './create-workspace.ts';
 import type { CanvasWorkspace } from './workspace.ts';
@@ -35,5 +36,11 @@ export function useCanvasWorkspace(options: CanvasWorkspaceOptions): CanvasWorks
     setWorkspace(opened.workspace);
     return opened.close;
   }, [account, apiClient, canvasId, businessMode, page]);
+
+  // It may have been changed on another page meanwhile.
+  const isShown = useLayerActive();
+  useEffect(() => {
+    if (isShown && workspace?.document.getState().record) void workspace.reload();
+  }, [isShown, workspace]);
   return workspace;
 }

@@ -270,8 +270,8 @@ export interface CanvasWorkspace {
   scriptAssistRefusal: () => string;
   /** A text card that feeds the video for which the script was written. */
   placeScript: (videoId: string, script: string) => Promise<void>;
-  /** What was typed into a card. */
-  saveCardText: (nodeId: string, text: string) => Promise<boolean>;
+  /** What was typed into a card. Only the texts in `began` give way to it; without them, the one that the page has. */
+  saveCardText: (nodeId: string, text: string, began?: readonly string[]) => Promise<boolean>;
   /** Into the card whose text is being worked on. */
   saveDocumentText: (text: string) => Promise<boolean>;
 
