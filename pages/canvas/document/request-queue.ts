@@ -1,3 +1,5 @@
+import { finishBeforeClosing } from '../../core/base/window-closing.ts';
+
 export type Turn = <Result>(request: () => Promise<Result>) => Promise<Result>;
 
 const queues = new Map<string, Promise<unknown>>();
@@ -18,6 +20,7 @@ export function requestQueue(canvasId: string): Turn {
         if (queues.get(canvasId) === end) queues.delete(canvasId);
       });
     queues.set(canvasId, end);
+    finishBeforeClosing(end);
     return result;
   };
 }

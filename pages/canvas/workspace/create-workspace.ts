@@ -167,7 +167,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection, ...board }),
     ...createDocumentText({ board, document, changes, screen, flights, say, takeUndoSnapshot, ...drafts }),
     persistVideoMetadata: createVideoMetadata(document, layout),
-    reload: async () => void (await document.reload()),
+    reload: async () => void (await Promise.all([document.reload(), groups.refresh()])),
     clearNotice() {
       document.show({ notice: '', conflict: null });
       groups.clearError();

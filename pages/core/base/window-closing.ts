@@ -1,0 +1,23 @@
+import { desktopBridge } from './desktop.ts';
+import { race } from './race.ts';
+
+const longestWaitMs = 5_000;
+
+const underWay = new Set<Promise<unknown>>();
+
+/** What the seller has changed is on its way to the service, and would be lost if the program ended first. */
+export function finishBeforeClosing(change: Promise<unknown>): void {
+  underWay.add(change);
+  const forget = () => underWay.delete(change);
+  change.then(forget, forget);
+}
+
+async function untilFinished(): Promise<void> {
+  while (underWay.size > 0) await Promise.allSettled(underWay);
+}
+
+/** Closing the window ends the program. */
+export async function closeWindow(): Promise<void> {
+  await race({ timeoutMs: longestWaitMs }, untilFinished).catch(() => {});
+  await desktopBridge()?.closeWindow?.();
+}

@@ -1,0 +1,44 @@
+import { once } from 'node:events';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Service, startService } from '../../service/service.ts';
+import { launchProgram, type RunningProgram } from '../program/launch.ts';
+import { CanvasPage } from './canvas-page.ts';
+import { putShoeCanvas } from './canvas-rows.ts';
+
+let service: Service;
+let program: RunningProgram;
+let canvas: CanvasPage;
+
+beforeAll(async () => {
+  service = await startService();
+  putShoeCanvas(service);
+  program = await launchProgram({ service });
+  canvas = new CanvasPage(program);
+  await canvas.open('春季帆布鞋上新');
+});
+afterAll(() => service.stop());
+
+const field = () => canvas.card('卖点文案').getByLabel('节点正文');
+const stored = () => service.state.records.canvases?.[0]?.nodes[0]?.current_payload?.text;
+
+async function turnTo(side: '国内电商' | '跨境电商'): Promise<void> {
+  await canvas.page.getByText(side, { exact: true }).click();
+  await canvas.shell.navigation().getByRole('button', { name: '创作画布', exact: true }).click();
+}
+
+test('a text shows on both sides of the program, and one typed right before the end is kept', async () => {
+  await turnTo('跨境电商');
+  await canvas.openFromList('春季帆布鞋上新');
+  await field().fill('米白鞋底');
+  await turnTo('国内电商');
+  await expect.poll(() => field().inputValue()).toBe('米白鞋底');
+
+  service.faults.order({ path: 'snapshot', kind: 'hold-reply' });
+  await canvas.dragTo('卖点文案', 300, 300);
+  await field().fill('米白鞋底，防滑');
+  const ended = once(program.process, 'exit');
+  await canvas.page.getByRole('button', { name: '关闭', exact: true }).click();
+  service.faults.release();
+  await ended;
+  expect(stored()).toBe('米白鞋底，防滑');
+});
