@@ -1,5 +1,8 @@
-/** Lets so many go on together once all have come. When one gives up before, `reason` turns back all others. */
-export function allOrNone(count: number, reason: () => Error) {
+/**
+ * Lets so many go on together once all have come, and `begin` is done. When one gives up before, `reason` turns back all
+ * others.
+ */
+export function allOrNone(count: number, { begin, reason }: { begin: () => void; reason: () => Error }) {
   let missing = count;
   let open = () => {};
   let close = () => {};
@@ -10,10 +13,13 @@ export function allOrNone(count: number, reason: () => Error) {
   // The last one may give up with nobody waiting.
   isOpen.catch(() => undefined);
   return {
-    come(): Promise<void> {
+    async come(): Promise<void> {
       missing -= 1;
-      if (missing === 0) open();
-      return isOpen;
+      if (missing === 0) {
+        begin();
+        open();
+      }
+      await isOpen;
     },
     giveUp: () => close(),
   };

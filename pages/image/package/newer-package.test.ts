@@ -154,12 +154,13 @@ test('what stays behind for a new price is all that the next press sends', async
     if (!id.endsWith('-2-white_bg')) return submit(id);
     throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
   };
-  page.answers.query = (id) => taskReply(id, id.includes('-3-') ? 'running' : 'completed');
   const order = packageOrder(['杯子', '鞋子', '台灯'], { model, steps: ['main_images', 'white_bg'] });
   await page.work.submit(order);
   await page.pass(5_000);
   expect([page.work.hasLeftInPart(), page.work.view.getState().warning]).toEqual([true, '']);
   page.answers.submit = submit;
+  // Days later, or once their cards are closed, nothing tells of the others any more.
+  page.tasks.writeGenerationTasks([]);
   await page.work.submit(order);
   expect(page.sentIds.map((id) => id.slice(37)).slice(6)).toEqual(['2-white_bg']);
   expect(page.work.hasLeftInPart()).toBe(false);

@@ -1,7 +1,7 @@
 import { recordText } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { requestText } from '../../core/tasks/image-requests/check-record.ts';
-import { isUnsent, mayHaveLeft, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { enabledSteps, type PackageOrder, productNameOf } from './package-options.ts';
 import type { ReadyProduct } from './package-requests.ts';
 
@@ -56,14 +56,15 @@ export function packageBatchIntact(
   );
 }
 
-/** The requests that stayed behind when others of their package left. */
-export function leftBehind(
-  ledger: readonly PendingImageRequest[],
-  tasks: readonly StoredGenerationTask[],
-): PendingImageRequest[] {
-  const left = new Set([...tasks, ...ledger].filter(mayHaveLeft).map(({ generationBatchId }) => generationBatchId));
-  return ledger.filter((request) => isUnsent(request) && left.has(request.generationBatchId));
-}
+/** As it stands in its ledger from the moment in which its package leaves. The others may be gone from all lists later. */
+export const ofLeavingPackage = (request: PendingImageRequest): PendingImageRequest => ({
+  ...request,
+  details: { ...request.details, packageIsLeaving: 'true' },
+});
+
+/** The requests that stayed behind when their package left. */
+export const leftBehind = (ledger: readonly PendingImageRequest[]): PendingImageRequest[] =>
+  ledger.filter((request) => isUnsent(request) && request.details?.packageIsLeaving === 'true');
 
 interface EarlierBatch {
   batchId: string;

@@ -9,7 +9,7 @@ import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { allOrNone } from './all-or-none.ts';
 import { localIsoTime, packageFolderName } from './folder-names.ts';
 import { folderReply } from './folder-replies.ts';
-import { leftBehind, packageBatchAlreadyPending, packageBatchIntact } from './package-batch.ts';
+import { leftBehind, ofLeavingPackage, packageBatchAlreadyPending, packageBatchIntact } from './package-batch.ts';
 import {
   effectiveSkuSizes,
   enabledSteps,
@@ -90,7 +90,7 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
   /** Whether the next press sends what stayed behind, and nothing else. */
   function hasLeftInPart(): boolean {
     try {
-      return leftBehind(readLedgers(), tasks.loadGenerationTasks()).length > 0;
+      return leftBehind(readLedgers()).length > 0;
     } catch {
       return false; // a ledger can't be read
     }
@@ -101,7 +101,7 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     const pending = readLedgers();
     const signature = packageRequestSignature(order, businessMode);
     const isSame = ({ details }: PendingImageRequest) => details?.packageDraftKey === signature;
-    const rest = leftBehind(pending, tasks.loadGenerationTasks()).filter(isSame);
+    const rest = leftBehind(pending).filter(isSame);
     if (rest.length > 0) return rest;
     const same = pending.filter(isSame);
     const isLeft = same.length > 0 && same.every(isUnsent);
@@ -203,8 +203,8 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
       return review.tasks;
     };
     const quoted = (await runWithConcurrency(steps, quote, { assertCurrent })).flat();
-    const known = tasks.loadGenerationTasks();
-    const isWhole = leftBehind(quoted, known).length > 0 || packageBatchIntact(quoted, readLedgers(), known);
+    const isWhole =
+      leftBehind(quoted).length > 0 || packageBatchIntact(quoted, readLedgers(), tasks.loadGenerationTasks());
     refuseUnless(isWhole, '原商品子任务或费用记录不完整，尚未提交生成');
 
     assertCurrent();
@@ -213,7 +213,10 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     work.warnBy(() => (hasLeftInPart() ? '' : remakeWarningOf(ofBatch())));
     const takeBack = work.show('整包请求已准备好，正在提交生成');
     // From here on the form is locked until the last request has left.
-    const { come, giveUp } = allOrNone(steps.length, () => new Refusal(notAllQuoted));
+    const { come, giveUp } = allOrNone(steps.length, {
+      begin: () => writeDown(quoted.map(ofLeavingPackage)),
+      reason: () => new Refusal(notAllQuoted),
+    });
     await Promise.all(steps.map((step) => byStep[step].operations.confirmQuote(come).finally(giveUp)));
     // The steps tell the rest themselves.
     takeBack();

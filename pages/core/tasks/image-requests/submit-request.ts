@@ -83,11 +83,12 @@ function checkReferences(
 }
 
 function notSent(steps: RequestSteps, request: PendingImageRequest, error: unknown): ImageRequestEvent {
+  const known = steps.readRecord(request.id);
   // Cancelled meanwhile, or finished: it must not come back.
-  if (!steps.readRecord(request.id)) return takenUpElsewhere(request);
+  if (!known) return takenUpElsewhere(request);
   const saysWhy = error instanceof PoseGenerationImageExpiredError || isFullDisk(error);
   const message = saysWhy ? error.message : '本地准备未通过，本次未提交；请检查参数后重试';
-  const record = steps.storeOne({ ...request, status: '准备失败', message });
+  const record = steps.storeOne({ ...request, details: known.details, status: '准备失败', message });
   return steps.emit(record, 'awaiting_confirmation', { message });
 }
 
