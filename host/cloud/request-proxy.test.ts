@@ -121,10 +121,15 @@ test.each([
 });
 
 test('what got no connection has never left; what lost it may have arrived', async () => {
-  answer = (request) => request.socket.destroy();
+  answer = (request, reply) => {
+    if (request.url?.startsWith('/moved')) reply.writeHead(303, { location: 'http://127.0.0.1:2/' }).end();
+    else request.socket.destroy();
+  };
   const order = (address: string) => ask({ url: `${address}/client/generation-v2/submit`, method: 'POST', body: '{}' });
-  const replies = await Promise.all([origin, 'http://127.0.0.1:2', 'http://nobody.invalid'].map(order));
+  const addresses = [origin, `${origin}/moved`, 'http://127.0.0.1:2', 'http://nobody.invalid'];
+  const replies = await Promise.all(addresses.map(order));
   expect(replies.map(({ status, neverLeft = false }) => [status, neverLeft])).toEqual([
+    [0, false],
     [0, false],
     [0, true],
     [0, true],
