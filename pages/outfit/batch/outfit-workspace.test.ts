@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { Refusal } from '../../core/base/refusal.ts';
+import { taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { assetOf, outfitComputer } from '../outfit-page.fixture.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
 import { outfitPair } from '../pairs.ts';
+import { followMadePairs } from './follow-made-pairs.ts';
 import { createOutfitWorkspace } from './outfit-workspace.ts';
 
 const pose = { 11: { x: 0, y: 0 } };
@@ -80,6 +83,30 @@ test('what is made is ordered again only for a new allocation, however long its 
   await later.allocatePairs();
   await later.submit();
   expect(charged()).toEqual([4, 2]);
+});
+
+test('a picture that the history has saved while the page was closed is not paid for again', async () => {
+  const { computer, ...page } = await openPage();
+  computer.answers.query = (id) => taskReply(id, 'running');
+  await page.arrange(1, 1, 1);
+  await page.submit();
+  page.stop();
+
+  const { tasks, storage } = computer;
+  const { account, parts } = computer.setup();
+  const workflow = { page: 'outfit_batch', workspace: 'poster' };
+  const stopFollowing = followMadePairs(storage, tasks);
+  const [request] = parts.ledger.readImageRecoveryLedger('domestic', account, workflow);
+  const saved = { ...(request as PendingImageRequest), status: '已完成' };
+  parts.ledger.mergeImageRecoveryRecords('domestic', [saved], account, workflow);
+  tasks.upsertGenerationTask(saved);
+  parts.ledger.removeImageRecoveryRecords('domestic', [saved.id], 'terminal-recorded', account, workflow);
+  tasks.writeGenerationTasks([]);
+  stopFollowing();
+
+  const later = await openPage(computer);
+  await later.submit();
+  expect([later.message(), computer.sentIds.length]).toEqual(['请先选择新组合；已提交或已完成的组合会自动跳过', 1]);
 });
 
 test('a picture that arrives neither stops the next order nor locks the form when the draft finds no place', async () => {

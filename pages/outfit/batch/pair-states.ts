@@ -23,7 +23,10 @@ export function pairStates({ pairs, settings }: Pick<OutfitForm, 'pairs' | 'sett
 }
 
 /** Notes on the pairs what the tasks of this allocation have made. The same form where that is known already. */
-export function withMadePairs(form: OutfitForm, tasks: readonly Task[]): OutfitForm {
+export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocationBatchId'>>(
+  form: Form,
+  tasks: readonly Task[],
+): Form {
   const { pairs, allocationBatchId } = form;
   const made = tasks.filter(
     ({ status = '', generationBatchId }) =>

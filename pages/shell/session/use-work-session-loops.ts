@@ -5,6 +5,7 @@ import { desktopBridge } from '../../core/base/desktop.ts';
 import { isPageId } from '../../core/base/page-id.ts';
 import { useLegacyTaskRecovery } from '../../core/tasks/restore/legacy-recovery.ts';
 import { syncTemplatesFromCloud } from '../../forms/templates/template-sync.ts';
+import { followMadePairs } from '../../outfit/batch/follow-made-pairs.ts';
 import { followPendingFilms } from '../../video/pending-films.ts';
 import { followTaskEnds } from './follow-task-ends.ts';
 import type { WorkSession } from './work-session.ts';
@@ -21,6 +22,7 @@ export function useWorkSessionLoops(work: WorkSession): void {
   useEffect(() => notices.follow(), [notices]);
   useEffect(() => notices.followTickets(page), [notices, page]);
   useEffect(followPendingFilms, []);
+  useEffect(() => followMadePairs(), []);
   useLegacyTaskRecovery(api, record);
 
   useEffect(() => {
