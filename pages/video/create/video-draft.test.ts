@@ -11,6 +11,7 @@ import {
   modeForMaterials,
   settingsFor,
   withMaterials,
+  withPictures,
 } from './video-draft.ts';
 
 const capability = {
@@ -75,6 +76,15 @@ test('another model films what the last one had', () => {
   const [first] = materialsFor(references, ends);
   const kept = { ...ends, materials: withMaterials(references, ends, 'reference_image', first ? [first] : []) };
   expect(sent(frames, kept)).toEqual(['a reference_image']);
+
+  const pictures = ['b', 'c', 'd', 'e'].map((id) => ({ id, kind: 'image', name: id }) as const);
+  const added = (to: VideoModel, draft: typeof emptyDraft) =>
+    withPictures(to, draft, pictures).map(({ id, role }) => `${id} ${role}`);
+  expect(added(frames, { ...emptyDraft, materials: [add('a', 'first_frame')] })).toEqual([
+    'a first_frame',
+    'b last_frame',
+  ]);
+  expect(added(references, kept)).toEqual(['a reference_image', 'b reference_image', 'c reference_image']);
 });
 
 test.each([
