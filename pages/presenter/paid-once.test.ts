@@ -183,6 +183,17 @@ test('written texts are kept when a later one fails, and signing out stops the w
   expect(page.sent).toHaveLength(4);
 });
 
+test('a text whose reply got lost may have cost points, and its seller reads that', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  page.answers.reply = async () => Promise.reject(lostReply());
+  work.change({ productName: '杯子', sellingPoints: '轻', script: '甲', rewriteInstruction: '短一点' });
+  for (const write of [work.generatePresenterScripts, work.rewritePresenterScript]) {
+    await write();
+    expect(work.view.getState()).toMatchObject({ script: '甲', notice: { text: '连接中断，本次可能已扣点' } });
+  }
+});
+
 test.each(['{}', '[{"kind":"tts"}]', 'cut'])('a journal that holds %s is kept, and nothing leaves', async (text) => {
   const page = presenterPage();
   page.storage.setItem('plrn.digitalHuman.pending.account-7', text);

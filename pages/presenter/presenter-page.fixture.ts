@@ -63,6 +63,7 @@ export function presenterPage(options: Fields = {}) {
     getDigitalHumanTtsTask: query,
     getDigitalHumanTask: query,
     generateDigitalHumanScript: write,
+    rewriteDigitalHumanScript: write,
   };
 
   /** The page as it is after a start of the program. */

@@ -1,3 +1,4 @@
+import { paidText } from '../core/tasks/paid-text.ts';
 import { formatExactPoints } from '../core/tasks/points.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { PresenterBase } from './presenter-base.ts';
@@ -53,7 +54,7 @@ export function createScriptWriting(work: PresenterBase) {
       try {
         for (let number = 1; number <= scriptCount && isWanted(); number++) {
           const angle = scriptCount > 1 && `请生成第 ${number} 条不同角度的口播文案，避免和同批其他文案重复。`;
-          const reply = await apiClient.generateDigitalHumanScript({
+          const request = apiClient.generateDigitalHumanScript({
             script_type: form.scriptType,
             target_platform: form.platform,
             product_name: form.productName.trim(),
@@ -63,6 +64,7 @@ export function createScriptWriting(work: PresenterBase) {
             target_duration_seconds: seconds,
             client_request_id: makeDigitalHumanRequestId('dh-script'),
           });
+          const reply = await paidText(request);
           const text = scriptOf(reply);
           if (!text) throw new Error('服务端未返回口播文案。');
           texts.push(text);
@@ -87,13 +89,14 @@ export function createScriptWriting(work: PresenterBase) {
     if (!rewriteInstruction.trim()) return show('请填写改写要求。', 'danger');
     await work.during('rewrite', async () => {
       try {
-        const reply = await apiClient.rewriteDigitalHumanScript({
+        const request = apiClient.rewriteDigitalHumanScript({
           current_script: script.trim(),
           rewrite_instruction: rewriteInstruction.trim(),
           target_platform: platform,
           target_duration_seconds: sentNumbers(view.getState()).seconds,
           client_request_id: makeDigitalHumanRequestId('dh-rewrite'),
         });
+        const reply = await paidText(request);
         const text = scriptOf(reply);
         if (!text) throw new Error('服务端未返回改写后的完整文案。');
         view.setState(({ drafts }) => ({ script: text, drafts: withDrafts(drafts, [text], 'ai') }));

@@ -51,6 +51,14 @@ test('a comment is asked for once, however often the service speaks of the photo
   ]);
 });
 
+test('a comment whose reply got lost may have cost points, and says so', async () => {
+  const generateContentPackage = () => Promise.reject(new ApiRequestError(0, {}, '服务器连接失败，请稍后重试'));
+  const comments = createBuyerComments({ generateContentPackage });
+  comments.want('show', texts);
+  comments.photosAccepted('show');
+  await expect.poll(() => comments.cards.getState()[0]?.message).toBe('连接中断，本次可能已扣点');
+});
+
 test('copies what the seller has made of it, and says when there is nothing to copy', async () => {
   const writeText = vi.fn(async () => undefined);
   vi.stubGlobal('navigator', { clipboard: { writeText } });

@@ -2,6 +2,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 import { idText, recordOrEmpty } from '../../core/base/reply-readers.ts';
+import { paidText } from '../../core/tasks/paid-text.ts';
 import { type ShowTexts, trimmedTexts } from './show-choices.ts';
 
 /** What the writer of the comment is told. All of it is a draft: the seller checks and edits it. */
@@ -39,7 +40,7 @@ export async function requestBuyerComment(
   texts: ShowTexts,
 ) {
   const { productName, category, scene } = trimmedTexts(texts);
-  const reply = await generateContentPackage({
+  const request = generateContentPackage({
     platform: 'xiaohongshu',
     content_type: 'buyer_show_comment',
     tone: 'real_buyer_comment',
@@ -53,7 +54,7 @@ export async function requestBuyerComment(
       '不要出现虚假承诺、极限词、医疗功效、销量排名、绝对化表达；不要编造具体品牌、价格、物流、客服、赠品或效果。',
     client_request_id: clientRequestId,
   });
-  return parseBuyerShowComment(reply);
+  return parseBuyerShowComment(await paidText(request));
 }
 
 /** A reply that tells of a failure is thrown with its reason; one without a comment counts as a success. */
