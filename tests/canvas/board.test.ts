@@ -113,7 +113,7 @@ test('a line joins the card under the pointer, and is gone after a double click 
   const from = await canvas.placeOf('商品原图');
   const to = await canvas.placeOf('海报 蓝');
   const port = { x: from.x + from.width, y: from.y + from.height / 2 };
-  await drag(port, { x: to.x + 60 - port.x, y: to.y + 150 - port.y });
+  await drag(port, { x: to.x + 60 - port.x, y: to.y + 50 - port.y });
   await expect.poll(() => stored().edges.at(-1)).toMatchObject({ source_node_id: 'photo', target_node_id: 'blue' });
 
   const line = canvas.page.locator(`[data-edge-id="${stored().edges.at(-1)?.id}"] path`).first();

@@ -28,6 +28,7 @@ export interface RunReply {
 export const isRetiredModel = ({ type }: Pick<CanvasNode, 'type'>, model: unknown) =>
   type === 'video' && isHiddenVideoModelId(model);
 
+export const underWay = '任务正在处理中';
 export const retiredModel = '该视频模型已下线，历史结果仍可查看';
 
 /**
@@ -78,7 +79,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
         accept(entry, reply.run, reply.replayed === true);
       } else {
         openRuns.markUncertain(nodeId);
-        document.show({ notice: '任务正在处理中' });
+        document.show({ notice: underWay });
       }
       return reply as RunReply;
     } catch (error) {

@@ -34,6 +34,7 @@ import { createDocumentText } from './document-text.ts';
 import { createDrafts } from './drafts.ts';
 import { createInsertNode } from './insert-node.ts';
 import { nodeInfoText } from './node-info.ts';
+import { createNotices } from './notices.ts';
 import { createSay, doneMs, hintMs } from './say.ts';
 import { createSelection } from './selection.ts';
 import { createUndoHistory } from './undo-history.ts';
@@ -79,6 +80,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     editorNodeId: null,
     textWork: null,
     notice: '',
+    hint: '',
   }));
   const link = createStore<LinkState>(() => ({ preview: null, candidateId: null, drop: null }));
   const flights = createStore<FlightState>(() => ({
@@ -152,6 +154,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     screen,
     link,
     flights,
+    notices: createNotices({ document: document.state, groupList: groups.state, screen }),
     nodeOf: document.nodeOf,
     keyOf: document.keyOf,
     ...changes,
@@ -168,9 +171,10 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...createDocumentText({ board, document, changes, screen, flights, say, takeUndoSnapshot, ...drafts }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await Promise.all([document.reload(), groups.refresh()])),
-    clearNotice() {
-      document.show({ notice: '', conflict: null });
-      groups.clearError();
+    clearNotice(from) {
+      if (from === 'document') document.show({ notice: '', conflict: null });
+      else if (from === 'groups') groups.clearError();
+      else say('');
     },
     insertNode: createInsertNode({ document, changes, board, link, say, takeUndoSnapshot, ...selection, ...uploads }),
     recoverGeneration,

@@ -15,6 +15,8 @@ const kinds: readonly { kind: InsertKind; label: string; icon: LucideIcon }[] = 
   { kind: 'audio', label: '音频', icon: Volume2 },
 ];
 
+const chooseFirst = '先选中要换素材的节点，或用「图片」新建一个';
+
 /** What the menu needs to the right and below its corner. */
 const room = { width: 196, height: 268 };
 const edge = 8;
@@ -77,7 +79,7 @@ function SourceRows() {
     const node = selectedMediaNode();
     close();
     if (node) canvas.openAssetPicker(node.id);
-    else canvas.screen.setState({ notice: '先选中要换素材的节点，或用「图片」新建一个' });
+    else canvas.screen.setState({ notice: chooseFirst, hint: chooseFirst });
   }
 
   return (

@@ -108,6 +108,15 @@ export interface ScreenState {
   editorNodeId: string | null;
   textWork: TextWork | null;
   notice: string;
+  /** The same text when the notice tells of no failure. */
+  hint: string;
+}
+
+export interface Notice {
+  from: 'document' | 'groups' | 'screen';
+  text: string;
+  /** Otherwise it is a hint, or tells what was done or goes on. */
+  hasFailed: boolean;
 }
 
 /** Work of the screen that is under way. */
@@ -160,6 +169,8 @@ export interface CanvasWorkspace {
   screen: StoreApi<ScreenState>;
   link: StoreApi<LinkState>;
   flights: ReadonlyStore<FlightState>;
+  /** The newest first. */
+  notices: ReadonlyStore<readonly Notice[]>;
   drafts: ReadonlyStore<DraftState>;
 
   /** Also by the id that the card had before the service knew it. */
@@ -182,8 +193,7 @@ export interface CanvasWorkspace {
   moveNodes: (boxes: ReadonlyMap<string, Partial<Pick<CanvasNode, 'position' | 'size'>>>) => void;
   /** True when nothing is left unsaved. */
   flushLayout: () => Promise<boolean>;
-  /** Notice and conflict. */
-  clearNotice: () => void;
+  clearNotice: (from: Notice['from']) => void;
 
   select: (nodeId: string | null) => void;
   /** A press on a card. `adds`: with Shift, Ctrl or Meta. */
