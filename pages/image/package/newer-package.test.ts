@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { packageOrder, packagePage, taskReply } from './package-work.fixture.ts';
 import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
 
@@ -147,12 +147,15 @@ test('a package of which one step can not be checked any more leaves not at all'
   expect([page.message(), page.work.hasLeftInPart()]).toEqual(['部分任务尚未提交；可取消未提交的请求。', false]);
 });
 
-test('what stays behind for a new price is all that the next press sends', async () => {
+test.each([
+  ['a new price', new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '')],
+  ['want of a connection', transportError('network_error', { neverLeft: true })],
+])('what stays behind for %s is all that the next press sends', async (_, error) => {
   const page = await openPage();
   const { submit } = page.answers;
   page.answers.submit = (id) => {
     if (!id.endsWith('-2-white_bg')) return submit(id);
-    throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
+    throw error;
   };
   const order = packageOrder(['杯子', '鞋子', '台灯'], { model, steps: ['main_images', 'white_bg'] });
   await page.work.submit(order);

@@ -18,6 +18,7 @@ export function createPackageWorkflows(work: PackageWorkBase) {
       capabilityWorkflowId: packageSteps[step].capability,
       draftRevisionRef,
       prepareResult: preparePackageResult,
+      keepsUnsent: true,
     };
     const options = () => ({ ...settings, session: work.session() });
     const workflow = createImageWorkflow({ account, settings, options, parts: work });

@@ -20,7 +20,7 @@ export interface PendingImageRequest extends StoredGenerationTask {
   /**
    * - unconfirmed: never sent
    * - unknown: may have left; it is looked up and never sent again
-   * - quote_changed: refused because of its price; may be sent again under the same id
+   * - quote_changed: refused because of its price, or kept when it got no connection; may be sent again under the same id
    * - rejected: the service never took it and charged nothing
    *
    * With a `taskId` the request was accepted, whatever this says.

@@ -37,6 +37,7 @@ export interface CoordinatorOptions {
   /** How many requests leave at once. */
   concurrency?: number | undefined;
   words?: RequestWords | undefined;
+  keepsUnsent?: boolean | undefined;
   clock: Clock;
 }
 

@@ -92,10 +92,16 @@ function notSent(steps: RequestSteps, request: PendingImageRequest, error: unkno
   return steps.emit(record, 'awaiting_confirmation', { message });
 }
 
+function neverLeft(steps: RequestSteps, record: PendingImageRequest, message: string): ImageRequestEvent {
+  if (!steps.keepsUnsent) return endRefused(steps, record, message);
+  const waiting = { generationSubmissionState: 'quote_changed', status: '准备失败', message } as const;
+  return steps.emit(steps.storeOne({ ...record, ...waiting }), 'awaiting_confirmation', { message });
+}
+
 function outcomeUnknown(steps: RequestSteps, request: PendingImageRequest, error: unknown): ImageRequestEvent {
   const record = steps.readRecord(request.id);
   if (!record || record.taskId) return takenUpElsewhere(request);
-  if (hasNeverLeft(error)) return endRefused(steps, record, errorMessageOf(error));
+  if (hasNeverLeft(error)) return neverLeft(steps, record, errorMessageOf(error));
   const code = generationV2ErrorCode(error);
   const isPriceChanged = code === 'QUOTE_CHANGED';
   const message = (isPriceChanged && steps.words?.quote_changed?.()) || submitFailureMessage(error);

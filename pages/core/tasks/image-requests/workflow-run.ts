@@ -36,6 +36,8 @@ export interface ImageWorkflowOptions {
   backgroundPolling?: boolean;
   onEvent?: (event: ImageRequestEvent) => void;
   words?: RequestWords;
+  /** What got no connection waits for the next press, which sends nothing else. Unless given, it has failed. */
+  keepsUnsent?: boolean;
   onPreview?: (task: StoredGenerationTask, images: readonly string[]) => void;
   /** Makes the images to save of a completed reply, such as the tiles of a collage. */
   prepareResult?: (task: PendingImageRequest, reply: unknown) => Promise<ResultImages> | ResultImages;
@@ -252,6 +254,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
         independentTaskKey,
         concurrency: options().concurrency,
         words: options().words,
+        keepsUnsent: options().keepsUnsent,
         isLifecycleCurrent: isCurrent,
         isDraftCurrent: (revision) =>
           isCurrent() && (independentTaskKey !== undefined || options().draftRevisionRef.current === revision),
