@@ -27,7 +27,10 @@ test('pictures of poses that still wait when the library is closed stay on the c
     />,
   );
   await expect.element(page.getByRole('button', { name: '上传自定义姿势' })).toBeEnabled();
-  const pictures = ['一', '二'].map((name) => new File(['x'], `${name}.png`, { type: 'image/png' }));
+  const canvas = new OffscreenCanvas(1, 1);
+  canvas.getContext('2d');
+  const pixel = await canvas.convertToBlob();
+  const pictures = ['一', '二'].map((name) => new File([pixel], `${name}.png`, { type: 'image/png' }));
   await userEvent.upload(page.getByLabelText('上传自定义姿势图片'), pictures);
   await expect.poll(() => uploadPoseAsset.mock.calls.length).toBe(1);
   render(null);
