@@ -5,8 +5,9 @@ import { beginAccountScope, currentAccountScope } from '../core/base/account-sco
 import type { Fields } from '../core/base/read-first.ts';
 import { Refusal } from '../core/base/refusal.ts';
 import { ApiRequestError, transportError } from '../core/base/request-errors.ts';
-import { imageService } from '../core/tasks/image-requests/image-service.fixture.ts';
+import { imageService, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { pageLedger } from '../core/tasks/image-requests/ledger.ts';
+import type { PendingImageRequest } from '../core/tasks/image-requests/pending-request.ts';
 import { posterRequests } from '../core/tasks/image-requests/poster-requests.fixture.ts';
 import { newOlderTask } from '../core/tasks/older-task.ts';
 import { rememberOutputDir } from '../core/tasks/output-folders.ts';
@@ -25,7 +26,8 @@ let uploads: (() => void)[];
 let pictures: number;
 let isDrawn: boolean;
 let submit: (body: Fields) => unknown;
-let readPhotos: () => Promise<[]>;
+let readPhotos: () => Promise<PendingImageRequest[]>;
+let newer: ReturnType<typeof imageService>;
 
 beforeEach(() => {
   beginAccountScope(session);
@@ -37,6 +39,7 @@ beforeEach(() => {
   isDrawn = false;
   submit = ({ id }) => ({ task_id: id });
   readPhotos = async () => [];
+  newer = imageService();
   return () => vi.unstubAllGlobals();
 });
 
@@ -70,15 +73,15 @@ function OrderPage({ apiClient }: { apiClient: ApiClient }) {
 }
 
 function show() {
-  const newer = imageService().api;
+  const { api } = newer;
   const apiClient = {
-    ...newer,
+    ...api,
     async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
       await onBody?.(body);
       return submit(body);
     },
     async queryTask(taskId: string, route?: 'v2') {
-      if (route === 'v2') return newer.queryTask(taskId, route);
+      if (route === 'v2') return api.queryTask(taskId, route);
       return isDrawn ? { status: 'completed', result_urls: ['https://media.example/1.png'] } : { status: 'processing' };
     },
   };
@@ -140,6 +143,24 @@ test('what was left unsent is saved where the page saves by then', async () => {
   await page.getByRole('button', { name: '选择' }).click();
   await page.getByRole('button', { name: '继续生成' }).click();
   await expect.poll(() => host.saveGeneratedImages.mock.calls).toMatchObject([[{ outputDir: 'E:\\新图片' }]]);
+});
+
+test('where the connection breaks off in the middle of a press, the next one sends the rest alone', async () => {
+  const requests = posterRequests(2, folder);
+  const [first, second] = requests.map(({ id }) => id) as [string, string];
+  readPhotos = async () => requests;
+  newer.answers.submit = (id) => {
+    if (id === second) throw transportError('network_error', { neverLeft: true });
+    return taskReply(id, 'running');
+  };
+  show();
+  const press = page.getByRole('button', { name: '继续生成' });
+  await press.click();
+  await expect.poll(() => statusOf(first)).toBe('已完成');
+  newer.answers.submit = (id) => taskReply(id, 'running');
+  await press.click();
+  await expect.poll(() => statusOf(second)).toBe('已完成');
+  expect(newer.sent).toEqual([first, second, second]);
 });
 
 test('what was said of a photo goes with the next change of the form', async () => {

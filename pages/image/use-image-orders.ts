@@ -51,6 +51,7 @@ export function useImageOrders(
   const workflow = useImageGenerationWorkflow({
     ...{ apiClient, session, businessMode, draftRevisionRef, capabilityWorkflowId },
     pendingWorkflow: { page, workspace },
+    keepsUnsent: true,
     onPreview: ({ taskId = '', generationRoute }, images) =>
       setShown({ taskId, canSaveAgain: generationRoute === 'v2' && images.length > 0 }),
   });
