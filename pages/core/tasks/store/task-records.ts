@@ -33,6 +33,10 @@ export const isUnsaved = ({ status = '' }: Pick<StoredGenerationTask, 'status'>)
 /** Paid for, or perhaps, and not in the seller's folder yet. */
 const isOwed = (task: StoredGenerationTask) => mayHaveLeft(task) && (isTaskRunning(task) || isUnsaved(task));
 
+/** The seller was told that the service hasn't got it. It is asked for all the same, and only its record leads to it. */
+const isStillAskedFor = ({ taskId, generationSubmissionState: state, status = '' }: StoredGenerationTask) =>
+  !taskId && state === 'unknown' && isTaskFailed(status);
+
 const isUnsent = ({ taskId, generationSubmissionState: state, status }: StoredGenerationTask) =>
   !taskId && (state === 'unconfirmed' || state === 'quote_changed') && isTaskRunning({ status });
 
@@ -53,7 +57,8 @@ export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: re
   const counted = newestFirst.filter((task) => !isUnsaved(task));
   const surplus = counted.length - maxTasks;
   if (surplus <= 0) return newestFirst;
-  const mayLeave = (task: Task) => !isOwed(task) && (!isUnsent(task) || isHeldElsewhere(task));
+  const mayLeave = (task: Task) =>
+    !isOwed(task) && !isStillAskedFor(task) && (!isUnsent(task) || isHeldElsewhere(task));
   const leaving = counted
     .filter(mayLeave)
     .toReversed()

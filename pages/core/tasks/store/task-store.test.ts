@@ -140,12 +140,14 @@ test('a list of earlier versions loses nothing that is paid for or about to be s
     makeTask('newer, unsaved', { ...newer, taskId: 'v2_2', status: '保存失败' }),
   ].map((task) => ({ ...task, createdAt: hoursAgo(60), updatedAt: hoursAgo(59) }));
   const uploading = makeTask('being uploaded', { ...unsent, status: '上传素材', updatedAt: hoursAgo(2) });
+  const lost = { ...older, generationSubmissionState: 'unknown', status: '提交失败', updatedAt: hoursAgo(2) } as const;
+  const unseen = makeTask('unknown to the service so far', lost);
   const waiting = makeTask('newer, unsent', { ...newer, ...unsent, status: '等待继续生成' });
-  const list = [...many(111, 'done', { status: '已完成' }), waiting, uploading, ...open];
+  const list = [...many(111, 'done', { status: '已完成' }), waiting, uploading, unseen, ...open];
   storage.texts.set(keyOf(7), JSON.stringify(list));
   expect(store.loadGenerationTasks()).toEqual(list);
   store.upsertGenerationTasks(many(150, 'later', { ...newer, ...unsent, status: '准备生成', updatedAt: hoursAgo(0) }));
-  expect(ids(store.loadGenerationTasks())).toEqual(expect.arrayContaining(ids([uploading, ...open])));
+  expect(ids(store.loadGenerationTasks())).toEqual(expect.arrayContaining(ids([uploading, unseen, ...open])));
 });
 
 test('only addresses are kept of result images', () => {
