@@ -73,7 +73,7 @@ test('a photo and a text become a picture and a film, paid for once, kept, and s
   expect(charges).toHaveLength(2);
 });
 
-test('a text that is being typed stays when the canvas has changed elsewhere', async () => {
+test('a text that is being typed stays when it was changed elsewhere, and does not take the place of the other', async () => {
   const canvas = new CanvasPage(await launchProgram({ service }));
   const { page } = canvas;
   await canvas.enter();
@@ -92,7 +92,8 @@ test('a text that is being typed stays when the canvas has changed elsewhere', a
   const renamed = canvas.card('卖点').getByLabel('节点正文');
   expect(await renamed.inputValue()).toBe('第二版，写到一半');
   await renamed.press('Escape');
-  await expect.poll(() => card.current_payload?.markdown).toBe('第二版，写到一半');
+  await page.getByText('这段文字已在别处更新').waitFor();
+  expect([card.current_payload?.markdown, await renamed.inputValue()]).toEqual(['别处写的', '第二版，写到一半']);
 });
 
 test('keys that delete and undo act on the canvas only where it can be seen', async () => {
