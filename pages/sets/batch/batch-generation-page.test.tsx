@@ -2,14 +2,22 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { transportError } from '../../core/base/request-errors.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { mergeImageRecoveryRecords } from '../../core/tasks/image-requests/ledger.ts';
+import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
+import { workflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
+import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { setTemplateLibraryUnlocked, setTemplateLock } from '../../forms/templates/template-lock.ts';
 import { normalizeTemplateRecords } from '../../forms/templates/template-record.ts';
 import { loadSavedTemplates, writeSavedTemplates } from '../../forms/templates/template-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { BatchGenerationPage } from './batch-generation-page.tsx';
+import { batchOrder } from './batch-work.fixture.ts';
+import type { BatchWork } from './batch-work.ts';
+import { buildDetailCollageRequests } from './collage-requests.ts';
 
 const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
 const omni = { model_id: 'video_google_omni', available: true, enabled: true };
@@ -41,7 +49,10 @@ beforeEach(() => {
   writeSavedTemplates(normalizeTemplateRecords(['影棚', '居家', '户外', '礼盒'].map(templateOf)));
 });
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 const ticks = page.getByRole('checkbox');
 const ticked = () => ticks.elements().filter((box) => (box as HTMLInputElement).checked).length;
@@ -105,6 +116,23 @@ test('while the service is asked again before a start, what the seller has chose
   await page.getByRole('button', { name: '开始生成' }).click();
   await expect.element(page.getByRole('button', { name: '处理中' })).toBeVisible();
   expect(page.getByText(/不可用|待选择有效比例|正在读取/).elements()).toEqual([]);
+});
+
+test('a sheet that got no connection is sent by the next press, without those that are paid for', async () => {
+  vi.stubGlobal('pelorin', savingHost());
+  const { api, answers, sent } = imageService();
+  const upload = async () => ['https://up.example/1.png'];
+  const work = { businessMode: 'domestic', parts: { ...pageParts, upload }, session: () => session, begin() {} };
+  const capability = workflowCapability(await api.getGenerationV2Capabilities(), 'detail');
+  const requests = await buildDetailCollageRequests(work as unknown as BatchWork, batchOrder(['杯.jpg']), capability);
+  mergeImageRecoveryRecords('domestic', requests, undefined, { page: 'batch', workspace: 'detail' });
+  answers.submit = () => Promise.reject(transportError('network_error', { neverLeft: true }));
+  show(undefined, api);
+  await page.getByLabelText('图片模型').selectOptions('Ombrix3.5');
+  for (const presses of [1, 2]) {
+    await page.getByRole('button', { name: '继续生成' }).click();
+    await expect.poll(() => sent).toEqual(Array(presses).fill(requests[0]?.id));
+  }
 });
 
 test('films can be ordered once the service answers again, without leaving the page', async () => {

@@ -25,6 +25,7 @@ export function useSheets({ work, order, enabled, ...page }: SheetsOptions) {
     enabled,
     draftRevisionRef,
     prepareResult: prepareDetailCollageResult,
+    keepsUnsent: true,
   });
   const { capability, busy, pending, message, hasFailed } = workflow;
   const unsent = busy ? [] : unsentOfDraft(pending);
