@@ -236,6 +236,22 @@ test('what is done with a copy reaches it as soon as the service has made it', a
   expect([kept()?.nodes, noticeOf(open)]).toEqual([[], '']);
 });
 
+test('a copy of a text that is still being saved has that text, and what is written on from there', async () => {
+  const text = await add('markdown');
+  const writing = canvas.saveCardText(text, '米白鞋底', ['']);
+  const copying = canvas.duplicateNode(text);
+  const [, copy] = canvas.document.getState().nodes;
+  expect(copy?.current_payload).toMatchObject({ text: '米白鞋底' });
+  const changing = canvas.saveCardText(copy?.id ?? '', '米白鞋底，防滑', ['米白鞋底']);
+  expect([await writing, (await copying) !== undefined, await changing, noticeOf(canvas)]).toEqual([
+    true,
+    true,
+    true,
+    '',
+  ]);
+  expect(kept()?.nodes.map(({ current_payload }) => current_payload?.text)).toEqual(['米白鞋底', '米白鞋底，防滑']);
+});
+
 test.each([{ kind: 'refuse', status: 500, body: {} }, { kind: 'drop-reply' }] as const)(
   'a reference picture is uploaded, joined to its card and drawn from, once, after $kind',
   async (fault) => {

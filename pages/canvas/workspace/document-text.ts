@@ -1,4 +1,5 @@
 import type { StoreApi } from 'zustand/vanilla';
+import type { Fields } from '../../core/base/read-first.ts';
 import type { createBoardView } from '../board/board-view.ts';
 import { boxOf } from '../board/boxes.ts';
 import { freePlace, nextPlace } from '../board/new-node-place.ts';
@@ -44,14 +45,28 @@ export function createDocumentText(parts: DocumentTextParts) {
   const write = (nodeId: string, text: string, began: readonly string[]) =>
     changes.writeNodePayload(nodeId, { markdown: text, text }, 'edit', () => !isReplaced(nodeId, [...began, text]));
 
+  /** Copies of the card begin from it while it is still on its way. Gives what takes it back. */
+  function showText(nodeId: string, text: string): () => void {
+    const before = document.nodeOf(nodeId)?.current_payload ?? null;
+    const payload = { ...before, markdown: text, text };
+    const show = (known: Fields | null, next: Fields | null) =>
+      document.updateNode(document.currentId(nodeId), (node) =>
+        node.current_payload === known ? { ...node, current_payload: next } : node,
+      );
+    show(before, payload);
+    return () => show(payload, before);
+  }
+
   const texts = {
     async saveCardText(nodeId, text, given) {
       const shown = textOf(nodeId) ?? '';
       const began = given ?? [shown];
       // Otherwise an earlier text may still be on its way.
       const isSameAsBefore = text === shown && began.length === 1;
+      const hide = isSameAsBefore ? undefined : showText(nodeId, text);
       // Something else on the canvas may have changed elsewhere, so a refused text gets a second try.
       const isSaved = isSameAsBefore || (await write(nodeId, text, began)) || (await write(nodeId, text, began));
+      if (!isSaved) hide?.();
       const id = document.currentId(nodeId);
       if (isSaved) changes.unsavedTextIds.delete(id);
       else changes.unsavedTextIds.add(id);
