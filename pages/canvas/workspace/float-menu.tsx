@@ -8,7 +8,7 @@ import s from './float-menu.module.css';
 export function FloatMenu({ label, className, children, ...rest }: ComponentProps<typeof Float> & { label: string }) {
   return (
     <Float {...rest} role="menu" aria-label={label} className={classes(s.menu, className)} onKeyDown={moveFocus}>
-      <h2>{label}</h2>
+      <div className="hint">{label}</div>
       {children}
     </Float>
   );
