@@ -94,6 +94,10 @@ test('a text that is being typed stays when it was changed elsewhere, and does n
   await renamed.press('Escape');
   await page.getByText('这段文字已在别处更新').waitFor();
   expect([card.current_payload?.markdown, await renamed.inputValue()]).toEqual(['别处写的', '第二版，写到一半']);
+
+  await canvas.leave();
+  await canvas.openFromList('两台电脑');
+  await expect.poll(() => renamed.inputValue()).toBe('第二版，写到一半');
 });
 
 test('keys that delete and undo act on the canvas only where it can be seen', async () => {

@@ -87,6 +87,8 @@ test('a text takes the place only of the one that it began from, and nothing is 
   expect(await canvas.saveCardText(text, '米白鞋底', [''])).toBe(true);
   expect(await other.saveCardText(text, '黑色鞋底', [''])).toBe(false);
   expect(other.screen.getState().notice).toContain('已在别处更新');
+  // By now it has read the newer one.
+  expect(await other.saveCardText(text, '黑色鞋底', [''])).toBe(false);
   await generate(other, picture);
   expect([kept()?.nodes[0]?.current_payload?.text, computer.charges().length]).toEqual(['米白鞋底', 0]);
 
@@ -143,6 +145,24 @@ test('a line that is gone already is removed without a complaint', async () => {
   await canvas.addEdge(await add('markdown'), await add('image', 400));
   const id = canvas.document.getState().edges[0]?.id ?? '';
   expect([await canvas.removeEdge(id), await canvas.removeEdge(id), noticeOf(canvas)]).toEqual([true, false, '']);
+});
+
+test('a text that could not be saved waits until the canvas is opened again, or its deleted card shows again', async () => {
+  const text = await add('markdown');
+  service.faults.order({ path: `nodes/${text}`, kind: 'drop-request', times: 2 });
+  const unsaved = { text: '米白鞋底', began: [''] };
+  expect(await canvas.saveCardText(text, unsaved.text, unsaved.began)).toBe(false);
+  const later = await computer.restart();
+  expect(later.unsavedText(text)).toEqual(unsaved);
+  expect(await later.saveCardText(text, unsaved.text, unsaved.began)).toBe(true);
+  expect(later.unsavedText(text)).toBeUndefined();
+
+  later.takeUndoSnapshot();
+  await later.removeNode(text);
+  expect(await later.saveCardText(text, '黑色鞋底', [''])).toBe(false);
+  expect(noticeOf(later)).toBe('');
+  await later.undoCanvas();
+  expect([later.unsavedText(text)?.text, noticeOf(later)]).toEqual(['黑色鞋底', goneForGood]);
 });
 
 const goneForGood = '已删除的节点无法恢复，需要的内容请先下载或复制';

@@ -42,6 +42,7 @@ export const CanvasNodeCard = memo(function CanvasNodeCard({
           node={node}
           busyLabel={busyLabel}
           isUploadingAny={uploadingNodeId !== ''}
+          unsavedText={() => canvas.unsavedText(id)}
           onEditText={(text, began) => canvas.saveCardText(id, text, began)}
           onDimensions={(width, height) => onMediaSize(node, width, height)}
           onDuration={(seconds) => void canvas.persistVideoMetadata(node, seconds)}

@@ -8,6 +8,7 @@ import {
   nodeDocumentText,
   nodeMediaAddress,
 } from '../document/node-reading.ts';
+import type { UnsavedText } from '../document/unsaved-texts.ts';
 import { nodeDurationText } from './duration-text.ts';
 import s from './node-card.module.css';
 import { NodeImageBody } from './node-image-body.tsx';
@@ -20,13 +21,16 @@ export type NodeBodyProps = MediaSources & {
   /** What it is busy with; '' while it isn't. */
   busyLabel: string;
   isUploadingAny: boolean;
+  /** Typed earlier. */
+  unsavedText: () => UnsavedText | undefined;
   onEditText: (text: string, began: readonly string[]) => Promise<boolean>;
   onDimensions: (width: number, height: number) => void;
   onDuration: (seconds: number) => void;
 };
 
 export function NodeBody(props: NodeBodyProps) {
-  const { node, busyLabel, isUploadingAny, onEditText, onDimensions, onDuration, onUpload, onPickAsset } = props;
+  const { node, busyLabel, isUploadingAny, unsavedText, onEditText, onDimensions, onDuration, onUpload, onPickAsset } =
+    props;
   // A text stays in its field: a run of the card must not take what is being typed.
   if (node.type === 'markdown') {
     return (
@@ -34,6 +38,7 @@ export function NodeBody(props: NodeBodyProps) {
         <NodeTextEditor
           text={nodeDocumentText(node)}
           readOnly={isUploadingAny || isDeletedNode(node)}
+          unsaved={unsavedText}
           onCommit={onEditText}
         />
         {busyLabel && <NodeLoadingOverlay label={busyLabel} />}

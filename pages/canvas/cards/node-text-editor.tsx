@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useLatest } from '../../forms/use-latest.ts';
+import type { UnsavedText } from '../document/unsaved-texts.ts';
 import s from './node-card.module.css';
 
 interface NodeTextEditorProps {
@@ -7,15 +8,18 @@ interface NodeTextEditorProps {
   text: string;
   /** A file is on its way into a card, and would take what is typed with it. */
   readOnly: boolean;
+  /** What was typed the last time and could not be saved. */
+  unsaved?: () => UnsavedText | undefined;
   /** It may take the place of the texts in `began` only. */
   onCommit: (text: string, began: readonly string[]) => Promise<boolean>;
 }
 
 /** What is typed stays here until it is saved, whatever arrives meanwhile. */
-export function NodeTextEditor({ text, readOnly, onCommit }: NodeTextEditorProps) {
-  const [typed, setTyped] = useState<string>();
+export function NodeTextEditor({ text, readOnly, unsaved, onCommit }: NodeTextEditorProps) {
+  const [before] = useState(unsaved);
+  const [typed, setTyped] = useState(before?.text);
   /** What the typing began from, and what of it was sent since. */
-  const began = useRef<readonly string[]>([]);
+  const began = useRef<readonly string[]>(before?.began ?? []);
   /** On its way to the canvas. */
   const sent = useRef<string>(undefined);
 
@@ -42,9 +46,12 @@ export function NodeTextEditor({ text, readOnly, onCommit }: NodeTextEditorProps
     void onCommit(text, [text]);
   }
 
-  // Leaving the canvas is the last chance for a text that could not be saved before.
+  // A text that could not be saved before is sent again when the canvas is left, and when it is opened.
   const latestCommit = useLatest(commit);
-  useEffect(() => () => void latestCommit()(), [latestCommit]);
+  useEffect(() => {
+    void latestCommit()();
+    return () => void latestCommit()();
+  }, [latestCommit]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     event.stopPropagation();

@@ -13,6 +13,7 @@ import { createCanvasDocument } from '../document/document.ts';
 import { createDocumentChanges } from '../document/document-changes.ts';
 import { createLayoutSaving } from '../document/layout-saving.ts';
 import { createLocalNodes } from '../document/local-nodes.ts';
+import { createUnsavedTexts } from '../document/unsaved-texts.ts';
 import { createVideoMetadata } from '../document/video-metadata.ts';
 import { createCanvasGroups } from '../groups/groups.ts';
 import type { uploadCanvasMedia } from '../media/canvas-upload.ts';
@@ -168,7 +169,17 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...createDerivativeActions({ document, local, changes, preparation, say, takeUndoSnapshot, ...selection }),
     ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
     ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection, ...board }),
-    ...createDocumentText({ board, document, changes, screen, flights, say, takeUndoSnapshot, ...drafts }),
+    ...createDocumentText({
+      board,
+      document,
+      changes,
+      unsavedTexts: createUnsavedTexts({ account, canvasId, businessMode, store }),
+      screen,
+      flights,
+      say,
+      takeUndoSnapshot,
+      ...drafts,
+    }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await Promise.all([document.reload(), groups.refresh()])),
     clearNotice(from) {

@@ -7,7 +7,8 @@ import { canvasErrorText } from '../document/canvas-error-text.ts';
 import { canvasNodeDefaultSize } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
-import { nodeDocumentText } from '../document/node-reading.ts';
+import { isDeletedNode, nodeDocumentText } from '../document/node-reading.ts';
+import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import type { Say } from './say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from './workspace.ts';
 
@@ -15,6 +16,7 @@ interface DocumentTextParts {
   board: ReturnType<typeof createBoardView>;
   document: CanvasDocumentBase;
   changes: DocumentChanges;
+  unsavedTexts: UnsavedTexts;
   screen: StoreApi<ScreenState>;
   flights: StoreApi<FlightState>;
   say: Say;
@@ -28,7 +30,7 @@ const writtenElsewhere = '这段文字已在别处更新，你输入的内容未
 
 /** The text of a card, worked on outside of it. It never takes the place of one that was written meanwhile. */
 export function createDocumentText(parts: DocumentTextParts) {
-  const { board, document, changes, screen, flights, say, takeUndoSnapshot, setNodePrompt } = parts;
+  const { board, document, changes, unsavedTexts, screen, flights, say, takeUndoSnapshot, setNodePrompt } = parts;
 
   const textOf = (nodeId: string) => {
     const node = document.nodeOf(nodeId);
@@ -61,18 +63,27 @@ export function createDocumentText(parts: DocumentTextParts) {
     async saveCardText(nodeId, text, given) {
       const shown = textOf(nodeId) ?? '';
       const began = given ?? [shown];
+      const known = document.nodeOf(nodeId);
+      if (!known || isDeletedNode(known)) {
+        // Undo may show the card again.
+        unsavedTexts.keep(document.currentId(nodeId), { text, began });
+        return false;
+      }
       // Otherwise an earlier text may still be on its way.
       const isSameAsBefore = text === shown && began.length === 1;
-      const hide = isSameAsBefore ? undefined : showText(nodeId, text);
+      const hide = isSameAsBefore || isReplaced(nodeId, [...began, text]) ? undefined : showText(nodeId, text);
       // Something else on the canvas may have changed elsewhere, so a refused text gets a second try.
       const isSaved = isSameAsBefore || (await write(nodeId, text, began)) || (await write(nodeId, text, began));
       if (!isSaved) hide?.();
       const id = document.currentId(nodeId);
       if (isSaved) changes.unsavedTextIds.delete(id);
       else changes.unsavedTextIds.add(id);
+      unsavedTexts.keep(id, isSaved ? undefined : { text, began });
       if (!isSaved && isReplaced(nodeId, began)) say(writtenElsewhere);
       return isSaved;
     },
+
+    unsavedText: (nodeId) => unsavedTexts.of(document.currentId(nodeId)),
 
     openScriptAssist(node) {
       const text = nodeDocumentText(node);

@@ -17,6 +17,7 @@ import type {
   Point,
   Size,
 } from '../document/canvas-records.ts';
+import type { UnsavedText } from '../document/unsaved-texts.ts';
 import type { Downloads } from '../media/library-exchange.ts';
 import type { CanvasGenerationForm, CanvasModelRoute, CanvasModelRoutes } from '../settings/model-routes.ts';
 import type { VideoAction } from '../video-actions/derivative-spec.ts';
@@ -282,6 +283,8 @@ export interface CanvasWorkspace {
   placeScript: (videoId: string, script: string) => Promise<void>;
   /** What was typed into a card. Only the texts in `began` give way to it; without them, the one that the page has. */
   saveCardText: (nodeId: string, text: string, began?: readonly string[]) => Promise<boolean>;
+  /** What was typed into a card earlier and could not be saved. */
+  unsavedText: (nodeId: string) => UnsavedText | undefined;
   /** Into the card whose text is being worked on. */
   saveDocumentText: (text: string) => Promise<boolean>;
 
