@@ -10,7 +10,7 @@ import { createEventDelivery } from '../../core/tasks/image-requests/event-deliv
 import { leftRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
 import { isInTaskList } from '../../core/tasks/image-requests/task-store-match.ts';
-import { createNotice, type NoticeSubject } from '../../core/tasks/notice.ts';
+import { createRequestNotice } from '../../core/tasks/request-notice.ts';
 import { isGenerationTaskFresh } from '../../core/tasks/store/task-records.ts';
 import { storageBlocked } from './journal.ts';
 import { type OutfitLegacyPendingRequest, sentBody } from './pending-outfit.ts';
@@ -33,28 +33,19 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   let isAlive = false;
   let isBlocked = false;
   let stopListening = () => {};
-  const notice = createNotice(parts.tasks);
-  /** By request: what takes back the news of its trouble. */
-  const troubles = new Map<string, () => void>();
   const delivery = createEventDelivery<OutfitLegacyEvent>({ tasks: parts.tasks, clock: parts.clock, tell: hear });
+  const { said, ...notice } = createRequestNotice({
+    tasks: parts.tasks,
+    draftRevision: () => options().draftRevisionRef.current,
+    isWanted: () => isAlive,
+    deliver: delivery.deliver,
+  });
 
   function show(changes: Partial<OutfitLegacyView>): void {
     if (!isAlive) return;
     view = { ...view, ...changes };
     for (const notify of listeners) notify();
   }
-
-  /** Once the list of tasks says the same. */
-  function tell(message: string, hasFailed = false, about?: NoticeSubject): () => void {
-    delivery.deliver();
-    if (!isAlive) return () => {};
-    const takeBack = notice.tell(message, hasFailed, about);
-    followDraft();
-    return takeBack;
-  }
-
-  /** What was refused for the form as it was may be right by now. */
-  const followDraft = () => notice.follow({ revision: options().draftRevisionRef.current });
 
   function isCurrent(): boolean {
     const { session } = options();
@@ -100,6 +91,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   return {
     ...setup,
     ...parts,
+    ...notice,
     view: () => view,
     subscribe(listener: () => void): () => void {
       listeners.add(listener);
@@ -113,7 +105,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     begin(): void {
       isAlive = true;
       show(initialOutfitLegacyView);
-      stopListening = notice.said.subscribe(({ message, hasFailed }) => show({ message, hasFailed }));
+      stopListening = said.subscribe(({ message, hasFailed }) => show({ message, hasFailed }));
     },
     end(): void {
       delivery.deliver();
@@ -215,20 +207,8 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
       parts.report({ requestId: id, model, phase, status: errorStatusOf(error), code: isPlain ? code : 'unknown' });
     },
 
-    tell,
-    followDraft,
-
-    /** A request can't be followed at the moment, or nobody knows whether it arrived. */
-    tellTrouble(id: string, message: string, hasFailed = false): void {
-      troubles.set(id, tell(message, hasFailed, { tasks: [id] }));
-    },
-    troubleIsOver(id: string): void {
-      troubles.get(id)?.();
-      troubles.delete(id);
-    },
-
     showError(error: unknown): void {
-      if (isCurrent()) tell(messageForSeller(error), true);
+      if (isCurrent()) notice.tell(messageForSeller(error), true);
     },
   };
 }

@@ -4,7 +4,7 @@ import type { BusinessMode } from '../../base/business-mode.ts';
 import type { LoginSession } from '../../base/login-session.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
-import { createNotice, type NoticeSubject } from '../notice.ts';
+import { createRequestNotice } from '../request-notice.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { TaskParts } from '../task-parts.ts';
 import { createBatchEnds } from './batch-ends.ts';
@@ -97,11 +97,14 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   let selected: StoredGenerationTask | undefined;
   /** What the running operation sends. */
   let leavingIds: readonly string[] = [];
-  const notice = createNotice(parts.tasks);
   const ends = createBatchEnds();
-  /** By request: what takes back the news of its trouble. */
-  const troubles = new Map<string, () => void>();
   const delivery = createEventDelivery({ tasks: parts.tasks, clock: parts.clock, tell: hear });
+  const { said, followDraft, tell, tellTrouble, troubleIsOver } = createRequestNotice({
+    tasks: parts.tasks,
+    draftRevision: () => options().draftRevisionRef.current,
+    isWanted: () => isAlive,
+    deliver: delivery.deliver,
+  });
   const tasks = {
     loadGenerationTasks: () => parts.tasks.loadGenerationTasks(),
     upsertGenerationTasks: delivery.upsertGenerationTasks,
@@ -114,18 +117,6 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     view = { ...view, ...changes };
     for (const notify of listeners) notify();
   }
-
-  /** Gives what takes the sentence back. */
-  function tell(message: string, hasFailed = false, about?: NoticeSubject): () => void {
-    delivery.deliver();
-    if (!isAlive) return () => {};
-    const takeBack = notice.tell(message, hasFailed, about);
-    followDraft();
-    return takeBack;
-  }
-
-  /** What was refused for the form as it was may be right by now. */
-  const followDraft = () => notice.follow({ revision: options().draftRevisionRef.current });
 
   function isCurrent(): boolean {
     const { session, pendingWorkflow: latest } = options();
@@ -169,14 +160,13 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     for (const event of events) {
       const { task, state, message } = event;
       // What was wrong with it before.
-      troubles.get(task.id)?.();
-      troubles.delete(task.id);
+      troubleIsOver(task.id);
       if (state === 'rejected' || state === 'terminal_failed')
         tellEnd(ends.failed(task, message || task.message || ''));
       else if (message) {
         // Without a message it was only prepared; with one, that has failed. The next press sends it, unless the form changes.
         const fields = isUnsent(task) ? 'all' : [];
-        troubles.set(task.id, tell(message, state === 'awaiting_confirmation', { tasks: [task.id], fields }));
+        tellTrouble(task.id, message, state === 'awaiting_confirmation', fields);
       }
       options().onEvent?.(event);
     }
@@ -203,7 +193,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     begin(): void {
       isAlive = true;
       show(initialWorkflowView);
-      stopListening = notice.said.subscribe(show);
+      stopListening = said.subscribe(show);
     },
     end(): void {
       delivery.deliver();
