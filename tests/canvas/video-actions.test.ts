@@ -85,6 +85,15 @@ test('a video is split once, also when its length is saved before the second pre
   expect(computer.charges()).toHaveLength(2);
 });
 
+test('nothing is made of a deleted video that undo shows again', async () => {
+  canvas.takeUndoSnapshot();
+  await canvas.removeNode(film);
+  await canvas.undoCanvas();
+  canvas.clearNotice('screen');
+  await canvas.runDerivative(film, 'video_shot_clips');
+  expect([noticeOf(canvas), made()]).toEqual(['已删除的节点无法恢复，需要的内容请先下载或复制', []]);
+});
+
 /** Where the program dies while a grid is made. */
 const deaths: Record<string, () => Promise<unknown>> = {
   'before the reply': async () => {

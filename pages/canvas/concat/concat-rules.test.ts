@@ -43,6 +43,7 @@ test('only videos that the service can reach are offered', () => {
     film('soundtrack', 4, { media_type: 'audio' }),
     film('typed', 4, { mime_type: 'Audio/mp4' }),
     film('local', 4, { download_url: 'blob:film' }),
+    canvasNode({ ...film('deleted'), status: 'deleted' }),
     canvasNode({ type: 'image' }),
   ];
   expect(concatCandidates([...others, ...nodes])).toEqual(nodes);

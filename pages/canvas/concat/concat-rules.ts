@@ -1,7 +1,7 @@
 import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { type CanvasNode, isLocalNode } from '../document/canvas-records.ts';
-import { isCloudAddress, isFilmNode } from '../document/node-reading.ts';
+import { isCloudAddress, isDeletedNode, isFilmNode } from '../document/node-reading.ts';
 
 export interface ConcatClip {
   source_node_id: string;
@@ -33,7 +33,7 @@ function holdsFilm({ current_payload: payload }: CanvasNode): boolean {
 
 /** The videos that can be joined. An order names them by the ids of the service. */
 export const concatCandidates = (nodes: readonly CanvasNode[]) =>
-  nodes.filter((node) => isFilmNode(node) && holdsFilm(node) && !isLocalNode(node.id));
+  nodes.filter((node) => isFilmNode(node) && holdsFilm(node) && !isLocalNode(node.id) && !isDeletedNode(node));
 
 /** In seconds. Undefined: only the service knows it. */
 export function concatSourceDuration({ current_payload }: CanvasNode): number | undefined {

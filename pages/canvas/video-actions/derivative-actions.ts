@@ -11,6 +11,7 @@ import {
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
+import { deletedForGood, isDeletedNode } from '../document/node-reading.ts';
 import { findActiveShotSplit } from '../runs/active-shot-split.ts';
 import type { GenerationPreparation } from '../runs/generation-preparation.ts';
 import { isRunOver } from '../runs/run-records.ts';
@@ -94,7 +95,7 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
         say('这个视频正在按镜头拆分，可以继续操作其他视频', doneMs);
         return;
       }
-      const refusal = actionRefusal(models, action, notOffered);
+      const refusal = isDeletedNode(source) ? deletedForGood : actionRefusal(models, action, notOffered);
       if (refusal) {
         say(refusal);
         return;
