@@ -1,5 +1,5 @@
-import type { TaskStep } from '../core/tasks/older-task-steps.ts';
-import type { Ends, PressCounts } from '../core/tasks/older-tasks.ts';
+import type { TaskStep } from '../core/tasks/older-requests/older-task-steps.ts';
+import type { Ends, PressCounts } from '../core/tasks/older-requests/older-tasks.ts';
 
 /** What a page says of a press on the older road, while its pictures come and once they are there. */
 export interface OrderWords {

@@ -9,7 +9,7 @@ import { imageService, taskReply } from '../core/tasks/image-requests/image-serv
 import { pageLedger } from '../core/tasks/image-requests/ledger.ts';
 import type { PendingImageRequest } from '../core/tasks/image-requests/pending-request.ts';
 import { posterRequests } from '../core/tasks/image-requests/poster-requests.fixture.ts';
-import { newOlderTask } from '../core/tasks/older-task.ts';
+import { newOlderTask } from '../core/tasks/older-requests/older-task.ts';
 import { rememberOutputDir } from '../core/tasks/output-folders.ts';
 import { savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../core/tasks/store/task-store.ts';

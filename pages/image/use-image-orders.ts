@@ -8,8 +8,8 @@ import {
   type PendingImageRequest,
   unsentOfDraft,
 } from '../core/tasks/image-requests/pending-request.ts';
-import type { OlderTask } from '../core/tasks/older-task.ts';
-import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-tasks.ts';
+import type { OlderTask } from '../core/tasks/older-requests/older-task.ts';
+import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-requests/older-tasks.ts';
 import { remakeWarningOf } from '../core/tasks/repeated-order.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';

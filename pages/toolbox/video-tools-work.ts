@@ -9,7 +9,7 @@ import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import type { Clock } from '../core/tasks/clock.ts';
 import { errorStatusOf } from '../core/tasks/image-requests/request-messages.ts';
 import { createNotice } from '../core/tasks/notice.ts';
-import { isLostReply } from '../core/tasks/older-replies.ts';
+import { isLostReply } from '../core/tasks/older-requests/older-replies.ts';
 import { repeatRefusal } from '../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../core/tasks/request-ids.ts';
 import { readPublicMediaAsFile } from '../forms/assets/library-bridge.ts';

@@ -4,7 +4,7 @@ import type { Fields } from '../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { generationV2QueryPath } from '../core/contracts/generation-v2/task-reply.ts';
 import { motionTaskPath } from '../core/contracts/video/motion-transfer/model-list.ts';
-import { type OlderTask, runOlderTask } from '../core/tasks/older-task.ts';
+import { type OlderTask, runOlderTask } from '../core/tasks/older-requests/older-task.ts';
 import type { PollOptions } from '../core/tasks/poll-task.ts';
 import { pendingFilms } from './pending-films.ts';
 

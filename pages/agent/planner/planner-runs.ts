@@ -1,4 +1,4 @@
-import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
+import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { type AgentConversation, type AgentImageAction, type AgentImageRun, newAgentId } from '../conversation.ts';
 import { isFinalTask, recoverAgentImageRun, startAgentImageRun } from './image-run.ts';
 import { applyAgentRun } from './merge-run.ts';

@@ -1,4 +1,4 @@
-import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
+import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { isLocalNode } from '../document/canvas-records.ts';
 import { isNodeBusy } from '../document/node-reading.ts';
 import { type FollowParts, type RunFollower, reconnecting } from './follow-runs.ts';

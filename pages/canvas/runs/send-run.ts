@@ -2,7 +2,7 @@ import { refuseFullDisk } from '../../core/base/full-disk.ts';
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { isHiddenVideoModelId } from '../../core/contracts/video/capability/model-ids.ts';
-import { isLostReply } from '../../core/tasks/older-replies.ts';
+import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { canvasErrorText, canvasRevisionConflict } from '../document/canvas-error-text.ts';
 import type { CanvasNode, CanvasRun } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';

@@ -4,7 +4,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
-import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
+import { newOlderTask, type OlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { cloneDetails, summaryDetails } from '../../core/tasks/store/clone-summary.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';

@@ -1,4 +1,4 @@
-import { namedByCode, type TaskWords } from '../../core/tasks/older-task-steps.ts';
+import { namedByCode, type TaskWords } from '../../core/tasks/older-requests/older-task-steps.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import type { OrderWords } from '../order-words.ts';
 

@@ -9,7 +9,7 @@ import {
   ombrix31MultiImageRequest,
 } from '../../core/contracts/multi-image/request-bodies.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { runOlderTask } from '../../core/tasks/older-task.ts';
+import { runOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { areStoredAsWritten } from '../../core/tasks/stored-as-written.ts';
 import type { PageWorkBase } from './page-work-base.ts';

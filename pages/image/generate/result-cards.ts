@@ -2,7 +2,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
-import { pointsOfReply } from '../../core/tasks/older-replies.ts';
+import { pointsOfReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { requestReferences } from '../../core/tasks/saving/reply-images.ts';
 import { reasonOfFailure, type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';

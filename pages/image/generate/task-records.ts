@@ -8,7 +8,7 @@ import {
 } from '../../core/contracts/multi-image/request-bodies.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
-import { newOlderTask } from '../../core/tasks/older-task.ts';
+import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import type { ComposerSubmission } from '../../forms/composer/composer-props.ts';
 import {

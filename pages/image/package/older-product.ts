@@ -1,8 +1,8 @@
 import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
-import { newOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
-import type { Changes, TaskStep, TaskWords } from '../../core/tasks/older-task-steps.ts';
+import { newOlderTask, runOlderTask } from '../../core/tasks/older-requests/older-task.ts';
+import type { Changes, TaskStep, TaskWords } from '../../core/tasks/older-requests/older-task-steps.ts';
 import { publicGenerationProgressDetail } from '../../core/tasks/progress-texts.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { skuDefaultResolution } from '../sku/sku-choices.ts';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
-import { restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
+import { restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { packageOrder, packagePage } from './package-work.fixture.ts';
 
 const tiles = (count: number) => Array.from({ length: count }, (_, index) => `plrn-local://tile/${index}.png`);

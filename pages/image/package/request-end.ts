@@ -2,7 +2,7 @@ import { Refusal } from '../../core/base/refusal.ts';
 import { pointFromResponse } from '../../core/base/reply-readers.ts';
 import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import type { OlderTaskOutcome } from '../../core/tasks/older-task.ts';
+import type { OlderTaskOutcome } from '../../core/tasks/older-requests/older-task.ts';
 import { isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { PackageStepRecord } from './package-steps.ts';
 import { savedPaths } from './stored-package.ts';

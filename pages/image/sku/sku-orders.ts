@@ -6,7 +6,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
-import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
+import { newOlderTask, type OlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { type TierCapability, tierOption } from '../../forms/fields/tier-and-ratio.ts';

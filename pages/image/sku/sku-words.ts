@@ -1,4 +1,4 @@
-import type { TaskWords } from '../../core/tasks/older-task-steps.ts';
+import type { TaskWords } from '../../core/tasks/older-requests/older-task-steps.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import type { OrderWords } from '../order-words.ts';
 import { skuQuantityLabel } from './sku-choices.ts';

@@ -9,7 +9,7 @@ import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { fileBaseName, safeFolderName } from '../../core/tasks/file-names.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
-import { newOlderTask, type OlderTask } from '../../core/tasks/older-task.ts';
+import { newOlderTask, type OlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { fieldsOfPress, type ImageOrder } from '../image-order.ts';

@@ -9,8 +9,13 @@ import { responseRecord } from '../../core/base/reply-readers.ts';
 import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { newOlderTask, type OlderTask, resumeOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
-import { namedByCode, type TaskWords } from '../../core/tasks/older-task-steps.ts';
+import {
+  newOlderTask,
+  type OlderTask,
+  resumeOlderTask,
+  runOlderTask,
+} from '../../core/tasks/older-requests/older-task.ts';
+import { namedByCode, type TaskWords } from '../../core/tasks/older-requests/older-task-steps.ts';
 import { initialOutputDir, rememberedOutputDir } from '../../core/tasks/output-folders.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { findActiveTask, findAutoRestorableTask } from '../../core/tasks/store/page-tasks.ts';

@@ -1,4 +1,4 @@
-import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
+import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import type { OutfitLegacyRun } from './run.ts';
 
 const firstPauseMs = 3_000;

@@ -2,7 +2,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
-import { isLostReply } from '../../core/tasks/older-replies.ts';
+import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
 
 export const statusOf = (error: unknown): number => (isRecord(error) ? Number(error.status) : Number.NaN);
 

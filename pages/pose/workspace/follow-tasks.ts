@@ -1,6 +1,6 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
-import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
+import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { hasCard } from '../requests/pending-records.ts';
 import { afterQuery, newPollPacing } from '../requests/poll-pacing.ts';
 import { wasNeverAccepted } from '../requests/refusals.ts';

@@ -1,4 +1,4 @@
-import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
+import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import type { PoseMannequinRecord } from '../own-poses/mannequin-storage.ts';
 import type { OwnPoseBase } from './own-pose-base.ts';
 import type { OwnPoseWork } from './own-pose-work.ts';

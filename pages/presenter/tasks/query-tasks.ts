@@ -1,5 +1,5 @@
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
-import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
+import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { presenterErrorText } from '../error-text.ts';
 import type { PresenterBase } from '../presenter-base.ts';
 import { isTimeoutFailure, isTransientFailure } from './request-failures.ts';

@@ -6,10 +6,10 @@ import type { TextStore } from '../../core/base/page-storage.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { cancelledRequest, isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
-import { resumeOlderTask } from '../../core/tasks/older-task.ts';
+import { resumeOlderTask } from '../../core/tasks/older-requests/older-task.ts';
+import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
+import { restoredFields } from '../../core/tasks/older-requests/restore-task.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
-import { createRecoveryPollThrottle } from '../../core/tasks/restore/poll-throttle.ts';
-import { restoredFields } from '../../core/tasks/restore/restore-task.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import {

@@ -3,7 +3,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { movedClock } from '../../core/tasks/moved-clock.fixture.ts';
-import { createLegacySweep } from '../../core/tasks/restore/legacy-sweep.ts';
+import { createLegacySweep } from '../../core/tasks/older-requests/legacy-sweep.ts';
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';

@@ -1,6 +1,6 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
-import type { TaskWords } from '../../core/tasks/older-task-steps.ts';
+import type { TaskWords } from '../../core/tasks/older-requests/older-task-steps.ts';
 import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { imageTaskPollOptions, type PollOptions } from '../../core/tasks/poll-task.ts';
 import { displayTaskProgress, simulatedTaskProgress } from '../../core/tasks/progress-texts.ts';

@@ -3,7 +3,7 @@ import type { Fields } from '../../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { fileBaseName, safeFolderName } from '../../core/tasks/file-names.ts';
-import { newOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
+import { newOlderTask, runOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { initialOutputDir, rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';

@@ -7,8 +7,13 @@ import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
 import { multiImageRequestForFamily } from '../../core/contracts/multi-image/request-bodies.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
-import { pointsOfReply } from '../../core/tasks/older-replies.ts';
-import { newOlderTask, type OlderTask, resumeOlderTask, runOlderTask } from '../../core/tasks/older-task.ts';
+import { pointsOfReply } from '../../core/tasks/older-requests/older-replies.ts';
+import {
+  newOlderTask,
+  type OlderTask,
+  resumeOlderTask,
+  runOlderTask,
+} from '../../core/tasks/older-requests/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { areStoredAsWritten } from '../../core/tasks/stored-as-written.ts';

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { quotaChangedEventName } from '../../core/api/transport/quota-event.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { isPageId } from '../../core/base/page-id.ts';
-import { useLegacyTaskRecovery } from '../../core/tasks/restore/legacy-recovery.ts';
+import { useLegacyTaskRecovery } from '../../core/tasks/older-requests/legacy-recovery.ts';
 import { syncTemplatesFromCloud } from '../../forms/templates/template-sync.ts';
 import { followMadePairs } from '../../outfit/batch/follow-made-pairs.ts';
 import { followPendingFilms } from '../../video/pending-films.ts';

@@ -3,11 +3,11 @@ import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
-import { collageOf } from '../../core/tasks/restore/stored-task-spec.ts';
 import { askForFolder } from '../../core/tasks/saving/ask-for-folder.ts';
 import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { collageOf } from '../../core/tasks/saving/stored-task-spec.ts';
 
 export type OnResave = (task: StoredGenerationTask, folder: string) => unknown;
 

@@ -3,15 +3,15 @@ import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
 import { pageClock } from '../../core/tasks/clock.ts';
-import { knownPoints } from '../../core/tasks/older-replies.ts';
-import { statusProgress } from '../../core/tasks/progress-texts.ts';
-import { publicTaskFailureMessage, publicTaskStatus } from '../../core/tasks/public-texts.ts';
-import { standsInJournal } from '../../core/tasks/restore/lost-task.ts';
+import { standsInJournal } from '../../core/tasks/older-requests/lost-task.ts';
+import { knownPoints } from '../../core/tasks/older-requests/older-replies.ts';
 import {
   hasPartialResults,
   isQueryInterrupted,
   restoreCompletedStoredTask,
-} from '../../core/tasks/restore/restore-task.ts';
+} from '../../core/tasks/older-requests/restore-task.ts';
+import { statusProgress } from '../../core/tasks/progress-texts.ts';
+import { publicTaskFailureMessage, publicTaskStatus } from '../../core/tasks/public-texts.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask } from '../../core/tasks/task-route.ts';

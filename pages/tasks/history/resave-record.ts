@@ -1,7 +1,7 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import { payloadHasResultUrls, resultUrlsFromResponse } from '../../core/base/result-addresses.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
+import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';

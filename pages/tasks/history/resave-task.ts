@@ -1,11 +1,11 @@
 import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { generationFailure, restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
-import { generationFailure, restoreCompletedStoredTask } from '../../core/tasks/restore/restore-task.ts';
-import { normalizeStoredTaskForRecovery } from '../../core/tasks/restore/stored-task-spec.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { normalizeStoredTaskForRecovery } from '../../core/tasks/saving/stored-task-spec.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
 import { type HistoryWork, historyCopy, pressOf, resavedText } from './history-work.ts';

@@ -8,10 +8,10 @@ import {
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
-import { collageOf } from '../../core/tasks/restore/stored-task-spec.ts';
 import { isLocalPreviewAsset, isSavableImageList } from '../../core/tasks/saving/savable-images.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { collageOf } from '../../core/tasks/saving/stored-task-spec.ts';
 import type { ResultImages } from '../../core/tasks/slicing/result-images.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
 import { type HistoryWork, historyCopy, pressOf } from './history-work.ts';

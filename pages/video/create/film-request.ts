@@ -10,7 +10,7 @@ import type { H3Material } from '../../core/contracts/video/minimax-h3/materials
 import { buildMiniMaxH3Request } from '../../core/contracts/video/minimax-h3/request-body.ts';
 import { isOmniInvalidParametersRejection } from '../../core/contracts/video/omni/refusal.ts';
 import { buildOmniRequest, type OmniRequest } from '../../core/contracts/video/omni/request-body.ts';
-import { isLostReply } from '../../core/tasks/older-replies.ts';
+import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
 import type { UploadedMaterial } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { type FilmMaterial, materialsFor, settingsFor, type VideoDraft } from './video-draft.ts';

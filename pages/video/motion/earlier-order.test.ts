@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { newOlderTask } from '../../core/tasks/older-task.ts';
+import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { repetitionOf } from './earlier-order.ts';
 
 const order = {

@@ -10,7 +10,7 @@ import {
   requestIdentityForSignature,
   tryLockSubmit,
 } from '../../core/contracts/video/motion-transfer/submit-guard.ts';
-import { newOlderTask } from '../../core/tasks/older-task.ts';
+import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';

@@ -2,10 +2,10 @@ import { addressesExcept, httpUrlList } from '../../base/http-url.ts';
 import { batchVideoResultUrls, resultUrlsFromResponse } from '../../base/result-addresses.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { makesFilms } from '../page-facts.ts';
-import { isStoredProductGptFastTask } from '../restore/fast-product.ts';
-import { orderedSlice, sliceSpecForStoredTask } from '../restore/stored-task-spec.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { slicedImagesFromResult } from '../slicing/slice-result.ts';
+import { isStoredProductGptFastTask } from './fast-product.ts';
+import { orderedSlice, sliceSpecForStoredTask } from './stored-task-spec.ts';
 
 /** The results of a finished reply as the seller gets them: cut as the task's record says, else as its page cuts them. */
 export async function imagesOfReply(task: StoredGenerationTask, reply: unknown): Promise<ResultImages> {

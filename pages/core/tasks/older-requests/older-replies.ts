@@ -1,7 +1,7 @@
-import { isRecord } from '../base/read-first.ts';
-import { firstRecordText, pointFromResponse, standardDataRecord } from '../base/reply-readers.ts';
-import { hasNeverLeft } from '../base/request-errors.ts';
-import { taskStatusFromResponse } from '../base/task-replies.ts';
+import { isRecord } from '../../base/read-first.ts';
+import { firstRecordText, pointFromResponse, standardDataRecord } from '../../base/reply-readers.ts';
+import { hasNeverLeft } from '../../base/request-errors.ts';
+import { taskStatusFromResponse } from '../../base/task-replies.ts';
 
 /** What the service said to a request of the older route when it took it. */
 export interface SubmittedRequest {

@@ -1,13 +1,13 @@
-import type { ApiClient } from '../api/client/create-client.ts';
-import { customerMessage } from '../api/error-texts/customer-message.ts';
-import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
-import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
-import { refuseUnless } from '../contracts/refuse-unless.ts';
-import { settleWithConcurrency } from './concurrency.ts';
+import type { ApiClient } from '../../api/client/create-client.ts';
+import { customerMessage } from '../../api/error-texts/customer-message.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { settleWithConcurrency } from '../concurrency.ts';
+import { roomForTasks } from '../store/task-records.ts';
+import { type TaskParts, taskParts } from '../task-parts.ts';
 import { type OlderTask, type OlderTaskOutcome, runOlderTask } from './older-task.ts';
 import type { Changes, TaskStep } from './older-task-steps.ts';
-import { roomForTasks } from './store/task-records.ts';
-import { type TaskParts, taskParts } from './task-parts.ts';
 
 export interface Together {
   /** So many are uploaded and sent at once: all of them, unless given. Those that were sent are followed together. */

@@ -1,14 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { OnBody } from '../api/client/send.ts';
-import { beginAccountScope } from '../base/account-scope.ts';
-import type { Fields } from '../base/read-first.ts';
-import { ApiRequestError } from '../base/request-errors.ts';
-import { movedClock, settled } from './moved-clock.fixture.ts';
+import type { OnBody } from '../../api/client/send.ts';
+import { beginAccountScope } from '../../base/account-scope.ts';
+import type { Fields } from '../../base/read-first.ts';
+import { ApiRequestError } from '../../base/request-errors.ts';
+import { movedClock, settled } from '../moved-clock.fixture.ts';
+import { savingHost } from '../saving/saving-host.fixture.ts';
+import { memoryStorage } from '../store/memory-storage.fixture.ts';
+import { createTaskStore } from '../store/task-store.ts';
 import { newOlderTask } from './older-task.ts';
 import { endsOf, type PressCounts, runOlderTasks } from './older-tasks.ts';
-import { savingHost } from './saving/saving-host.fixture.ts';
-import { memoryStorage } from './store/memory-storage.fixture.ts';
-import { createTaskStore } from './store/task-store.ts';
 
 beforeEach(() => {
   beginAccountScope({ actor_user_id: 7 });

@@ -1,13 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
-import { beginAccountScope } from '../base/account-scope.ts';
-import type { Fields } from '../base/read-first.ts';
-import { Refusal } from '../base/refusal.ts';
-import { ApiRequestError, TaskQueryRecoveryError, transportError } from '../base/request-errors.ts';
+import { beginAccountScope } from '../../base/account-scope.ts';
+import type { Fields } from '../../base/read-first.ts';
+import { Refusal } from '../../base/refusal.ts';
+import { ApiRequestError, TaskQueryRecoveryError, transportError } from '../../base/request-errors.ts';
+import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../poll-claims.ts';
+import { savingHost, takeAllTurns } from '../saving/saving-host.fixture.ts';
+import { memoryStorage } from '../store/memory-storage.fixture.ts';
+import { createTaskStore, type TaskStore } from '../store/task-store.ts';
 import { newOlderTask, type OlderTask, runOlderTask } from './older-task.ts';
-import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from './poll-claims.ts';
-import { savingHost, takeAllTurns } from './saving/saving-host.fixture.ts';
-import { memoryStorage } from './store/memory-storage.fixture.ts';
-import { createTaskStore, type TaskStore } from './store/task-store.ts';
 
 const id = 'domestic-package-main-1766635506007-000000ff';
 const image = 'https://img.example/1.png';

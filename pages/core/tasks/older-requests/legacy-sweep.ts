@@ -5,17 +5,17 @@ import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
 import { runWithConcurrency } from '../concurrency.ts';
-import { knownPoints } from '../older-replies.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask, unlessClaimed } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { latestImages } from '../saving/latest-images.ts';
 import { ownResults } from '../saving/reply-images.ts';
+import { normalizeStoredTaskForRecovery } from '../saving/stored-task-spec.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';
 import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent } from './lost-task.ts';
+import { knownPoints } from './older-replies.ts';
 import { createRecoveryPollThrottle } from './poll-throttle.ts';
 import { hasPartialResults, restoreCompletedStoredTask } from './restore-task.ts';
-import { normalizeStoredTaskForRecovery } from './stored-task-spec.ts';
 
 const mostTries = 20;
 

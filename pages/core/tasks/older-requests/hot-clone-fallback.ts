@@ -3,8 +3,8 @@ import type { OnBody } from '../../api/client/send.ts';
 import { customerMessage } from '../../api/error-texts/customer-message.ts';
 import { type Fields, isRecord } from '../../base/read-first.ts';
 import { taskIdFromResponse } from '../../base/task-replies.ts';
-import { isLostReply } from '../older-replies.ts';
-import { nestedRecord } from './fast-product.ts';
+import { nestedRecord } from '../saving/fast-product.ts';
+import { isLostReply } from './older-replies.ts';
 
 const fastFields = [
   'selected_client_model',

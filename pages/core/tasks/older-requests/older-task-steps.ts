@@ -1,10 +1,10 @@
-import { messageForSeller } from '../api/error-texts/message-for-seller.ts';
-import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
-import { taskStatusFromResponse } from '../base/task-replies.ts';
-import { errorStatusOf } from './image-requests/request-messages.ts';
+import { messageForSeller } from '../../api/error-texts/message-for-seller.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { taskStatusFromResponse } from '../../base/task-replies.ts';
+import { errorStatusOf } from '../image-requests/request-messages.ts';
+import { publicGenerationProgressDetail, statusProgress } from '../progress-texts.ts';
+import { publicTaskCode, publicTaskStatus } from '../public-texts.ts';
 import { knownPoints, type SubmittedRequest } from './older-replies.ts';
-import { publicGenerationProgressDetail, statusProgress } from './progress-texts.ts';
-import { publicTaskCode, publicTaskStatus } from './public-texts.ts';
 
 export type Changes = Partial<StoredGenerationTask>;
 
