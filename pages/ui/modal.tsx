@@ -31,7 +31,7 @@ const typedIn = 'input, textarea, [contenteditable="true"]';
 export function Modal({ label, onClose, locked, light, unasked, focus, children, ...popup }: ModalProps) {
   const { element, active } = useGround();
   const [opener] = useState(() => document.activeElement as HTMLElement | null);
-  const getsFocusBack = () => (unasked ? opener?.matches(typedIn) : opener !== document.body);
+  const getsFocusBack = opener !== document.body && (!unasked || opener?.matches(typedIn) === true);
   const scrim = useRef<HTMLDivElement>(null);
   const isOnTop = useOpenDialog(active);
   return (
@@ -50,7 +50,7 @@ export function Modal({ label, onClose, locked, light, unasked, focus, children,
             aria-label={label}
             initialFocus={focus}
             // The body would pass the focus on to the first button of the page.
-            finalFocus={() => getsFocusBack() === true && (opener?.isConnected ? opener : null)}
+            finalFocus={() => getsFocusBack && (opener?.isConnected ? opener : null)}
           >
             {children}
           </Base.Popup>

@@ -30,7 +30,7 @@ const greatestCommonDivisor = (one: number, other: number): number =>
   other === 0 ? one : greatestCommonDivisor(other, one % other);
 
 /** The ratio that a request wants for the tiles of its collage; '' when it doesn't say. */
-export function orderedTileRatio(payload: unknown): string {
+function orderedTileRatio(payload: unknown): string {
   return recordText(nestedRecord(payload, 'params'), ['tile_ratio', 'tile_aspect_ratio']);
 }
 
