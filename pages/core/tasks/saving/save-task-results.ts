@@ -7,9 +7,9 @@ import { makesFilms, pageFacts } from '../page-facts.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { cacheResultImages } from '../store/preview-cache.ts';
 import { patchGenerationTask } from '../store/task-store.ts';
-import { askForFolder } from './ask-for-folder.ts';
 import { imagesOfReply } from './reply-images.ts';
 import { type CopyName, resultFiles } from './result-files.ts';
+import { pressedSave, type SavePress } from './save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage, saveResultsForPreview } from './save-results.ts';
 import { inSavingTurn } from './saving-turns.ts';
 
@@ -38,9 +38,11 @@ export interface SavingOptions {
   sources?: readonly ImageSource[];
   /** The seller asks for the files once more. */
   copy?: CopyName | undefined;
-  /** The seller waits for the files, or the turn of their task has come already. */
+  /** The seller has pressed save: the files come at once, and where their folder is gone he is asked for another one. */
+  press?: SavePress | undefined;
+  /** Saved by itself, and the turn of the task has come already. */
   atOnce?: boolean;
-  /** The seller has just pressed: where the folder can't be made or written, he is asked for another one. */
+  /** Gives way to `press`. */
   asksForFolder?: boolean;
   /** What the record says of the outcome, in the words of its page. */
   describe?: (outcome: SaveOutcome, outputDir: string) => SavedFields;
@@ -66,7 +68,7 @@ export async function saveTaskResults(
   options: SavingOptions = {},
 ): Promise<SaveOutcome | undefined> {
   const { taskId = '' } = task;
-  const { isWanted = () => true, atOnce = false } = options;
+  const { isWanted = () => true, press, atOnce = press !== undefined } = options;
   const account = currentAccountScope();
   const isCurrent = () => isAccountScopeCurrent(account) && isWanted();
   if (taskAccountScope(task) !== account.accountScope) return undefined;
@@ -103,9 +105,11 @@ async function saveFiles(
   options: SavingOptions,
   isCurrent: () => boolean,
 ): Promise<{ outcome: SaveOutcome; outputDir: string } | undefined> {
-  const { copy, withoutResults = '结果同步中', asksForFolder, save = saveResultsForPreview } = options;
+  const { copy, withoutResults = '结果同步中', save = saveResultsForPreview } = options;
+  const { press = options.asksForFolder ? pressedSave() : undefined } = options;
   const { sources = [async () => options.images ?? imagesOfReply(task, reply)] } = options;
-  let outputDir = task.outputDir || initialOutputDir(task.page ?? '', task.businessMode);
+  const ownFolder = task.outputDir || initialOutputDir(task.page ?? '', task.businessMode);
+  let outputDir = press ? await press.folderFor(ownFolder) : ownFolder;
   let outcome: SaveOutcome | undefined;
   for (const [place, source] of sources.entries()) {
     const isLast = place === sources.length - 1;
@@ -115,7 +119,7 @@ async function saveFiles(
     if (images.length === 0) throw new TaskQueryRecoveryError(task.taskId ?? '', withoutResults);
     const saveIn = (folder: string) => save(resultFiles({ ...task, outputDir: folder }, images, copy));
     let saved = await saveIn(outputDir);
-    const other = saved.lacksFolder && asksForFolder && isCurrent() && (await askForFolder({ ...task, outputDir }));
+    const other = saved.lacksFolder && isCurrent() && (await press?.otherFolder({ ...task, outputDir }));
     if (other && isCurrent()) {
       outputDir = other;
       saved = await saveIn(other);

@@ -1,0 +1,36 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beginAccountScope } from '../../base/account-scope.ts';
+import { memoryStorage } from '../store/memory-storage.fixture.ts';
+import { storedTask } from '../store/stored-task.fixture.ts';
+import { loadGenerationTasks, upsertGenerationTasks } from '../store/task-store.ts';
+import { pressedSave } from './save-press.ts';
+import { saveTaskResults } from './save-task-results.ts';
+import { noFolder, savingHost, takeAllTurns } from './saving-host.fixture.ts';
+
+const selectDirectory = vi.fn(async (_start: string) => 'E:\\new');
+
+beforeEach(() => {
+  selectDirectory.mockClear();
+  beginAccountScope({ access_token: 't', actor_user_id: 7 });
+  vi.stubGlobal('localStorage', memoryStorage());
+  vi.stubGlobal('sessionStorage', memoryStorage());
+  vi.stubGlobal('window', { pelorin: { selectDirectory }, dispatchEvent: () => true });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test('a press whose folder is gone asks for another one once, for all its pictures, and waits for no turn', async () => {
+  const host = savingHost((_image, _index, folder) => (folder === 'X:\\stick' ? noFolder : ''));
+  const endTurns = takeAllTurns();
+  const press = pressedSave();
+  const tasks = ['a', 'b', 'c'].map((id) => storedTask({ id, outputDir: 'X:\\stick' }));
+  upsertGenerationTasks(tasks);
+  const save = (task: (typeof tasks)[number]) =>
+    saveTaskResults(task, undefined, { images: ['https://media.example/1.png'], press, save: host.save });
+  await Promise.all(tasks.slice(1).map(save));
+  await Promise.all(tasks.slice(0, 1).map(save));
+  endTurns();
+  expect(selectDirectory.mock.calls).toEqual([['X:\\stick']]);
+  expect(loadGenerationTasks()).toMatchObject(tasks.map(() => ({ status: '已完成', outputDir: 'E:\\new' })));
+  // Whoever comes after the answer isn't saved in the old folder first.
+  expect(host.saveGeneratedImages).toHaveBeenCalledTimes(5);
+});
