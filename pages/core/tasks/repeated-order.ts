@@ -14,12 +14,40 @@ export function repeatRefusal(reason: string, waitedMs: number, way = '改动任
   return waitedMs < replyLimitMs ? reason : `${reason}。${way}`;
 }
 
+/** How the things stand that the next press would order, by the last requests of each (`last-orders.ts`). */
+export interface OrderStanding {
+  /** Requests that have cost points, or may have. */
+  paid: number;
+  failed: number;
+  /** Things that were never ordered. */
+  added: number;
+  /** Of the paid ones those with the same prompt, model and size: still being made, and made without being saved. */
+  running: number;
+  unsaved: number;
+}
+
+const someFailedText = '再次生成会重做并重新扣点，请只保留失败的商品和内容';
+
+/**
+ * What the seller reads before a press that makes again what is paid for. It never bars the press. A page on which single
+ * things can be ordered names the way to it in `someFailed`. While the button sends what was left unsent, or sends nothing,
+ * the page doesn't ask.
+ */
+export function repeatWarning(standing: OrderStanding, someFailed = someFailedText): string {
+  const { paid, failed, added, running, unsaved } = standing;
+  if (paid === 0) return '';
+  if (failed > 0) return someFailed;
+  if (running > 0) return '上一批仍在生成，再次提交会全部重做并重新扣点';
+  if (added > 0) return '其中已生成的会重做并重新扣点';
+  return unsaved > 0 ? '图片已生成，只需重新保存；再次生成会重新扣点' : '';
+}
+
 /**
  * What a page adds to the outcome of a press when its next press orders again all that it shows. `paid` has been made, or is
  * still being made.
  */
 export const remakeWarning = ({ paid, failed }: { paid: number; failed: number }): string =>
-  paid > 0 && failed > 0 ? '再次生成会重做并重新扣点，请只保留失败的商品和内容' : '';
+  paid > 0 && failed > 0 ? someFailedText : '';
 
 /** The same from the records of that press. */
 export function remakeWarningOf(records: readonly StoredGenerationTask[]): string {

@@ -41,7 +41,7 @@ const isUnsent = ({ taskId, generationSubmissionState: state, status }: StoredGe
   !taskId && (state === 'unconfirmed' || state === 'quote_changed') && isTaskRunning({ status });
 
 /** Its page has a ledger or journal of unsent requests: the list only shows them. */
-const isHeldElsewhere = ({ generationRoute, page }: StoredGenerationTask) =>
+export const isHeldElsewhere = ({ generationRoute, page }: StoredGenerationTask) =>
   generationRoute === 'v2' || pageFacts(page).keepsJournal === true;
 
 /**

@@ -1,0 +1,93 @@
+import { beforeEach, expect, test } from 'vitest';
+import { beginAccountScope } from '../base/account-scope.ts';
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { createLastOrders, type KnownOrders } from './last-orders.ts';
+import { repeatWarning } from './repeated-order.ts';
+import { memoryStorage } from './store/memory-storage.fixture.ts';
+import { storedTask } from './store/stored-task.fixture.ts';
+import { createTaskStore } from './store/task-store.ts';
+
+const someFailed = '再次生成会重做并重新扣点，请只保留失败的商品和内容';
+const running = '上一批仍在生成，再次提交会全部重做并重新扣点';
+const added = '其中已生成的会重做并重新扣点';
+const unsaved = '图片已生成，只需重新保存；再次生成会重新扣点';
+
+const states: Readonly<Record<string, Partial<StoredGenerationTask>>> = {
+  made: { status: '已完成', taskId: 't' },
+  unsaved: { status: '保存失败', taskId: 't' },
+  failed: { status: '生成失败', taskId: 't' },
+  running: { status: '生成中', taskId: 't' },
+  lost: { status: '等待恢复', generationSubmissionState: 'unknown' },
+  unsent: { status: '等待继续生成', generationSubmissionState: 'unconfirmed', generationRoute: 'v2' },
+};
+
+let tasks: ReturnType<typeof createTaskStore>;
+
+beforeEach(() => {
+  beginAccountScope({ actor_user_id: 7 });
+  tasks = createTaskStore({ storage: memoryStorage(), now: Date.now, announce: () => undefined });
+});
+
+const list = (id: string, state: string) => tasks.upsertGenerationTask(storedTask({ id, ...states[state] }));
+
+function ordersOf(text: string, kept?: KnownOrders) {
+  const orders = createLastOrders(tasks, kept);
+  orders.follow();
+  const requests = text.split(' ').map((entry) => entry.split(':') as [thing: string, state: string]);
+  orders.note(
+    requests.map(([thing]) => ({ thing, id: `of-${thing}` })),
+    '晨光',
+  );
+  for (const [thing, state] of requests) list(`of-${thing}`, state);
+  return {
+    ...orders,
+    says: (things: string, wishes = '晨光') => repeatWarning(orders.standing({ things: things.split(' '), wishes })),
+  };
+}
+
+test.each([
+  // The last press, the form, what is said, and what of it stays when the seller wants other pictures.
+  ['a:made b:failed', 'a b', someFailed, someFailed],
+  ['a:made b:failed', 'b', '', ''],
+  ['a:made b:failed', 'c', '', ''],
+  ['a:running b:made', 'a b', running, ''],
+  ['a:lost', 'a b', running, added],
+  ['a:made b:unsaved', 'a b c', added, added],
+  ['a:made b:unsent', 'a b', added, added],
+  ['a:made b:unsaved', 'a b', unsaved, ''],
+  ['a:made b:made', 'a b', '', ''],
+  ['a:failed b:failed', 'a b c', '', ''],
+])('after %s, before a press for %s: "%s"', (before, form, said, saidOfOthers) => {
+  const { says } = ordersOf(before);
+  expect([says(form), says(form, '黄昏')]).toEqual([said, saidOfOthers]);
+});
+
+test('a closed card doesn’t make its picture free, nor does a restart', () => {
+  const { says, known } = ordersOf('a:running b:made');
+  list('of-a', 'unsaved');
+  tasks.writeGenerationTasks([]);
+  expect(says('a b')).toBe(unsaved);
+
+  const kept: KnownOrders = JSON.parse(JSON.stringify(known.getState()));
+  const later = createLastOrders(tasks, kept);
+  expect(repeatWarning(later.standing({ things: ['a', 'b', 'c'], wishes: '晨光' }))).toBe(added);
+});
+
+test('a picture that seemed lost counts once it has come', () => {
+  const { says } = ordersOf('a:made b:failed');
+  list('of-b', 'made');
+  expect(says('a b')).toBe('');
+});
+
+test('a request for several pictures is known by the record of each', () => {
+  const { says } = ordersOf('a:running');
+  const [whole] = tasks.loadGenerationTasks();
+  if (!whole) throw new Error('not listed');
+  const pictures = ['made', 'failed'].map((state, place) => ({
+    ...whole,
+    ...states[state],
+    id: `${whole.id}-${place + 1}`,
+  }));
+  tasks.writeGenerationTasks(pictures);
+  expect(says('a')).toBe(someFailed);
+});

@@ -1,0 +1,114 @@
+import { createStore } from 'zustand/vanilla';
+import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { isUnsent } from './image-requests/pending-request.ts';
+import type { OrderStanding } from './repeated-order.ts';
+import { batchStorageGroupId } from './store/batch-rows.ts';
+import { isHeldElsewhere, isUnsaved } from './store/task-records.ts';
+import * as pageTasks from './store/task-store.ts';
+
+/** `unlisted` until the list of tasks has had it; `unsent` waits for the seller, or was given up. */
+type RequestState = 'unlisted' | 'unsent' | 'running' | 'made' | 'unsaved' | 'failed';
+
+interface LastOrder {
+  /** By their ids, as the list of tasks had them last. */
+  requests: Readonly<Record<string, RequestState>>;
+  /** What was ordered beside the thing: prompt, model, size. */
+  wishes: string;
+}
+
+/** By thing, which may be whatever is paid for one by one. Plain data, so that a draft can keep it. */
+export type KnownOrders = Readonly<Record<string, LastOrder>>;
+
+/** What the next press would order. Both are texts that the page makes, with `draftSignature`, say. */
+export interface ShownOrder {
+  things: readonly string[];
+  /** With others the seller wants new pictures. */
+  wishes: string;
+}
+
+type Tasks = Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'>;
+
+/**
+ * The last requests of each thing that a page has ordered. The list of tasks alone can't tell them: it has an end, and a
+ * closed card takes its record along. Of such a record its last state counts.
+ */
+export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {}) {
+  const known = createStore(() => kept);
+
+  function read(): void {
+    const before = known.getState();
+    const now = asListed(before, tasks.loadGenerationTasks());
+    if (JSON.stringify(now) !== JSON.stringify(before)) known.setState(now, true);
+  }
+
+  return {
+    known,
+
+    /** From now on these are the last requests of their things. Several may be of one. */
+    note(requests: readonly { thing: string; id: string }[], wishes: string): void {
+      const ordered: Record<string, LastOrder> = {};
+      for (const { thing, id } of requests) {
+        ordered[thing] = { requests: { ...ordered[thing]?.requests, [id]: 'unlisted' }, wishes };
+      }
+      known.setState({ ...known.getState(), ...ordered }, true);
+      read();
+    },
+
+    standing: (shown: ShownOrder): OrderStanding => standingOf(known.getState(), shown),
+
+    /** Follows the list of tasks. Gives what ends it. */
+    follow(): () => void {
+      read();
+      return tasks.watchGenerationTasks(read);
+    },
+  };
+}
+
+export type LastOrders = ReturnType<typeof createLastOrders>;
+
+function asListed(known: KnownOrders, tasks: readonly StoredGenerationTask[]): KnownOrders {
+  const listed = new Map(tasks.map((task) => [task.id, task]));
+  /** A request for several pictures goes on as one record for each of them. */
+  const pictures = new Map<string, StoredGenerationTask[]>();
+  for (const task of tasks) {
+    const request = batchStorageGroupId(task.id);
+    pictures.set(request, [...(pictures.get(request) ?? []), task]);
+  }
+  const recordsOf = (id: string) => {
+    const own = listed.get(id);
+    return own ? [own] : pictures.get(id);
+  };
+  const statesNow = ([id, state]: [string, RequestState]): [string, RequestState][] =>
+    recordsOf(id)?.map((task) => [task.id, stateOf(task)]) ?? [[id, state]];
+  return Object.fromEntries(
+    Object.entries(known).map(([thing, { requests, wishes }]) => [
+      thing,
+      { requests: Object.fromEntries(Object.entries(requests).flatMap(statesNow)), wishes },
+    ]),
+  );
+}
+
+function stateOf(task: StoredGenerationTask): RequestState {
+  const { status = '' } = task;
+  if (isUnsaved(task)) return 'unsaved';
+  if (isUnsent(task) && isHeldElsewhere(task)) return 'unsent';
+  if (isTaskFailed(status)) return 'failed';
+  return isTaskDone(status) ? 'made' : 'running';
+}
+
+function standingOf(known: KnownOrders, { things, wishes }: ShownOrder): OrderStanding {
+  const standing = { paid: 0, failed: 0, added: 0, running: 0, unsaved: 0 };
+  for (const thing of new Set(things)) {
+    const order = known[thing];
+    const states = Object.values(order?.requests ?? {}).filter((state) => state !== 'unlisted' && state !== 'unsent');
+    const count = (state: RequestState) => states.filter((other) => other === state).length;
+    standing.added += states.length === 0 ? 1 : 0;
+    standing.failed += count('failed');
+    standing.paid += states.length - count('failed');
+    if (order?.wishes !== wishes) continue;
+    standing.running += count('running');
+    standing.unsaved += count('unsaved');
+  }
+  return standing;
+}
