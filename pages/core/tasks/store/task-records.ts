@@ -44,23 +44,24 @@ const isUnsent = ({ taskId, generationSubmissionState: state, status }: StoredGe
 export const isHeldElsewhere = ({ generationRoute, page }: StoredGenerationTask) =>
   generationRoute === 'v2' || pageFacts(page).keepsJournal === true;
 
+/** Without its record it is neither sent nor followed, nor does the seller get what he has paid for. */
+const mustStay = (task: StoredGenerationTask) =>
+  isOwed(task) || isUnsaved(task) || isStillAskedFor(task) || (isUnsent(task) && !isHeldElsewhere(task));
+
 /**
  * What the store keeps of a list, the newest first. What is paid for stays until the seller has it, and what is about to be
- * sent until it has left, whatever their number: without their records they are neither sent nor followed. Where there are
- * too many others, settled tasks go first.
+ * sent until it has left, whatever their number. They take no place from the others: what has just been finished stays for
+ * its page to see, however many are still open. Where there are too many others, settled tasks go first.
  */
 export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: readonly Task[], now: number): Task[] {
   const updated = (task: Task) => Date.parse(task.updatedAt ?? '') || 0;
   const newestFirst = tasks
     .filter((task) => isGenerationTaskFresh(task, now))
     .sort((one, other) => updated(other) - updated(one));
-  const counted = newestFirst.filter((task) => !isUnsaved(task));
-  const surplus = counted.length - maxTasks;
+  const others = newestFirst.filter((task) => !mustStay(task));
+  const surplus = others.length - maxTasks;
   if (surplus <= 0) return newestFirst;
-  const mayLeave = (task: Task) =>
-    !isOwed(task) && !isStillAskedFor(task) && (!isUnsent(task) || isHeldElsewhere(task));
-  const leaving = counted
-    .filter(mayLeave)
+  const leaving = others
     .toReversed()
     .toSorted((one, other) => Number(isTaskRunning(one)) - Number(isTaskRunning(other)));
   const left = new Set(leaving.slice(0, surplus));
