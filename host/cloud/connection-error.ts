@@ -1,17 +1,19 @@
 import { fieldsOf } from '../bridge/read-arguments.ts';
 
-/** The client itself says only that it failed. Its cause knows why, or holds one error for each address it tried. */
-function causesOf(error: unknown): readonly unknown[] {
-  const cause = fieldsOf(error).cause ?? error;
-  return cause instanceof AggregateError ? cause.errors : [cause];
+/** No connection came about that could carry the request, so not a byte of it has left. */
+export class NoConnectionError extends Error {
+  constructor(cause: unknown) {
+    super('no connection came about', { cause });
+    this.name = 'NoConnectionError';
+  }
 }
 
-export const connectionError = (error: unknown): unknown => causesOf(error)[0];
+/** An error of any other kind proves nothing: the request may have arrived. */
+export const hasNeverLeft = (error: unknown): boolean => error instanceof NoConnectionError;
 
-/** No connection came about, so not a byte of the request has left. One that breaks later proves nothing. */
-export function hasNeverLeft(error: unknown): boolean {
-  const causes = causesOf(error).map(fieldsOf);
-  const isUnconnected = ({ syscall, code }: Record<string, unknown>) =>
-    syscall === 'connect' || syscall === 'getaddrinfo' || code === 'UND_ERR_CONNECT_TIMEOUT';
-  return causes.length > 0 && causes.every(isUnconnected);
+/** The client itself says only that it failed. Its deepest cause knows why, or holds one error for each address it tried. */
+export function connectionError(error: unknown): unknown {
+  const { cause } = fieldsOf(error);
+  if (cause) return connectionError(cause);
+  return error instanceof AggregateError ? error.errors[0] : error;
 }

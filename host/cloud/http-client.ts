@@ -1,5 +1,7 @@
 import type { Agent, Dispatcher, RequestInit, Response } from 'undici';
+import { NoConnectionError } from './connection-error.ts';
 
+/** Fails with a `NoConnectionError` when the request has never left. */
 export type HttpFetch = (address: string, init?: RequestInit) => Promise<Response>;
 
 /**
@@ -13,14 +15,14 @@ let patientAgent: Agent | undefined;
 export const httpFetch: HttpFetch = async (address, init) => {
   // Both must come from the same package.
   const { Agent, fetch, Response } = await import('undici');
-  patientAgent ??= new Agent(limits);
-  let isAnswered = false;
+  // Over HTTP/2 it would send again by itself what was under way when a connection closed.
+  patientAgent ??= new Agent({ ...limits, allowH2: false });
+  let hasBegun = false;
   const dispatcher = withoutRepeats(patientAgent, () => {
-    isAnswered = true;
+    hasBegun = true;
   });
-  const reply = await fetch(address, { ...init, dispatcher }).catch((cause: unknown) => {
-    // That no other server could be reached doesn't mean that the first one did nothing.
-    throw isAnswered ? new TypeError('the redirect could not be followed', { cause }) : cause;
+  const reply = await fetch(address, { ...init, dispatcher }).catch((error: unknown) => {
+    throw hasBegun ? error : new NoConnectionError(error);
   });
   if (reply.status !== hiddenStatus) return reply;
   const { statusText, headers } = reply;
@@ -31,17 +33,22 @@ const misdirected = 421;
 /** No server answers with it. */
 const hiddenStatus = 999;
 
-/** `fetch` sends a request again by itself when it sees a 421. Paid ones must leave once, so it sees another number. */
-function withoutRepeats(agent: Agent, onAnswer: () => void): Dispatcher {
+/**
+ * `fetch` sends a request again by itself when it sees a 421. Paid ones must leave once, so it sees another number.
+ * `onBegin` is called when a connection is there that can carry the request, before the first byte of it is written: for
+ * each redirect anew.
+ */
+function withoutRepeats(agent: Agent, onBegin: () => void): Dispatcher {
   return agent.compose(
     (dispatch) => (options, handler) =>
       dispatch(options, {
-        onRequestStart: (...args) => handler.onRequestStart?.(...args),
-        onRequestUpgrade: (...args) => handler.onRequestUpgrade?.(...args),
-        onResponseStart: (controller, status, ...rest) => {
-          onAnswer();
-          handler.onResponseStart?.(controller, status === misdirected ? hiddenStatus : status, ...rest);
+        onRequestStart: (...args) => {
+          onBegin();
+          handler.onRequestStart?.(...args);
         },
+        onRequestUpgrade: (...args) => handler.onRequestUpgrade?.(...args),
+        onResponseStart: (controller, status, ...rest) =>
+          handler.onResponseStart?.(controller, status === misdirected ? hiddenStatus : status, ...rest),
         onResponseData: (...args) => handler.onResponseData?.(...args),
         onResponseEnd: (...args) => handler.onResponseEnd?.(...args),
         onResponseError: (...args) => handler.onResponseError?.(...args),

@@ -1,6 +1,6 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import http, { type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import net, { type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -120,17 +120,22 @@ test.each([
   expect(await hasRoomForRecords(platform, space)).toBe(hasRoom);
 });
 
-test('what got no connection has never left; what lost it may have arrived', async () => {
+test('what got no connection that could carry it has never left; what lost one may have arrived', async () => {
+  const stranger = net.createServer((socket) => socket.destroy()).listen(0, '127.0.0.1');
+  await new Promise((listening) => stranger.once('listening', listening));
+  const brokenHandshake = `https://127.0.0.1:${(stranger.address() as AddressInfo).port}`;
   answer = (request, reply) => {
-    if (request.url?.startsWith('/moved')) reply.writeHead(303, { location: 'http://127.0.0.1:2/' }).end();
+    if (request.url?.startsWith('/moved')) reply.writeHead(307, { location: brokenHandshake }).end();
     else request.socket.destroy();
   };
   const order = (address: string) => ask({ url: `${address}/client/generation-v2/submit`, method: 'POST', body: '{}' });
-  const addresses = [origin, `${origin}/moved`, 'http://127.0.0.1:2', 'http://nobody.invalid'];
+  const addresses = [origin, `${origin}/moved`, 'http://127.0.0.1:2', 'http://nobody.invalid', brokenHandshake];
   const replies = await Promise.all(addresses.map(order));
+  stranger.close();
   expect(replies.map(({ status, neverLeft = false }) => [status, neverLeft])).toEqual([
     [0, false],
     [0, false],
+    [0, true],
     [0, true],
     [0, true],
   ]);

@@ -1,8 +1,9 @@
 import { request } from 'node:https';
 import { Readable } from 'node:stream';
+import { NoConnectionError } from '../../host/cloud/connection-error.ts';
 import type { Service } from '../../service/service.ts';
 
-/** The page's own HTTP client, which finds the service under its real names. */
+/** The HTTP client of page and host, which finds the service under its real names. */
 export function serviceFetch(service: Service): typeof fetch {
   return async (input, init) => {
     const sent = new Request(input, init);
@@ -26,7 +27,15 @@ export function serviceFetch(service: Service): typeof fetch {
           resolve(new Response(Readable.toWeb(reply) as ReadableStream, { status, headers: { 'content-type': type } }));
         },
       );
-      message.on('error', (cause) => reject(new TypeError('fetch failed', { cause })));
+      let isConnected = false;
+      message.on('socket', (socket) =>
+        socket.once('secureConnect', () => {
+          isConnected = true;
+        }),
+      );
+      message.on('error', (cause) =>
+        reject(isConnected ? new TypeError('fetch failed', { cause }) : new NoConnectionError(cause)),
+      );
       message.end(body);
     });
   };

@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { httpFetch } from '../../host/cloud/http-client.ts';
+import { performApiRequest } from '../../host/cloud/request-proxy.ts';
 import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { beginAccountScope } from '../../pages/core/base/account-scope.ts';
 import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixture.ts';
@@ -63,3 +65,10 @@ test.each(Object.keys(pages))(
     expect(service.state.records.charges).toHaveLength(1);
   },
 );
+
+test('an order stays here when the certificate of the service isn’t trusted', async () => {
+  const url = `https://127.0.0.1:${service.port}/client/generation-v2/submit`;
+  const platform = { folder: () => folder, flushPageStorage: async () => {} };
+  const reply = await performApiRequest({ url, method: 'POST', body: '{}' }, platform, httpFetch);
+  expect(reply).toMatchObject({ status: 0, neverLeft: true });
+});
