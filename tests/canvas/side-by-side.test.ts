@@ -97,6 +97,24 @@ test('a text takes the place only of the one that it began from, and nothing is 
   expect([kept()?.nodes[0]?.current_payload?.text, computer.charges().length]).toEqual(['米白鞋底，防滑', 1]);
 });
 
+test.each<[first: string, fault?: Parameters<Service['faults']['order']>[0]]>([
+  ['is still waiting'],
+  ['is refused', { kind: 'refuse', status: 500, body: {} }],
+  ['never arrives', { kind: 'drop-request' }],
+  ['has its answer lost', { kind: 'drop-reply' }],
+])('a text typed in two goes is saved as it was typed last when the first half %s', async (_first, fault) => {
+  const [text, picture] = [await add('markdown'), await add('image', 400)];
+  await canvas.addEdge(text, picture);
+  if (fault) service.faults.order({ path: `nodes/${text}`, ...fault });
+  const halves = [canvas.saveCardText(text, '米白', ['']), canvas.saveCardText(text, '米白鞋底', ['', '米白'])];
+  await generate(canvas, picture);
+  expect([await halves[1], kept()?.nodes[0]?.current_payload?.text]).toEqual([true, '米白鞋底']);
+  expect([canvas.screen.getState().notice, canvas.unsavedText(text)]).toEqual(['', undefined]);
+  expect(computer.charges()).toHaveLength(1);
+  await halves[0];
+  expect([canvas.unsavedText(text), cardOf(canvas, text).current_payload?.text]).toEqual([undefined, '米白鞋底']);
+});
+
 test('a change whose answer was lost is found again without talk of other places', async () => {
   const text = await add('markdown');
   service.faults.order({ path: `nodes/${text}`, kind: 'drop-reply' });

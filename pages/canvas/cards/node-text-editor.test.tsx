@@ -58,6 +58,24 @@ test('a text that could not be saved stays, survives news from elsewhere, and is
   await expect.element(field).toHaveValue('后来的文案');
 });
 
+test('of a text that is typed in several goes the last one decides what stays in the field', async () => {
+  const answers: ((isSaved: boolean) => void)[] = [];
+  const onCommit = () => new Promise<boolean>((answer) => answers.push(answer));
+  render(<NodeTextEditor text="旧文案" readOnly={false} onCommit={onCommit} />);
+  const field = page.getByRole('textbox', { name: '节点正文' });
+  for (const text of ['米白', '米白鞋底', '米白']) {
+    await field.fill(text);
+    await userEvent.keyboard('{Escape}');
+  }
+  answers[0]?.(true);
+  answers[1]?.(true);
+  answers[2]?.(false);
+  await field.click();
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => answers.length).toBe(4);
+  await expect.element(field).toHaveValue('米白');
+});
+
 test('whoever cuts out a text that was written elsewhere meanwhile goes on with the newer one', async () => {
   const sent: unknown[] = [];
   const onCommit = async (...change: unknown[]) => sent.push(change) > 1;

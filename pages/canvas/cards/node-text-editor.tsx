@@ -20,15 +20,17 @@ export function NodeTextEditor({ text, readOnly, unsaved, onCommit }: NodeTextEd
   const [typed, setTyped] = useState(before?.text);
   /** What the typing began from, and what of it was sent since. */
   const began = useRef<readonly string[]>(before?.began ?? []);
-  /** On its way to the canvas. */
-  const sent = useRef<string>(undefined);
+  /** What was sent last, while it is on its way to the canvas. */
+  const sent = useRef<{ text: string }>(undefined);
 
   async function commit(): Promise<void> {
-    if (typed === undefined || typed === sent.current) return;
-    sent.current = typed;
+    if (typed === undefined || typed === sent.current?.text) return;
+    const own = { text: typed };
+    sent.current = own;
     const saving = onCommit(typed, began.current);
     began.current = [...began.current, typed.trim() && typed];
     const isSaved = await saving;
+    if (sent.current !== own) return;
     sent.current = undefined;
     // Typing may have gone on while it was being saved.
     if (isSaved) setTyped((now) => (now === typed ? undefined : now));

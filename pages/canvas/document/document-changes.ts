@@ -21,8 +21,9 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
   const { apiClient, canvasId, state, currentId } = document;
   const { flushLayout } = layout;
 
-  /** Cards whose content could not be saved, in that order. */
-  const failedWrites: string[] = [];
+  /** Cards whose last content could not be saved, each with the number of that failure. */
+  const failedWrites = new Map<string, number>();
+  let failureCount = 0;
   /** Cards whose field shows a text that the canvas doesn't have. */
   const unsavedTextIds = new Set<string>();
 
@@ -70,7 +71,11 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
 
   return {
     patchNode,
-    failedWrites: failedWrites as readonly string[],
+    /** Gives what tells whether the last content of a card could not be saved since now. */
+    watchWrites(): (nodeId: string) => boolean {
+      const before = failureCount;
+      return (nodeId) => (failedWrites.get(nodeId) ?? 0) > before;
+    },
     unsavedTextIds,
 
     addNode: (type: CanvasNodeType, { x, y }: Point): Promise<CanvasNode | undefined> =>
@@ -101,8 +106,14 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     ): Promise<boolean> {
       const content = { current_payload: payload, commit_reason: reason };
       const isSaved = await patchNode(nodeId, content, '内容未能保存', isNeeded);
-      if (isSaved) local.endDerivative(currentId(nodeId));
-      else failedWrites.push(currentId(nodeId));
+      const id = currentId(nodeId);
+      if (isSaved) {
+        failedWrites.delete(id);
+        local.endDerivative(id);
+      } else {
+        failureCount += 1;
+        failedWrites.set(id, failureCount);
+      }
       return isSaved;
     },
 

@@ -122,7 +122,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     form: CanvasGenerationForm,
     references: readonly Reference[],
   ): Promise<RunReply | undefined> {
-    const failuresBefore = changes.failedWrites.length;
+    const hasFailedSince = changes.watchWrites();
     const settings = checkedSettings(node, form, references);
     for (const reference of references) await uploadReference(node.id, reference, form.model);
     for (const [position, reference] of references.entries()) {
@@ -131,8 +131,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     }
     return sender.send(node.id, settings, () => {
       // A text that was just typed may still have been on its way.
-      const isUnsaved = ({ id }: CanvasNode) =>
-        changes.unsavedTextIds.has(id) || changes.failedWrites.includes(id, failuresBefore);
+      const isUnsaved = ({ id }: CanvasNode) => changes.unsavedTextIds.has(id) || hasFailedSince(id);
       if (upstreamNodes(state.getState(), node.id).some(isUnsaved)) throw new Error('文字节点保存失败，尚未生成');
     });
   }

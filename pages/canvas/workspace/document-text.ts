@@ -24,6 +24,15 @@ interface DocumentTextParts {
   setNodePrompt: CanvasWorkspace['setNodePrompt'];
 }
 
+/** What was typed into one card and is on its way to the canvas. */
+interface Typing {
+  /** In the order in which they were typed. */
+  texts: string[];
+  /** What the card holds meanwhile, and what it held before. */
+  shown?: Fields;
+  before: Fields | null;
+}
+
 const besideVideo = 100;
 
 const writtenElsewhere = '这段文字已在别处更新，你输入的内容未保存；剪切后可看到新的文字';
@@ -44,19 +53,35 @@ export function createDocumentText(parts: DocumentTextParts) {
   }
 
   /** The card may have the text already, when only the answer to an earlier try was lost. */
-  const write = (nodeId: string, text: string, began: readonly string[]) =>
-    changes.writeNodePayload(nodeId, { markdown: text, text }, 'edit', () => !isReplaced(nodeId, [...began, text]));
+  const write = (nodeId: string, text: string, began: readonly string[], own: readonly string[] = []) =>
+    changes.writeNodePayload(
+      nodeId,
+      { markdown: text, text },
+      'edit',
+      () => !isReplaced(nodeId, [...began, ...own, text]),
+    );
 
-  /** Copies of the card begin from it while it is still on its way. Gives what takes it back. */
-  function showText(nodeId: string, text: string): () => void {
-    const before = document.nodeOf(nodeId)?.current_payload ?? null;
-    const payload = { ...before, markdown: text, text };
-    const show = (known: Fields | null, next: Fields | null) =>
-      document.updateNode(document.currentId(nodeId), (node) =>
-        node.current_payload === known ? { ...node, current_payload: next } : node,
-      );
-    show(before, payload);
-    return () => show(payload, before);
+  /** By the key of the card. */
+  const typings = new Map<string, Typing>();
+
+  function typingOf(nodeId: string): Typing {
+    const key = document.keyOf(nodeId);
+    const typing = typings.get(key) ?? { texts: [], before: null };
+    typings.set(key, typing);
+    return typing;
+  }
+
+  const showPayload = (nodeId: string, known: Fields | null | undefined, next: Fields | null) =>
+    document.updateNode(document.currentId(nodeId), (node) =>
+      node.current_payload === known ? { ...node, current_payload: next } : node,
+    );
+
+  /** Copies of the card begin from it while it is still on its way. */
+  function showText(nodeId: string, text: string, typing: Typing): void {
+    const now = document.nodeOf(nodeId)?.current_payload ?? null;
+    if (now !== typing.shown) typing.before = now;
+    typing.shown = { ...now, markdown: text, text };
+    showPayload(nodeId, now, typing.shown);
   }
 
   const texts = {
@@ -69,18 +94,30 @@ export function createDocumentText(parts: DocumentTextParts) {
         unsavedTexts.keep(document.currentId(nodeId), { text, began });
         return false;
       }
+      const typing = typingOf(nodeId);
       // Otherwise an earlier text may still be on its way.
-      const isSameAsBefore = text === shown && began.length === 1;
-      const hide = isSameAsBefore || isReplaced(nodeId, [...began, text]) ? undefined : showText(nodeId, text);
+      const isSameAsBefore = text === shown && began.length === 1 && typing.texts.length === 0;
+      typing.texts.push(text);
+      const count = typing.texts.length;
+      const isLast = () => typing.texts.length === count;
+      if (!isSameAsBefore && !isReplaced(nodeId, [...began, ...typing.texts])) showText(nodeId, text, typing);
+      const save = () => write(nodeId, text, began, typing.texts);
       // Something else on the canvas may have changed elsewhere, so a refused text gets a second try.
-      const isSaved = isSameAsBefore || (await write(nodeId, text, began)) || (await write(nodeId, text, began));
-      if (!isSaved) hide?.();
+      const isSaved = isSameAsBefore || (await save()) || (isLast() && (await save()));
       const id = document.currentId(nodeId);
-      if (isSaved) changes.unsavedTextIds.delete(id);
-      else changes.unsavedTextIds.add(id);
-      unsavedTexts.keep(id, isSaved ? undefined : { text, began });
-      if (!isSaved && isReplaced(nodeId, began)) say(writtenElsewhere);
-      return isSaved;
+      if (isSaved) {
+        changes.unsavedTextIds.delete(id);
+        unsavedTexts.keep(id);
+      }
+      // What he typed after it decides what becomes of the card.
+      if (!isLast()) return isSaved;
+      typings.delete(document.keyOf(nodeId));
+      if (isSaved) return true;
+      showPayload(nodeId, typing.shown, typing.before);
+      changes.unsavedTextIds.add(id);
+      unsavedTexts.keep(id, { text, began });
+      if (isReplaced(nodeId, began)) say(writtenElsewhere);
+      return false;
     },
 
     unsavedText: (nodeId) => unsavedTexts.of(document.currentId(nodeId)),
