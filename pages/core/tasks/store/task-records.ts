@@ -68,13 +68,17 @@ export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: re
   return newestFirst.filter((task) => !left.has(task));
 }
 
+/** A request that the service has no task for, as far as anybody knows: it waits for the seller, or its reply got lost. */
+const isInDoubt = (task: StoredGenerationTask) =>
+  !task.taskId && (isHeldElsewhere(task) || task.status === '等待恢复');
+
 /**
  * How many new tasks may start beside those that run. Whoever starts many at once asks first. Images that only wait to be
- * saved hold up nothing, nor do requests that wait for the seller in a ledger.
+ * saved hold up nothing.
  */
 export function roomForTasks(tasks: readonly StoredGenerationTask[], now = Date.now()): number {
   const isAtWork = (task: StoredGenerationTask) =>
-    isTaskRunning(task) && task.status !== '待保存结果' && !(isUnsent(task) && isHeldElsewhere(task));
+    isTaskRunning(task) && task.status !== '待保存结果' && !isInDoubt(task);
   const running = tasks.filter((task) => isGenerationTaskFresh(task, now) && isAtWork(task));
   return Math.max(maxTasks - running.length, 0);
 }

@@ -177,6 +177,8 @@ test('only what runs takes room from new tasks', () => {
     ...many(130, 'unsaved', { taskId: 't', status: '保存失败' }),
     ...many(96, 'unsent outfits', { ...unsent, page: 'outfit_batch', status: '等待继续生成' }),
     ...many(96, 'unsent pictures', { ...newer, ...unsent, status: '等待继续生成' }),
+    ...many(121, 'pictures without a reply', { ...newer, generationSubmissionState: 'unknown', status: '等待恢复' }),
+    ...many(121, 'older ones', { ...older, generationSubmissionState: 'unknown', status: '等待恢复' }),
     makeTask('old', { status: '生成中', createdAt: hoursAgo(72) }),
   ];
   expect(roomForTasks([...running, ...others], now)).toBe(20);
