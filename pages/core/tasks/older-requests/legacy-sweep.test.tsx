@@ -115,7 +115,7 @@ test('a request that never reached the service ends after a while, and is asked 
   writeGenerationTasks([task({ status: '提交任务', generationSubmissionState: 'unknown', ...request('r') })]);
   let now = signedInAt;
   const lookup: Partial<LegacyLookupResult> = { kind: 'unresolved', reason: 'not_found' };
-  const client = service(lookup);
+  const client = service(lookup, { status: 1 });
   const sweepAfter = (minutes: number) => {
     now += minutes * 60_000;
     // Another start of the program each time.
@@ -131,7 +131,13 @@ test('a request that never reached the service ends after a while, and is asked 
   expect(stored()).toMatchObject({ message: '服务端没有收到，可重新生成', chargedPoints: '0', ...kept });
   Object.assign(lookup, { kind: 'accepted', taskId: 't1' });
   await sweepAfter(2);
-  expect(stored()).toMatchObject({ taskId: 't1', status: '已完成' });
+  // Nobody should order it once more while it is being made.
+  const found = { taskId: 't1', status: '正在恢复连接', message: '已找到原任务，正在继续查询结果' };
+  expect(stored()).toMatchObject(found);
+  expect(stored()).not.toHaveProperty('chargedPoints');
+  client.queryTask.mockResolvedValue({ result_urls: results.slice(0, 1) });
+  await sweepAfter(2);
+  expect(stored()).toMatchObject({ taskId: 't1', status: '已完成', message: '已自动保存 1 张图片' });
 });
 
 test.each<[what: string, lookup: Partial<LegacyLookupResult>, status: string]>([

@@ -97,28 +97,26 @@ export function createLegacySweep(
     const stored = lostTasks().find((lost) => lost.id === id);
     if (!stored) return;
     const task = normalizeStoredTaskForRecovery(stored);
-    const found = task.taskId ? task : { ...task, ...(await lookUp(task)) };
-    const { taskId } = found;
+    const found = task.taskId ? task : await lookUp(task);
+    const taskId = found?.taskId;
     if (!taskId || taskModelFromRecord(found) === 'image_gpt_2_5') return;
     const askAndSave = async () => {
       const reply = await queryStoredTask(client, found);
       const sources = [latestImages(client, found, reply, clock)];
-      if (isWanted() && noteReply(task, reply)) await restoreCompletedStoredTask(found, reply, { sources }, parts);
+      if (isWanted() && noteReply(found, reply)) await restoreCompletedStoredTask(found, reply, { sources }, parts);
     };
     await (taskId === key ? askAndSave() : unlessClaimed(taskId, askAndSave));
   }
 
-  /** Asks for a request that got no reply; gives its task once the service has one. */
-  async function lookUp(
-    lost: StoredGenerationTask,
-  ): Promise<Pick<StoredGenerationTask, 'taskId' | 'generationQueryPath'>> {
+  /** Asks for a request that got no reply; gives its record as it is once the service has a task for it. */
+  async function lookUp(lost: StoredGenerationTask): Promise<StoredGenerationTask | undefined> {
     const { id, selectedClientModel, regenerateRequest } = lost;
     const payload = regenerateRequest?.payload;
     const requestId = recordText(payload, ['client_request_id']);
     const model = selectedClientModel || recordText(payload, ['model']);
-    if (!requestId || !model) return {};
+    if (!requestId || !model) return undefined;
     const answer = await client.lookupOriginalGenerationRequest(requestId, actorUserId, model);
-    if (!isWanted()) return {};
+    if (!isWanted()) return undefined;
     if (answer.kind === 'unresolved' && answer.reason === 'not_found') noteNotFound(lost);
     if (answer.kind === 'rejected') {
       tasks.patchGenerationTask(id, {
@@ -129,10 +127,19 @@ export function createLegacySweep(
         message: '任务未受理，可重新提交',
       });
     }
-    if (answer.kind !== 'accepted') return {};
-    const task = { taskId: answer.taskId, generationQueryPath: answer.queryPath };
-    tasks.patchGenerationTask(id, { ...task, status: '正在恢复连接', generationSubmissionState: undefined });
-    return task;
+    if (answer.kind !== 'accepted') return undefined;
+    const found: Partial<StoredGenerationTask> = {
+      taskId: answer.taskId,
+      generationQueryPath: answer.queryPath,
+      status: '正在恢复连接',
+      progress: 55,
+      message: '已找到原任务，正在继续查询结果',
+      generationSubmissionState: undefined,
+      // The seller may have been told that it costs nothing.
+      ...(isTaskFailed(lost.status ?? '') && { chargedPoints: undefined }),
+    };
+    tasks.patchGenerationTask(id, found);
+    return { ...lost, ...found };
   }
 
   /** It may still be on its way. After a while the seller needn't wait for it, and it is asked for all the same. */

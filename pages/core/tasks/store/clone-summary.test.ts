@@ -52,6 +52,12 @@ test('once the seller has saved what could not be saved, nothing has failed', ()
   expect(changedSummaries([ended, ...clones.slice(1)])).toEqual([]);
 });
 
+test('a clone that the service has after all takes the summary with it', () => {
+  const ended = { ...summary, status: '提交失败', outputCount: '2' };
+  const [, ...clones] = listOf([failed, { ...making, status: '正在恢复连接' }]);
+  expect(changedSummaries([ended, ...clones])).toMatchObject([{ id: 's', state: { status: '等待恢复' } }]);
+});
+
 test('whoever ends the last clone ends the summary, too', () => {
   beginAccountScope({ actor_user_id: 7 });
   const store = createTaskStore({ storage: memoryStorage(), now: Date.now, announce: () => undefined });

@@ -20,8 +20,8 @@ export const cloneDetails = (summaryId: string, index: number) => ({
 type SummaryState = Pick<StoredGenerationTask, 'status' | 'progress' | 'message' | 'resultImages'>;
 
 /**
- * What has changed about the summaries of a list. Of those that have ended only one that had failed may change: the seller
- * saves again what could not be saved.
+ * What has changed about the summaries of a list. Of those that have ended only one that had failed may change: the service
+ * has a clone after all, or the seller saves again what could not be saved.
  */
 export function changedSummaries(tasks: readonly StoredGenerationTask[]): { id: string; state: SummaryState }[] {
   const summaries = tasks.filter(
@@ -33,7 +33,7 @@ export function changedSummaries(tasks: readonly StoredGenerationTask[]): { id: 
       .sort((one, other) => placeOf(one) - placeOf(other));
     const state = summaryOf(clones);
     const isWhole = state.status === '已完成' && clones.length === Number(summary.outputCount);
-    if (!isTaskRunning(summary) && !isWhole) return [];
+    if (![summary, ...clones].some(isTaskRunning) && !isWhole) return [];
     const fields = Object.keys(state) as (keyof SummaryState)[];
     const isNew = fields.some((field) => JSON.stringify(state[field]) !== JSON.stringify(summary[field]));
     return isNew ? [{ id: summary.id, state }] : [];
