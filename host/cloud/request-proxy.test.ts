@@ -3,6 +3,7 @@ import http, { type RequestListener } from 'node:http';
 import net, { type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { httpFetch } from './http-client.ts';
 import { hasRoomForRecords } from './record-space.ts';
@@ -139,6 +140,18 @@ test('what got no connection that could carry it has never left; what lost one m
     [0, true],
     [0, true],
   ]);
+});
+
+test('a small reply that unpacks without end is a failure of the service, and what was paid for may be there', async () => {
+  const packed = gzipSync(Buffer.alloc(101 * 1024 ** 2, ' '));
+  answer = (_request, reply) => reply.writeHead(200, { 'content-encoding': 'gzip' }).end(packed);
+  const reply = await ask({ url: `${origin}/client/generation-v2/submit`, method: 'POST', body: '{}' });
+  expect(reply).toEqual({
+    ok: false,
+    status: 502,
+    statusText: 'reply-too-large',
+    body: '{"detail":"reply_too_large"}',
+  });
 });
 
 test('every failure is a reply, and its log line keeps no value of the query', async () => {

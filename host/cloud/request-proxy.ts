@@ -10,6 +10,7 @@ import { appendApiDebug } from './debug-log.ts';
 import type { HttpFetch } from './http-client.ts';
 import { addressForLog, shouldDebugApi } from './logged-address.ts';
 import { isPaidRequest } from './paid-requests.ts';
+import { ReplyTooLargeError, replyText } from './reply-text.ts';
 
 const GENERATION_REQUEST_TIMEOUT_MS = 1_200_000;
 const slowPaths = ['/client/generation/', '/client/digital-human/tasks', '/client/digital-human/tts/tasks'];
@@ -41,7 +42,7 @@ export async function performApiRequest(
       signal: timeUp.signal,
     });
     const { ok, status, statusText } = response;
-    const body = await response.text();
+    const body = await replyText(response);
     if (shouldDebugApi(address, status)) {
       const { host, pathname: path } = address;
       const sent = summarizeRequestBody(request.body, request.binary === true);
@@ -50,15 +51,20 @@ export async function performApiRequest(
     }
     return { ok, status, statusText, body };
   } catch (error) {
-    const [status, statusText, detail] = timeUp.signal.aborted
-      ? ([408, 'request-timeout', 'request_timeout_1200s'] as const)
-      : ([0, 'network-error', 'network_error'] as const);
-    const response = timeUp.signal.aborted ? detail : maskedError(connectionError(error), detail);
+    const [status, statusText, detail] = outcomeOf(error, timeUp.signal);
+    const response = status === 0 ? maskedError(connectionError(error), detail) : detail;
     await appendApiDebug(platform, { method, path: addressForLog(url), ok: false, status, statusText, response });
     return { ...failure(status, statusText, detail), ...(hasNeverLeft(error) && { neverLeft: true }) };
   } finally {
     clearTimeout(timer);
   }
+}
+
+function outcomeOf(error: unknown, timeUp: AbortSignal): [status: number, statusText: string, detail: string] {
+  if (timeUp.aborted) return [408, 'request-timeout', 'request_timeout_1200s'];
+  // The service has answered, so the page must neither take the request for lost on its way nor ask once more by itself.
+  if (error instanceof ReplyTooLargeError) return [502, 'reply-too-large', 'reply_too_large'];
+  return [0, 'network-error', 'network_error'];
 }
 
 const failure = (status: number, statusText: string, detail: string): BridgeApiReply => ({

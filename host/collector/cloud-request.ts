@@ -1,5 +1,6 @@
 import { fieldsOf } from '../bridge/read-arguments.ts';
 import type { HttpFetch } from '../cloud/http-client.ts';
+import { replyText } from '../cloud/reply-text.ts';
 import { localNumber, localValue } from './product-fields.ts';
 
 interface CloudReply {
@@ -26,7 +27,7 @@ export function cloudRequests(cloudApiBaseUrl: string, httpFetch: HttpFetch): Re
         body: request ? JSON.stringify(request.body) : null,
         signal: AbortSignal.timeout(mostPatience),
       });
-      return { ok: response.ok, status: response.status, payload: parsedReply(await response.text()) };
+      return { ok: response.ok, status: response.status, payload: parsedReply(await replyText(response)) };
     } catch (cause) {
       throw new Error('网络连接失败，请检查网络后重试', { cause });
     }

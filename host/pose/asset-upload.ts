@@ -1,5 +1,6 @@
 import type { PoseAssetKind, PoseAssetUploadReceipt } from '../../bridge/pose.ts';
 import { bytesOf, fieldsOf } from '../bridge/read-arguments.ts';
+import { replyText } from '../cloud/reply-text.ts';
 import { asAccount, mostImageBytes, type PoseTransferContext, recordIn } from './transfer.ts';
 
 const photoTypes = ['image/jpeg', 'image/png', 'image/avif'];
@@ -32,7 +33,7 @@ export async function uploadPoseAsset(
     await response.body?.cancel();
     throw new Error(`姿势资产上传失败：HTTP ${response.status}`);
   }
-  const text = await response.text();
+  const text = await replyText(response);
   if (Buffer.byteLength(text) > longestReply) throw new Error('姿势资产上传响应过大');
   return readReceipt(recordIn(text), kind);
 }
