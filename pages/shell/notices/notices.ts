@@ -29,12 +29,30 @@ export type Notices = ReturnType<typeof createNotices>;
 export function createNotices(epoch: Epoch) {
   const state = createStore<NoticeState>(() => ({ ...noItems, loading: false, ticketReply: false }));
   const { api } = epoch;
+  const fetchNotices = () => sinceMarks(api.fetchNotifications);
   const show = (reply: unknown) => {
+    if (reply === undefined) return;
     const items = parseNotifications(reply);
     state.setState({ items, unreadCount: notificationUnreadCount(reply, items), error: '' });
   };
-  // Marks on this side stay whatever becomes of these; the next load shows what the service knows.
-  const markTicketsRead = () => api.markTicketNoticesRead().catch(() => {});
+  let marking = 0;
+  let marked = 0;
+
+  /** Marks on this side stay whatever becomes of the request; the next load shows what the service knows. */
+  async function mark(request: Promise<unknown>): Promise<void> {
+    marking += 1;
+    await request.catch(() => {});
+    marking -= 1;
+    marked += 1;
+  }
+  const markTicketsRead = () => mark(api.markTicketNoticesRead());
+
+  /** Asks for what such marks change. Gives nothing when the service may have answered before it knew one. */
+  async function sinceMarks<Reply>(request: () => Promise<Reply>): Promise<Reply | undefined> {
+    const before = marked;
+    const reply = await request();
+    return marking === 0 && marked === before ? reply : undefined;
+  }
 
   function ticketsSeen(): void {
     if (!epoch.isCurrent()) return;
@@ -49,7 +67,7 @@ export function createNotices(epoch: Epoch) {
     follow: () =>
       epoch.follow(
         everyMinute,
-        { request: api.fetchNotifications, answered: show, failed: () => state.setState(noItems) },
+        { request: fetchNotices, answered: show, failed: () => state.setState(noItems) },
         { atOnce: true },
       ),
 
@@ -60,8 +78,9 @@ export function createNotices(epoch: Epoch) {
       return epoch.follow(
         everyMinute,
         {
-          request: api.fetchTicketNoticeState,
+          request: isOnTickets ? api.fetchTicketNoticeState : () => sinceMarks(api.fetchTicketNoticeState),
           answered(reply) {
+            if (reply === undefined) return;
             const count = ticketUnreadCount(reply);
             state.setState({ ticketReply: !isOnTickets && count > 0 });
             if (isOnTickets && count > 0) void markTicketsRead();
@@ -76,7 +95,7 @@ export function createNotices(epoch: Epoch) {
       if (!epoch.isCurrent()) return;
       state.setState({ loading: true });
       await epoch.ask({
-        request: api.fetchNotifications,
+        request: fetchNotices,
         answered: show,
         failed: () => state.setState({ ...noItems, error: '暂时无法读取通知，请稍后重试' }),
       });
@@ -89,7 +108,7 @@ export function createNotices(epoch: Epoch) {
           items: items.map((one) => (one.id === item.id ? { ...one, read: true } : one)),
           unreadCount: Math.max(0, unreadCount - 1),
         }));
-        api.markNotificationsRead([item.id]).catch(() => {});
+        void mark(api.markNotificationsRead([item.id]));
       }
       if (item.kind === 'ticket') navigateToPage('tickets');
       else if (item.actionPage) navigateToPage(item.actionPage);
@@ -102,7 +121,7 @@ export function createNotices(epoch: Epoch) {
         unreadCount: 0,
         ticketReply: false,
       }));
-      await Promise.allSettled([api.markNotificationsRead(), markTicketsRead()]);
+      await Promise.all([mark(api.markNotificationsRead()), markTicketsRead()]);
     },
   };
 }

@@ -142,3 +142,29 @@ test('pages leave requests for each other, and only the latest counts', () => {
   next.openVideoTools('domestic', { tool: 'enhance_fast' });
   expect(next.handOffs.state.getState().videoTools.domestic?.id).toBeGreaterThan(request?.id ?? 0);
 });
+
+test('a list of notices that left before 全部已读 marks nothing as unread again', async () => {
+  const { notices } = signIn(account(7));
+  const unread = { items: [{ id: 1, title: '新价格' }], unread_count: 1 };
+  const count = () => notices.state.getState().unreadCount;
+  const first = notices.loadNotifications();
+  await service.answer(unread);
+  await first;
+  expect(count()).toBe(1);
+
+  const older = notices.loadNotifications();
+  const marked = notices.markAllNotificationsRead();
+  const whileMarking = notices.loadNotifications();
+  await service.answer(unread);
+  expect(count()).toBe(0);
+  await service.answer({});
+  await service.answer({});
+  await service.answer(unread);
+  await Promise.all([older, marked, whileMarking]);
+  expect(count()).toBe(0);
+
+  const next = notices.loadNotifications();
+  await service.answer(unread);
+  await next;
+  expect(count()).toBe(1);
+});
