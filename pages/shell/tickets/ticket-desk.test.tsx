@@ -1,8 +1,8 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { createApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { storePendingRechargeTicket } from '../recharge/pending-ticket.ts';
-import { createTicketDesk } from './ticket-desk.ts';
+import { createTicketDesk, type TicketDesk } from './ticket-desk.ts';
 import { ticketView } from './ticket-view.ts';
 
 /** A service with these tickets. It answers each request for a detail when the test lets it. */
@@ -69,13 +69,42 @@ test('nothing is asked or sent about a ticket without a number', async () => {
   expect(desk.state.getState().outcome?.text).toBe('请先选择工单并填写回复内容。');
 });
 
-test('the ticket of a new request for points opens by itself', async () => {
-  const request = { packageId: '', packageName: '', message: '', createdAt: '', paymentQrUrl: '', paymentUrl: '' };
-  const payment = { paymentAccount: '', paymentAmount: '' };
-  storePendingRechargeTicket({ ...request, ...payment, ticketId: '', requestId: 'R7' });
-  const { desk } = deskWith([{ id: 'T1' }, { ticket_id: 'T2', order_id: 'no-R7' }]);
-  await desk.load();
-  expect(desk.state.getState().selected?.number).toBe('T2');
-  desk.putRequestAside();
-  expect(desk.state.getState().request).toBeUndefined();
+describe('the ticket of a new request for points', () => {
+  const tickets = [{ id: 'T1' }, { ticket_id: 'T2', order_id: 'no-R7' }];
+  beforeEach(() => {
+    const request = { packageId: '', packageName: '', message: '', createdAt: '', paymentQrUrl: '', paymentUrl: '' };
+    const payment = { paymentAccount: '', paymentAmount: '' };
+    storePendingRechargeTicket({ ...request, ...payment, ticketId: '', requestId: 'R7' });
+  });
+
+  test('opens by itself', async () => {
+    const { desk } = deskWith(tickets);
+    await desk.load();
+    expect(desk.state.getState().selected?.number).toBe('T2');
+    desk.putRequestAside();
+    expect(desk.state.getState().request).toBeUndefined();
+  });
+
+  test.each<[string, (desk: TicketDesk) => Promise<void>]>([
+    [
+      'who opens another one while the list is read',
+      async (desk) => {
+        const list = desk.load();
+        void desk.open(first);
+        await list;
+      },
+    ],
+    [
+      'who writes in another one',
+      async (desk) => {
+        void desk.open(first);
+        desk.writeReply('T1', { text: '已付', files: [] });
+        await desk.load();
+      },
+    ],
+  ])('leaves alone %s', async (_who, act) => {
+    const { desk } = deskWith(tickets);
+    await act(desk);
+    expect(desk.state.getState().selected?.number).toBe('T1');
+  });
 });

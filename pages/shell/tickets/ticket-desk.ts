@@ -78,14 +78,18 @@ export function createTicketDesk(api: ApiClient) {
   async function load(outcome?: TicketDeskState['outcome']): Promise<void> {
     const isRead = await busily('list', async () => {
       const isWanted = beginList();
+      const { selected: opened } = state.getState();
       const reply = await api.listTickets();
       if (!isWanted()) return;
       const tickets = ticketListFromReply(reply).map(ticketView);
       const request = readPendingRechargeTicket();
-      const { selected } = state.getState();
+      const { selected, replies } = state.getState();
+      const { text, files } = replies[selected?.number ?? ''] ?? noReply;
+      // Who has turned to another ticket meanwhile, or writes in one, stays with it.
+      const isBusyElsewhere = selected?.number !== opened?.number || text !== '' || files.length > 0;
       state.setState({ tickets, request, outcome });
       const ticket =
-        (request && tickets.find((one) => isTicketOfRequest(one, request))) ??
+        (request && !isBusyElsewhere && tickets.find((one) => isTicketOfRequest(one, request))) ||
         // It may have been answered meanwhile.
         (selected?.number && tickets.find(({ number }) => number === selected.number));
       if (ticket) void open(ticket);
