@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { normalizeTemplateRecord, type TemplateRecord } from '../../forms/templates/template-record.ts';
+import type { TemplateClient } from '../../forms/templates/template-requests.ts';
+import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
+import { TemplateEditDialog } from './template-edit-dialog.tsx';
+
+test('what was typed is not lost by a slip of the hand', async () => {
+  const template = normalizeTemplateRecord({ id: 'T1', name: '夏季主图' }) as TemplateRecord;
+  const onClose = vi.fn();
+  render(
+    <Layer>
+      <TemplateEditDialog template={template} client={{} as TemplateClient} onClose={onClose} />
+    </Layer>,
+  );
+  const name = page.getByLabelText('模板名称');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => onClose.mock.calls).toHaveLength(1);
+
+  await name.fill('秋季主图');
+  await userEvent.keyboard('{Escape}');
+  await page.getByRole('button', { name: '继续编辑' }).click();
+  await expect.element(name).toHaveValue('秋季主图');
+  await userEvent.keyboard('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
+  await page.getByRole('button', { name: '仍然关闭' }).click();
+  await expect.poll(() => onClose.mock.calls).toHaveLength(2);
+});
