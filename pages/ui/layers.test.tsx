@@ -53,7 +53,7 @@ test.each([
   ['', false],
   ['编辑', false],
   ['名称', true],
-])('a dialog that came unasked gives the focus back to what was typed in only: "%s"', async (label, isGivenBack) => {
+])('a dialog that came unasked spares what was typed in, the next key and the focus: "%s"', async (label, isTyped) => {
   const pageWith = (dialog: ReactNode) => (
     <Layer>
       <Button aria-label="编辑">编辑</Button>
@@ -65,9 +65,9 @@ test.each([
   if (label) await page.getByLabelText(label).click();
   const { activeElement } = document;
   render(pageWith(<Dialog unasked title="发现新版本" onClose={() => {}} />));
-  await expect.poll(focused).toBe('关闭');
+  await expect.poll(() => document.activeElement?.role ?? focused()).toBe(isTyped ? 'dialog' : '关闭');
   render(pageWith(null));
-  await expect.poll(() => document.activeElement).toBe(isGivenBack ? activeElement : document.body);
+  await expect.poll(() => document.activeElement).toBe(isTyped ? activeElement : document.body);
 });
 
 test('Escape answers the question on top and leaves the dialog below it open', async () => {

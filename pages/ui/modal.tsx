@@ -31,8 +31,10 @@ const typedIn = 'input, textarea, [contenteditable="true"]';
 export function Modal({ label, onClose, locked, light, unasked, focus, children, ...popup }: ModalProps) {
   const { element, active } = useGround();
   const [opener] = useState(() => document.activeElement as HTMLElement | null);
-  const getsFocusBack = opener !== document.body && (!unasked || opener?.matches(typedIn) === true);
+  const wasTyping = opener?.matches(typedIn) === true;
+  const getsFocusBack = opener !== document.body && (!unasked || wasTyping);
   const scrim = useRef<HTMLDivElement>(null);
+  const sheet = useRef<HTMLDivElement>(null);
   const isOnTop = useOpenDialog(active);
   return (
     <Base.Root
@@ -48,7 +50,9 @@ export function Modal({ label, onClose, locked, light, unasked, focus, children,
           <Base.Popup
             {...popup}
             aria-label={label}
-            initialFocus={focus}
+            ref={sheet}
+            // What is being typed must not press a button of what came unasked.
+            initialFocus={focus ?? (unasked && wasTyping ? sheet : undefined)}
             // The body would pass the focus on to the first button of the page.
             finalFocus={() => getsFocusBack && (opener?.isConnected ? opener : null)}
           >
