@@ -107,12 +107,17 @@ test('the first cards show while the whole library is still on its way', async (
 
 test('a cancelled import changes nothing; a partly failed one shows what came and what did not', async () => {
   await open();
+  library.setQuery('包');
+  library.setKind('image');
+  library.setSource('imported');
+  await expect.poll(names).toEqual(['包']);
   bridge.importLocalAssets.mockResolvedValue({ ok: false, canceled: true, items: [], errors: [], root: '' });
   await library.importAssets();
   expect(bridge.listLocalAssets).not.toHaveBeenCalled();
+  expect(names()).toEqual(['包']);
 
   bridge.importLocalAssets.mockImplementation(async () => {
-    entries = [entry('新'), ...entries];
+    entries = [entry('新', { kind: 'video' }), ...entries];
     return { ok: true, canceled: false, items: [], errors: ['素材文件为空', '只能导入文件'], root: '' };
   });
   await library.importAssets();

@@ -59,7 +59,13 @@ export function useAssetLibrary() {
     setImporting(true);
     setError('');
     try {
-      const { canceled, errors } = await importAssetsToLibrary({ type: '' });
+      const { ok, canceled, errors } = await importAssetsToLibrary({ type: '' });
+      // What was just imported shows, whatever was looked for before.
+      if (ok) {
+        setQuery('');
+        setKind('all');
+        setSource('all');
+      }
       if (!canceled) await refresh();
       if (isCurrent() && errors.length > 0) setError(errors.join('；'));
     } catch (failure) {
