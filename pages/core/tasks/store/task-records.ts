@@ -40,13 +40,13 @@ const isStillAskedFor = ({ taskId, generationSubmissionState: state, status = ''
 const isUnsent = ({ taskId, generationSubmissionState: state, status }: StoredGenerationTask) =>
   !taskId && (state === 'unconfirmed' || state === 'quote_changed') && isTaskRunning({ status });
 
-/** Its page has a ledger or journal of unsent requests: the list only shows them. */
+/** Its page has a ledger or journal of unsent requests: there they wait for the seller. */
 export const isHeldElsewhere = ({ generationRoute, page }: StoredGenerationTask) =>
   generationRoute === 'v2' || pageFacts(page).keepsJournal === true;
 
 /** Without its record it is neither sent nor followed, nor does the seller get what he has paid for. */
 const mustStay = (task: StoredGenerationTask) =>
-  isOwed(task) || isUnsaved(task) || isStillAskedFor(task) || (isUnsent(task) && !isHeldElsewhere(task));
+  isOwed(task) || isUnsaved(task) || isStillAskedFor(task) || isUnsent(task);
 
 /**
  * What the store keeps of a list, the newest first. What is paid for stays until the seller has it, and what is about to be

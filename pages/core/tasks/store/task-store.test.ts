@@ -131,9 +131,12 @@ test('120 records stay, the newest first; settled ones leave before those that r
 
 test('what has just been finished stays for its page to see, however many requests are open', () => {
   const open = { ...newer, taskId: 'v2_1', status: '生成中', updatedAt: hoursAgo(0) };
-  store.upsertGenerationTasks([...many(121, 'white', open), ...many(3, 'outfit', open)]);
-  for (const id of ['outfit-0', 'outfit-1', 'outfit-2']) store.patchGenerationTask(id, { status: '已完成' });
   const finished = () => store.loadGenerationTasks().filter(({ status }) => status === '已完成');
+  store.upsertGenerationTasks(many(3, 'outfit', open));
+  store.upsertGenerationTasks(many(121, 'white', { ...open, ...unsent, taskId: undefined, status: '准备生成' }));
+  for (const id of ['outfit-0', 'outfit-1', 'outfit-2']) store.patchGenerationTask(id, { status: '已完成' });
+  expect(ids(finished())).toEqual(['outfit-0', 'outfit-1', 'outfit-2']);
+  store.upsertGenerationTasks(many(121, 'white', open));
   expect(ids(finished())).toEqual(['outfit-0', 'outfit-1', 'outfit-2']);
   store.upsertGenerationTasks(many(130, 'later', { status: '已完成' }));
   expect([finished().length, store.loadGenerationTasks().length]).toEqual([120, 241]);
