@@ -1,3 +1,4 @@
+import { isHttpUrl } from '../../base/http-url.ts';
 import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { isToBeFollowed, mayHaveLeft } from '../image-requests/pending-request.ts';
@@ -30,8 +31,13 @@ export function isTaskRunning({ status = '' }: { status?: string }): boolean {
 /** Images that the service has made, and the seller hasn't got. */
 export const isUnsaved = ({ status = '' }: Pick<StoredGenerationTask, 'status'>) => /保存.*失败/.test(status);
 
+/** A failed order may have made some of its images. Those that the seller hasn't got are still on the web. */
+const isPartlyUnsaved = ({ status = '', resultImages = [] }: StoredGenerationTask) =>
+  isTaskFailed(status) && resultImages.some(isHttpUrl);
+
 /** Paid for, or perhaps, and not in the seller's folder yet. */
-const isOwed = (task: StoredGenerationTask) => mayHaveLeft(task) && (isTaskRunning(task) || isUnsaved(task));
+const isOwed = (task: StoredGenerationTask) =>
+  mayHaveLeft(task) && (isTaskRunning(task) || isUnsaved(task) || isPartlyUnsaved(task));
 
 /** The seller was told that the service hasn't got it. It is asked for all the same, and only its record leads to it. */
 const isStillAskedFor = ({ taskId, generationSubmissionState: state, status = '' }: StoredGenerationTask) =>

@@ -80,6 +80,7 @@ test('records leave 48 hours after their creation, unless paid images are still 
   const days = (age: number, quiet: number) => ({ createdAt: hoursAgo(24 * age), updatedAt: hoursAgo(24 * quiet) });
   const lost = { generationSubmissionState: 'unknown' } as const;
   const refused = { generationSubmissionState: 'rejected', status: '提交失败' } as const;
+  const partlyFailed = { ...days(4, 4), taskId: 't3', status: '生成失败' };
   const records = [
     makeTask('old', { createdAt: hoursAgo(49), updatedAt: hoursAgo(0) }),
     makeTask('undated', { createdAt: 'soon', updatedAt: undefined }),
@@ -91,11 +92,13 @@ test('records leave 48 hours after their creation, unless paid images are still 
     makeTask('refused late', { ...days(4, 1), ...refused }),
     makeTask('refused', { ...days(4, 3), ...refused }),
     makeTask('unsaved', { ...days(4, 4), taskId: 't2', status: '保存失败' }),
-    makeTask('given up', { ...days(31, 1), taskId: 't3', status: '保存失败' }),
+    makeTask('partly failed', { ...partlyFailed, resultImages: ['plrn-local://preview/1.png', 'https://img.example/2'] }),
+    makeTask('partly failed, saved', { ...partlyFailed, resultImages: ['plrn-local://preview/1.png'] }),
+    makeTask('given up', { ...days(31, 1), taskId: 't4', status: '保存失败' }),
     { ...makeTask('nameless'), workspace: '' },
     'damaged',
   ];
-  const kept = ['undated', 'recent', 'paid', 'perhaps paid', 'saved late', 'refused late', 'unsaved'];
+  const kept = ['undated', 'recent', 'paid', 'perhaps paid', 'saved late', 'refused late', 'unsaved', 'partly failed'];
   storage.texts.set(keyOf(7), JSON.stringify(records));
   expect(ids(store.loadGenerationTasks())).toEqual(kept);
   expect(ids(storedIn(7))).toEqual(kept);
