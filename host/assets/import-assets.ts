@@ -1,10 +1,11 @@
-import { access, copyFile, mkdir, stat, writeFile } from 'node:fs/promises';
+import { access, mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { ImportAssetsReply, StoredLocalAsset } from '../../bridge/assets.ts';
 import { bytesOf, fieldsOf, listOf } from '../bridge/read-arguments.ts';
 import { hashFile } from '../files/hash-file.ts';
 import { extensionFromAsset } from '../files/media-type.ts';
 import { safeFilePart } from '../files/safe-name.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import type { Platform } from '../platform/platform.ts';
 import { sellerMessage } from '../text/error-text.ts';
 import { uniqueStamp } from '../text/file-stamp.ts';
@@ -82,7 +83,7 @@ interface Material {
 
 async function materialFromPath(file: string): Promise<Material> {
   const source = path.resolve(file);
-  const status = await stat(source);
+  const status = await sellerFiles.stat(source);
   if (!status.isFile()) throw new Error('只能导入文件');
   const extension = path.extname(source).slice(1).toLowerCase() || 'bin';
   return {
@@ -92,7 +93,7 @@ async function materialFromPath(file: string): Promise<Material> {
     mimeType: mimeTypeFromExtension(extension),
     size: status.size,
     hash: await hashFile(source),
-    store: (target) => copyFile(source, target),
+    store: (target) => sellerFiles.copyFile(source, target),
   };
 }
 

@@ -1,9 +1,9 @@
-import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { ExportReply } from '../../bridge/collector.ts';
 import { fieldsOf } from '../bridge/read-arguments.ts';
 import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
 import { safeFilePart } from '../files/safe-name.ts';
+import { replaceBytes } from '../files/save-bytes.ts';
 import type { Platform } from '../platform/platform.ts';
 import { sellerMessage } from '../text/error-text.ts';
 
@@ -58,7 +58,7 @@ async function saveExport(
   if (!chosen) return { ok: false, canceled: true, path: '' };
   const data = await content();
   try {
-    await writeFile(chosen, data);
+    await replaceBytes(chosen, data);
   } catch (error) {
     throw new Error(sellerMessage(error, '导出失败'), { cause: error });
   }

@@ -1,4 +1,4 @@
-import { lstat } from 'node:fs/promises';
+import { sellerFiles } from '../files/seller-files.ts';
 import { withoutCredentials } from './credentials.ts';
 import { deadlineIn, pauseBeforeRetry, remainingDeadlineMs, throwIfCancelled } from './deadline.ts';
 import { downloadTimeout, redirectStatuses, requestPinnedHttpAsset } from './pinned-request.ts';
@@ -96,7 +96,7 @@ const isTransient = (error: unknown) => transientCodes.includes((error as { code
 
 async function somethingExistsAt(file: string): Promise<boolean> {
   try {
-    await lstat(file);
+    await sellerFiles.lstat(file);
     return true;
   } catch (error) {
     if ((error as { code?: string }).code === 'ENOENT') return false;

@@ -3,6 +3,7 @@ import { open } from 'node:fs/promises';
 import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
 import type { LookupFunction } from 'node:net';
+import { inDriveTurn } from '../files/drive-turns.ts';
 import { onCancelled, throwIfCancelled } from './deadline.ts';
 import { imageTooLarge, PublicHttpPolicyError, wholeMegabytes } from './policy-error.ts';
 import type { ResolvedAddress } from './resolve-public-url.ts';
@@ -116,7 +117,7 @@ export async function readIntoMemory(
 
 /** Answers the first bytes. The file is closed when this settles. */
 async function writeIntoNewFile(body: AsyncIterable<Buffer>, outputPath: string, maxBytes: number): Promise<Buffer> {
-  const file = await open(outputPath, 'wx');
+  const file = await inDriveTurn('work', outputPath, () => open(outputPath, 'wx'));
   let first = Buffer.alloc(0);
   let size = 0;
   try {
@@ -126,10 +127,10 @@ async function writeIntoNewFile(body: AsyncIterable<Buffer>, outputPath: string,
         throw new PublicHttpPolicyError(`资源文件超过 ${wholeMegabytes(maxBytes)} MB，无法保存`, 'asset_too_large');
       }
       if (first.length < bytesForTypeSniffing) first = Buffer.concat([first, chunk]).subarray(0, bytesForTypeSniffing);
-      await file.appendFile(chunk);
+      await inDriveTurn('work', outputPath, () => file.appendFile(chunk));
     }
   } finally {
-    await file.close();
+    await inDriveTurn('close', outputPath, () => file.close());
   }
   return first;
 }

@@ -1,10 +1,9 @@
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { pipeline } from 'node:stream/promises';
+import { openPieces } from './file-pieces.ts';
 
 /** SHA-256 of the file's content as lower-case hexadecimal. The file may be of any size. */
 export async function hashFile(file: string): Promise<string> {
   const hash = createHash('sha256');
-  await pipeline(createReadStream(file), hash);
+  for await (const piece of await openPieces(file)) hash.update(piece);
   return hash.digest('hex');
 }

@@ -1,5 +1,6 @@
 import { open } from 'node:fs/promises';
 import path from 'node:path';
+import { inDriveTurn } from './drive-turns.ts';
 import { detectImageExtension } from './media-type.ts';
 
 /** The names that a file of each detected type may carry. */
@@ -15,11 +16,14 @@ const allowedExtensions: Record<string, string[]> = {
 };
 
 /** Checks a local image before it is copied or opened. The messages are meant for the seller. */
-export async function inspectLocalImageFile(
+export const inspectLocalImageFile = (
   file: string,
   maxBytes: number,
   { requireSafeExtension = false } = {},
-): Promise<{ extension: string; size: number }> {
+): Promise<{ extension: string; size: number }> =>
+  inDriveTurn('look', file, () => inspect(file, maxBytes, requireSafeExtension));
+
+async function inspect(file: string, maxBytes: number, requireSafeExtension: boolean) {
   const handle = await open(file);
   try {
     const status = await handle.stat();

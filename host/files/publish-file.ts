@@ -1,7 +1,8 @@
 import { constants } from 'node:fs';
-import fs from 'node:fs/promises';
+import type fs from 'node:fs/promises';
 import path from 'node:path';
 import { hashFile } from './hash-file.ts';
+import { sellerFiles } from './seller-files.ts';
 
 const mostCandidates = 10_000;
 
@@ -40,7 +41,7 @@ export async function takeName(
   temporary: string,
   file: string,
   onlyOnce: boolean,
-  files: Pick<typeof fs, 'link' | 'copyFile'> = fs,
+  files: Pick<typeof fs, 'link' | 'copyFile'> = sellerFiles,
 ): Promise<boolean> {
   try {
     await files.link(temporary, file).catch((error) => {
@@ -56,7 +57,7 @@ export async function takeName(
 }
 
 async function haveSameContent(one: string, other: string): Promise<boolean> {
-  const [{ size }, found] = await Promise.all([fs.stat(one), fs.stat(other)]);
+  const [{ size }, found] = await Promise.all([sellerFiles.stat(one), sellerFiles.stat(other)]);
   if (!found.isFile() || found.size !== size) return false;
   const [hash, foundHash] = await Promise.all([hashFile(one), hashFile(other)]);
   return hash === foundHash;

@@ -1,14 +1,18 @@
-import { rename, rm } from 'node:fs/promises';
+import fs from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 
 /** Creates or replaces a file in one step: whoever reads it sees the old one or the new one, and a failure leaves the old. */
-export async function replaceFile(file: string, write: (temporary: string) => Promise<void>): Promise<void> {
+export async function replaceFile(
+  file: string,
+  write: (temporary: string) => Promise<void>,
+  files: Pick<typeof fs, 'rename' | 'rm'> = fs,
+): Promise<void> {
   const temporary = `${file}.${process.pid}.${Date.now()}.tmp`;
   try {
     await write(temporary);
-    await onceReleased(() => rename(temporary, file));
+    await onceReleased(() => files.rename(temporary, file));
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
+    await files.rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
 }

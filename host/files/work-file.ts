@@ -1,6 +1,7 @@
-import fs from 'node:fs/promises';
+import type fs from 'node:fs/promises';
 import path from 'node:path';
 import { onceReleased } from './replace-file.ts';
+import { sellerFiles } from './seller-files.ts';
 
 const workFolder = '.plrn-save-';
 const oldMs = 60 * 60_000;
@@ -20,10 +21,10 @@ export async function removeWorkFile(file: string, files: Pick<typeof fs, 'unlin
 
 /** Removes what saves have left that were cut short. Others may be at work in the same folder: theirs are newer. */
 export async function removeOldWorkFiles(folder: string): Promise<void> {
-  const names = await fs.readdir(folder).catch(() => []);
+  const names = await sellerFiles.readdir(folder).catch(() => []);
   for (const name of names.filter((entry) => entry.startsWith(workFolder))) {
     const left = path.join(folder, name);
-    const { mtimeMs } = await fs.stat(left).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
-    if (Date.now() - mtimeMs > oldMs) await fs.rm(left, { recursive: true, force: true }).catch(() => {});
+    const { mtimeMs } = await sellerFiles.stat(left).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
+    if (Date.now() - mtimeMs > oldMs) await sellerFiles.rm(left, { recursive: true, force: true }).catch(() => {});
   }
 }

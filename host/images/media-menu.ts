@@ -1,4 +1,3 @@
-import { copyFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
 import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
@@ -7,6 +6,7 @@ import { inspectLocalImageFile } from '../files/inspect-image.ts';
 import { detectImageExtension } from '../files/media-type.ts';
 import { replaceFile } from '../files/replace-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import type { Platform } from '../platform/platform.ts';
 import { sellerMessage } from '../text/error-text.ts';
 
@@ -61,7 +61,7 @@ async function saveMediaContextAsset(
     const { extension } = await inspectLocalImageFile(file, mediaContextMaxBytes);
     await saveMediaAfterDialog(platform, name, extension, async (temporary) => {
       await inspectLocalImageFile(file, mediaContextMaxBytes); // it may have changed while the dialog was open
-      await copyFile(file, temporary);
+      await sellerFiles.copyFile(file, temporary);
     });
     return;
   }
@@ -69,7 +69,7 @@ async function saveMediaContextAsset(
   if (bytes.length === 0) throw new Error('图片内容为空，无法保存');
   const extension = detectImageExtension(bytes);
   if (!extension) throw new Error('下载内容不是受支持的图片文件');
-  await saveMediaAfterDialog(platform, name, extension, (temporary) => writeFile(temporary, bytes));
+  await saveMediaAfterDialog(platform, name, extension, (temporary) => sellerFiles.writeFile(temporary, bytes));
 }
 
 /** Writes nothing when the dialog is cancelled. Replacing a file is the seller's choice in the dialog. */
@@ -85,7 +85,7 @@ async function saveMediaAfterDialog(
     path: path.join(platform.folder('downloads'), `${name}.${extension}`),
     filters: [{ name: '图片', extensions: [extension] }],
   });
-  if (chosen) await replaceFile(chosen, write);
+  if (chosen) await replaceFile(chosen, write, sellerFiles);
 }
 
 async function openMediaContextLocalFile(file: string | undefined, platform: MenuTools['platform']): Promise<void> {

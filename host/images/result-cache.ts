@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { CachedAssetReply } from '../../bridge/images.ts';
 import { fieldsOf } from '../bridge/read-arguments.ts';
@@ -7,6 +7,7 @@ import { isWebAddress } from '../download/public-address.ts';
 import { localPathOf } from '../files/image-source.ts';
 import { extensionFromAsset } from '../files/media-type.ts';
 import { safeFilePart } from '../files/safe-name.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import { localPreviewUrl } from '../links/local-preview.ts';
 import type { Platform } from '../platform/platform.ts';
 import { maskedError } from '../text/error-text.ts';
@@ -28,7 +29,7 @@ interface FetchedAsset {
 /** Reads a local file, or downloads from the public internet. */
 export async function fetchAssetBuffer(source: string): Promise<FetchedAsset> {
   const file = localPathOf(source);
-  if (file !== undefined) return { bytes: await readFile(file), contentType: '' };
+  if (file !== undefined) return { bytes: await sellerFiles.readFile(file), contentType: '' };
   if (!isWebAddress(new URL(source))) throw new Error('invalid asset url');
   return fetchPublicHttpAsset(source);
 }

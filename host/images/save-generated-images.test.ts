@@ -1,8 +1,10 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { closeSync, openSync, unlinkSync } from 'node:fs';
 import fs, { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { build } from 'rolldown';
 import sharp from 'sharp';
@@ -285,3 +287,21 @@ test('after the deadline nothing is fetched', async () => {
 test('a payload is measured before it is decoded', () => {
   expect([715_827_884, 715_827_885].map(isPayloadTooLong)).toEqual([false, true]);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'pictures that their drive does not give leave all other files readable',
+  async () => {
+    const silent = Array.from({ length: 6 }, (_, index) => path.join(root, `${index}.png`));
+    execFileSync('mkfifo', silent);
+    const saves = [silent.slice(0, 3), silent.slice(3)].map((images) => save({ images }));
+    await pause(100);
+    const own = await Promise.race([readFile(import.meta.filename), pause(1_000)]);
+    for (const file of silent) {
+      const writer = openSync(file, 'r+');
+      unlinkSync(file);
+      closeSync(writer);
+    }
+    await Promise.all(saves);
+    expect(own).toBeDefined();
+  },
+);

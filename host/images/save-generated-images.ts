@@ -21,7 +21,6 @@ export async function saveGeneratedImages(
   tools: SaveTools = saveTools,
 ): Promise<SaveImagesReply> {
   const started = performance.now();
-  const deadline = deadlineIn(downloadsTimeoutMs);
   const fields = fieldsOf(request);
   const images = listOf(fields.images);
   const folder = path.resolve(
@@ -32,7 +31,8 @@ export async function saveGeneratedImages(
   const onlyOnce = fields.onlyOnce === true;
 
   const results = await tools.files.mkdir(folder, { recursive: true }).then(
-    () => saveAll(images, names, { folder, deadline, onlyOnce }, tools),
+    // The drive may have kept it waiting: only now the time for downloads begins.
+    () => saveAll(images, names, { folder, deadline: deadlineIn(downloadsTimeoutMs), onlyOnce }, tools),
     (error) => images.map((_, index) => saveFailure(index, 'directory', error)),
   );
   const failed = results.filter(({ ok }) => !ok);

@@ -1,8 +1,9 @@
 import { constants } from 'node:fs';
-import fs from 'node:fs/promises';
+import { type default as fs, open } from 'node:fs/promises';
 import type { SaveItemResult, SaveStage } from '../../bridge/images.ts';
 import { remainingDeadlineMs } from '../download/deadline.ts';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
+import { inDriveTurn } from '../files/drive-turns.ts';
 import { isWebSource, localPathOf, readDataUrl } from '../files/image-source.ts';
 import {
   bareContentType,
@@ -11,6 +12,7 @@ import {
   hasSupportedVideoSignature,
 } from '../files/media-type.ts';
 import { publishTemporary } from '../files/publish-file.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import { makeWorkFile, removeWorkFile } from '../files/work-file.ts';
 import { saveFailure } from './save-failure.ts';
 
@@ -20,7 +22,7 @@ export interface SaveTools {
   download: typeof downloadPublicHttpAssetToFile;
 }
 
-export const saveTools: SaveTools = { files: fs, download: downloadPublicHttpAssetToFile };
+export const saveTools: SaveTools = { files: sellerFiles, download: downloadPublicHttpAssetToFile };
 
 export interface SaveTarget {
   folder: string;
@@ -110,15 +112,16 @@ function decodePayload(dataUrl: string, start: number): Buffer {
   return bytes;
 }
 
-async function firstBytes(file: string): Promise<Buffer> {
-  const handle = await fs.open(file);
-  try {
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(512), 0, 512, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await handle.close();
-  }
-}
+const firstBytes = (file: string): Promise<Buffer> =>
+  inDriveTurn('look', file, async () => {
+    const handle = await open(file);
+    try {
+      const { buffer, bytesRead } = await handle.read(Buffer.alloc(512), 0, 512, 0);
+      return buffer.subarray(0, bytesRead);
+    } finally {
+      await handle.close();
+    }
+  });
 
 const failure = (message: string, code: string) => Object.assign(new Error(message), { code });
 const unsupported = () => failure('格式不支持', 'unsupported_asset');

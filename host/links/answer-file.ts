@@ -1,11 +1,11 @@
-import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { mimeTypeFromExtension } from '../assets/asset-types.ts';
-import { openPieces, readFromDrive } from './drive-reads.ts';
+import { openPieces } from '../files/file-pieces.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 
 /** The file as an HTTP reply: whole, or the range that was asked for, without which no player can seek in a video. */
 export async function answerFile(file: string, range: string | null): Promise<Response> {
-  const entry = await readFromDrive(file, () => stat(file));
+  const entry = await sellerFiles.stat(file);
   if (!entry.isFile()) throw new Error(`${file} is no file`);
   const contentType = mimeTypeFromExtension(path.extname(file).slice(1));
   const headers = new Headers({ 'content-type': contentType, 'accept-ranges': 'bytes' });

@@ -7,8 +7,8 @@ import { TestDesktop } from '../desktop.fixture.ts';
 import { startHost } from '../main.ts';
 import { localPreviewUrl } from './local-preview.ts';
 
-vi.mock('./drive-reads.ts', async (importOriginal) => {
-  const { openPieces, ...others } = await importOriginal<typeof import('./drive-reads.ts')>();
+vi.mock('../files/file-pieces.ts', async (importOriginal) => {
+  const { openPieces, ...others } = await importOriginal<typeof import('../files/file-pieces.ts')>();
   const openUnlessSlow: typeof openPieces = async (file, ...range) =>
     file.endsWith('slow.jpg') ? new ReadableStream() : openPieces(file, ...range);
   return { ...others, openPieces: openUnlessSlow };

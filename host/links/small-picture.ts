@@ -1,7 +1,7 @@
 import { buffer } from 'node:stream/consumers';
+import { openPieces } from '../files/file-pieces.ts';
 import { inspectLocalImageFile } from '../files/inspect-image.ts';
 import { createTurns } from '../images/turns.ts';
-import { openPieces, readFromDrive } from './drive-reads.ts';
 
 /** The longest side, sharp on dense screens too. */
 const smallSide = 480;
@@ -16,7 +16,7 @@ const inTurn = createTurns(3);
 /** The picture upright and reduced; undefined for a file that is small already or no picture. */
 export async function smallPicture(file: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
   // Before it takes its turn: a drive that sleeps must not hold up the pictures of others.
-  const image = await readFromDrive(file, () => inspectLocalImageFile(file, largestFile)).catch(() => undefined);
+  const image = await inspectLocalImageFile(file, largestFile).catch(() => undefined);
   if (!image || image.size <= smallFile) return undefined;
   return inTurn(async () => {
     const { default: sharp } = await import('sharp');

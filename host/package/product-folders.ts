@@ -1,9 +1,11 @@
-import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { driveOf } from '../../bridge/drive-name.ts';
 import { projectOperations } from '../../bridge/projects.ts';
 import { fieldsOf, listOf, trimmedText } from '../bridge/read-arguments.ts';
 import { defaultOutputRoot } from '../desktop/folders-and-links.ts';
 import { safeFolderName } from '../files/safe-name.ts';
+import { replaceBytes } from '../files/save-bytes.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import { takeTurns } from '../files/take-turns.ts';
 import type { Host } from '../host.ts';
 
@@ -13,29 +15,34 @@ export function registerProductFolders({ platform, serve }: Pick<Host, 'platform
     const { parentDir, folderName } = fieldsOf(request);
     const parent = trimmedText(parentDir) || defaultOutputRoot(platform);
     const outputDir = path.join(parent, safeFolderName(folderName || '商品素材包'));
-    await mkdir(outputDir, { recursive: true });
+    await sellerFiles.mkdir(outputDir, { recursive: true });
     return { ok: true, outputDir };
   });
 
   // The steps of a product report side by side: what was asked for last has to stay.
-  const inTurn = takeTurns();
+  const turns = new Map<string, ReturnType<typeof takeTurns>>();
+  const turnsOn = (drive: string) => {
+    const known = turns.get(drive) ?? takeTurns();
+    turns.set(drive, known);
+    return known;
+  };
 
-  serve(projectOperations.productPackageWriteFiles, (_caller, request) =>
-    inTurn(async () => {
-      const { outputDir, files } = fieldsOf(request);
-      const folder = trimmedText(outputDir);
+  serve(projectOperations.productPackageWriteFiles, (_caller, request) => {
+    const { outputDir, files } = fieldsOf(request);
+    const folder = trimmedText(outputDir);
+    return turnsOn(driveOf(folder))(async () => {
       if (!folder) throw new Error('缺少输出目录');
-      await mkdir(folder, { recursive: true });
+      await sellerFiles.mkdir(folder, { recursive: true });
       const written: string[] = [];
       for (const file of listOf(files).map(fieldsOf)) {
         const target = path.join(folder, ...piecesOf(file.relativePath));
-        await mkdir(path.dirname(target), { recursive: true });
-        await writeFile(target, String(file.content ?? ''));
+        await sellerFiles.mkdir(path.dirname(target), { recursive: true });
+        await replaceBytes(target, String(file.content ?? ''));
         written.push(target);
       }
       return { ok: true, written };
-    }),
-  );
+    });
+  });
 }
 
 /** The names on the way to a file. None of them leads out of the folder. */

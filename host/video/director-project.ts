@@ -1,10 +1,10 @@
-import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { DirectorProjectReply } from '../../bridge/projects.ts';
 import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
 import { defaultOutputRoot } from '../desktop/folders-and-links.ts';
-import { replaceFile } from '../files/replace-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
+import { replaceBytes } from '../files/save-bytes.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import type { Platform } from '../platform/platform.ts';
 import { maskedSellerMessage } from '../text/error-text.ts';
 
@@ -39,13 +39,13 @@ export async function saveDirectorProject(
     const root = trimmedText(rootDir) || defaultDirectorProjectRoot(platform);
     const projectDir = path.resolve(trimmedText(known) || path.join(root, directorProjectFolderName(projectName)));
     const made = folders.map((folder) => path.join(projectDir, folder));
-    for (const folder of made) await mkdir(folder, { recursive: true });
+    for (const folder of made) await sellerFiles.mkdir(folder, { recursive: true });
     const saved = { project_name: trimmedText(projectName), saved_at: new Date().toISOString() };
     const text = JSON.stringify({ ...fieldsOf(project), ...saved, local_project_dir: projectDir }, null, 2);
     const projectJsonPath = path.join(projectDir, 'project.json');
-    await replaceFile(projectJsonPath, (temporary) => writeFile(temporary, text));
+    await replaceBytes(projectJsonPath, text);
     // A copy for whoever looks for the script; the project is safe without it.
-    await writeFile(path.join(projectDir, '脚本', 'script.json'), text).catch(() => {});
+    await replaceBytes(path.join(projectDir, '脚本', 'script.json'), text).catch(() => {});
     return { ok: true, projectDir, projectJsonPath, folders: made };
   } catch (error) {
     const message = maskedSellerMessage(error, '项目保存失败');

@@ -1,6 +1,6 @@
-import fs from 'node:fs/promises';
 import path from 'node:path';
 import { type DownloadToFileOptions, downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import { makeWorkFile, removeOldWorkFiles, removeWorkFile } from '../files/work-file.ts';
 
 export type Download = typeof downloadPublicHttpAssetToFile;
@@ -22,14 +22,14 @@ export async function withDownloadedMedia<Result>(
   use: (temporary: string, firstBytes: Buffer) => Promise<Result>,
 ): Promise<Result> {
   const { download = downloadPublicHttpAssetToFile, ...limits } = options;
-  await fs.mkdir(folder, { recursive: true });
+  await sellerFiles.mkdir(folder, { recursive: true });
   void removeOldWorkFiles(folder);
-  const temporary = await makeWorkFile(path.resolve(folder), 'media', fs);
+  const temporary = await makeWorkFile(path.resolve(folder), 'media', sellerFiles);
   try {
     const { bytes } = await download(address, temporary, limits);
     return await use(temporary, bytes);
   } finally {
-    await removeWorkFile(temporary, fs);
+    await removeWorkFile(temporary, sellerFiles);
   }
 }
 
@@ -43,9 +43,10 @@ export const unlessStalled =
     const stalled = new AbortController();
     let [size, grownAt] = [0, Date.now()];
     const watch = setInterval(async () => {
-      const found = await fs.stat(file).catch(() => ({ size: 0 }));
+      const askedAt = Date.now(); // its drive may be busy for longer
+      const found = await sellerFiles.stat(file).catch(() => ({ size: 0 }));
       if (found.size > size) [size, grownAt] = [found.size, Date.now()];
-      if (Date.now() - grownAt > localWatermarkDownloadStallTimeoutMs)
+      if (askedAt - grownAt > localWatermarkDownloadStallTimeoutMs)
         stalled.abort(new Error('视频下载超时，请检查网络后重试'));
     }, lookMs);
     try {

@@ -1,4 +1,3 @@
-import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { LocalWatermarkReply } from '../../bridge/video-tools.ts';
 import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
@@ -7,6 +6,7 @@ import type { Lookup } from '../download/resolve-public-url.ts';
 import { detectVideoExtension } from '../files/media-type.ts';
 import { publishTemporary } from '../files/publish-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import type { Platform } from '../platform/platform.ts';
 import { maskedSellerMessage } from '../text/error-text.ts';
 import { uniqueStamp } from '../text/file-stamp.ts';
@@ -42,7 +42,7 @@ export async function localWatermarkRemove(request: unknown, tools: ShareTools):
   try {
     const outputDir = path.resolve(trimmedText(chosen) || path.join(defaultOutputRoot(platform), 'watermark'));
     // The search takes long, and ends in nothing where no file can lie.
-    const isFolderThere = await fs.mkdir(outputDir, { recursive: true }).then(
+    const isFolderThere = await sellerFiles.mkdir(outputDir, { recursive: true }).then(
       () => true,
       () => false,
     );
@@ -62,7 +62,7 @@ export async function localWatermarkRemove(request: unknown, tools: ShareTools):
       const extension = detectVideoExtension(bytes);
       if (!extension) throw new Error('该页面的视频不是可以保存的文件');
       const name = `${safeFilePart(title)}_${uniqueStamp()}`;
-      return publishTemporary(temporary, { folder: outputDir, name, extension }, fs);
+      return publishTemporary(temporary, { folder: outputDir, name, extension }, sellerFiles);
     });
     const sourcePlatform = link.hostname;
     return {

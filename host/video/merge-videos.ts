@@ -1,11 +1,11 @@
 import { execFile } from 'node:child_process';
-import fs, { mkdir, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import type { MergedVideosReply } from '../../bridge/projects.ts';
 import { fieldsOf, listOf, trimmedText } from '../bridge/read-arguments.ts';
 import { publishTemporary } from '../files/publish-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import { makeWorkFile, removeWorkFile } from '../files/work-file.ts';
 import type { Platform } from '../platform/platform.ts';
 import { maskedSellerMessage } from '../text/error-text.ts';
@@ -48,19 +48,19 @@ export async function mergeDirectorVideos(
     if (new Set(probes.map(makeOf)).size > 1) throw new Error('分镜视频的尺寸、帧率或画面比例不一致，无法合并');
 
     const outputDir = path.join(trimmedText(projectDir) || defaultDirectorProjectRoot(platform), '成片');
-    await mkdir(outputDir, { recursive: true });
-    const temporary = await makeWorkFile(outputDir, 'film', fs);
+    await sellerFiles.mkdir(outputDir, { recursive: true });
+    const temporary = await makeWorkFile(outputDir, 'film', sellerFiles);
     const list = `${temporary}.txt`;
     try {
-      await writeFile(list, files.map(listLine).join('\n'));
+      await sellerFiles.writeFile(list, files.map(listLine).join('\n'));
       const input = ['-f', 'concat', '-safe', '0', '-i', list];
       await run('ffmpeg', ['-nostdin', '-n', ...input, '-c', 'copy', '-f', 'mp4', temporary]);
       const name = `${safeFilePart(trimmedText(outputName) || 'AI一键出片成片')}_${uniqueStamp()}`;
-      const outputPath = await publishTemporary(temporary, { folder: outputDir, name, extension: 'mp4' }, fs);
+      const outputPath = await publishTemporary(temporary, { folder: outputDir, name, extension: 'mp4' }, sellerFiles);
       return { ok: true, outputPath, outputDir, probes };
     } finally {
-      await fs.rm(list, { force: true }).catch(() => {});
-      await removeWorkFile(temporary, fs);
+      await sellerFiles.rm(list, { force: true }).catch(() => {});
+      await removeWorkFile(temporary, sellerFiles);
     }
   } catch (error) {
     return { ok: false, outputPath: '', outputDir: '', probes: [], error: maskedSellerMessage(error, '视频合并失败') };
@@ -71,7 +71,7 @@ export async function mergeDirectorVideos(
 async function requireFile(file: string): Promise<void> {
   const isFile =
     path.isAbsolute(file) &&
-    (await stat(file).then(
+    (await sellerFiles.stat(file).then(
       (found) => found.isFile(),
       () => false,
     ));

@@ -1,10 +1,10 @@
-import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import type { SavedMediaReply } from '../../bridge/video-tools.ts';
 import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
 import { detectVideoExtension, isMp3 } from '../files/media-type.ts';
 import { takeName } from '../files/publish-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import { filmLimits, gibibyte, withDownloadedMedia } from './download-media.ts';
 import type { VideoTools } from './save-remote-media.ts';
 
@@ -47,7 +47,7 @@ export async function saveVideoToolResult(
     const target = await platform.pickSave({ title, filters, path: path.join(platform.folder('downloads'), name) });
     if (!target) return { ok: false, canceled: true, path: '' };
     // Nobody should wait for a large file only to learn that.
-    const isThere = await lstat(target).then(
+    const isThere = await sellerFiles.lstat(target).then(
       () => true,
       () => false,
     );

@@ -1,10 +1,10 @@
-import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { HiddenWatermarkBatchReply } from '../../bridge/video-tools.ts';
 import { fieldsOf, listOf, trimmedText } from '../bridge/read-arguments.ts';
 import { appendApiDebug } from '../cloud/debug-log.ts';
 import { detectVideoExtension } from '../files/media-type.ts';
 import { takeName } from '../files/publish-file.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import { maskedError, maskedSellerMessage } from '../text/error-text.ts';
 import { compactLocalTimestamp } from '../text/file-stamp.ts';
 import { filmLimits, withDownloadedMedia } from './download-media.ts';
@@ -30,7 +30,7 @@ export async function saveHiddenWatermarkBatch(
     const [chosen] = await platform.pickOpen({ title: '选择暗水印去除结果保存目录', folder: true });
     if (!chosen) return { ...nothing, canceled: true };
     const folder = path.join(chosen, `暗水印去除结果_${compactLocalTimestamp()}`);
-    await mkdir(folder, { recursive: true });
+    await sellerFiles.mkdir(folder, { recursive: true });
     const results: Result[] = [];
     for (const item of items) results.push(await saveItem(item, folder, download));
     const failed = results.filter(({ ok }) => !ok);

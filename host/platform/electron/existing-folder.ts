@@ -1,5 +1,5 @@
-import { stat } from 'node:fs/promises';
 import path from 'node:path';
+import { sellerFiles } from '../../files/seller-files.ts';
 
 /**
  * The folder, or the nearest above it that exists. Windows takes the name of a missing folder for the seller's choice, and
@@ -8,7 +8,7 @@ import path from 'node:path';
 export async function existingFolder(folder: string): Promise<string> {
   const full = path.resolve(folder);
   const above = path.dirname(full);
-  const isFolder = await stat(full).then(
+  const isFolder = await sellerFiles.stat(full).then(
     (entry) => entry.isDirectory(),
     () => false,
   );
