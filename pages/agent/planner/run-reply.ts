@@ -80,7 +80,7 @@ async function saveImages(work: RunWork, requestId: string, results: readonly st
     change({ ...unsaved, status: '保存中', progress: 95 });
     // A run that is taken up again finds the file that it has saved already.
     const file = { images: [url], outputDir, baseName: id, onlyOnce: true };
-    const outcome = await inSavingTurn(requestId, () => save(file));
+    const outcome = await inSavingTurn({ taskId: requestId, outputDir }, () => save(file));
     assertAgentRunCurrent(work.context);
     const shown = [outcome.previewImages[0] || url];
     keepPreviews(id, shown, work.context.account.accountScope);

@@ -64,7 +64,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
       run.settleOutfitLegacyRequest(id);
     } else if (state === 'done') {
       refuseUnless(result !== '', '服务端结果数量与任务不一致，系统将继续查询原任务');
-      if (holdsTask) await inSavingTurn(taskId, () => saveOutfitLegacyResult(run, timers, taken, [result]));
+      if (holdsTask) await inSavingTurn(taken, () => saveOutfitLegacyResult(run, timers, taken, [result]));
       else timers.schedule(id, 0);
     } else if (state === 'in_review') {
       run.updateOutfitLegacyRequest(id, 'query_retry', { status: '正在恢复连接', message: '正在查询原任务状态' });
@@ -173,7 +173,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     if (!record) return;
     if (keptResults(record).length > 0) {
       const save = async () => saveOutfitLegacyResult(run, timers, record, await freshResults(run, record, taskId));
-      await (isWanted ? save() : inSavingTurn(taskId, save));
+      await (isWanted ? save() : inSavingTurn({ ...record, taskId }, save));
       return;
     }
     await applyOutfitLegacyReceipt(id, await run.apiClient.queryTask(taskId), true);

@@ -62,7 +62,7 @@ export function createPoseAutoSaver({ accountScope, storage, client, save, isCur
     const mark = savedMarkKey(accountScope, mainTaskId);
     const known = saves.get(mark);
     if (known === 'tried') return null;
-    const saving = known ?? inSavingTurn(mainTaskId, () => saveResults(task, outputDir));
+    const saving = known ?? inSavingTurn({ taskId: mainTaskId, outputDir }, () => saveResults(task, outputDir));
     saves.set(mark, saving);
     const report = await saving;
     if (report !== null) saves.set(mark, 'tried');

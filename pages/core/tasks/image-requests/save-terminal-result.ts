@@ -63,7 +63,7 @@ export function createResultSaver(run: WorkflowRun) {
       const earlier = savesAgain ? undefined : earlierOutcome(request, expectedCount);
       if (earlier) work.note(savedFields(work.task, earlier, response));
       const saving = () => savePictures(work, response, results, expectedCount, savesAgain);
-      const outcome = earlier ?? (await (savesAgain ? saving() : inSavingTurn(request.taskId ?? '', saving)));
+      const outcome = earlier ?? (await (savesAgain ? saving() : inSavingTurn(request, saving)));
       if (!outcome) return;
       showTaskPreview(work.task, work.task.resultImages ?? []);
       if (outcome.complete) {

@@ -20,7 +20,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 test('a press whose folder is gone asks for another one once, for all its pictures, and waits for no turn', async () => {
   const host = savingHost((_image, _index, folder) => (folder === 'X:\\stick' ? noFolder : ''));
-  const endTurns = takeAllTurns();
+  const endTurns = takeAllTurns('X:\\stick');
   const press = pressedSave();
   const tasks = ['a', 'b', 'c'].map((id) => storedTask({ id, outputDir: 'X:\\stick' }));
   upsertGenerationTasks(tasks);
@@ -33,4 +33,20 @@ test('a press whose folder is gone asks for another one once, for all its pictur
   expect(loadGenerationTasks()).toMatchObject(tasks.map(() => ({ status: '已完成', outputDir: 'E:\\new' })));
   // Whoever comes after the answer isn't saved in the old folder first.
   expect(host.saveGeneratedImages).toHaveBeenCalledTimes(5);
+});
+
+test('saves that their drive does not answer hold up none on another drive', async () => {
+  const host = savingHost();
+  const save = (outputDir: string) =>
+    saveTaskResults(storedTask({ outputDir }), undefined, {
+      images: ['https://media.example/1.png'],
+      save: host.save,
+    });
+  const answer = takeAllTurns('Z:\\out');
+  const held = save('z:/photos');
+  await save('D:\\out');
+  expect(host.saveGeneratedImages.mock.calls).toMatchObject([[{ outputDir: 'D:\\out' }]]);
+  answer();
+  await held;
+  expect(host.saveGeneratedImages).toHaveBeenCalledTimes(2);
 });

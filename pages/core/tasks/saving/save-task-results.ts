@@ -74,7 +74,7 @@ export async function saveTaskResults(
   if (taskAccountScope(task) !== account.accountScope) return undefined;
 
   const saving = async () => (isCurrent() ? saveFiles(task, reply, options, isCurrent) : undefined);
-  const saved = await (atOnce ? saving() : inSavingTurn(taskId, saving));
+  const saved = await (atOnce ? saving() : inSavingTurn(task, saving));
   if (!saved || !isCurrent()) return undefined;
 
   const { outcome, outputDir } = saved;

@@ -7,13 +7,13 @@ export const previewOf = (path: string) => `plrn-local://preview/${path}`;
 
 export const noFolder = '无法创建保存目录';
 
-/** Others are being saved, and whoever comes now waits for his turn until the function that comes back is called. */
-export function takeAllTurns(): () => void {
+/** Others are being saved there, and whoever comes now waits for his turn until the function that comes back is called. */
+export function takeAllTurns(outputDir = 'D:\\out'): () => void {
   let end = () => {};
   const saving = new Promise<void>((resolve) => {
     end = resolve;
   });
-  for (const taskId of ['a', 'b', 'c']) void inSavingTurn(taskId, () => saving);
+  for (const taskId of ['a', 'b', 'c']) void inSavingTurn({ taskId, outputDir }, () => saving);
   return end;
 }
 

@@ -1,9 +1,12 @@
+import { driveOf } from '../../../../bridge/drive-name.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { whileClaimed } from '../poll-claims.ts';
 
 const mostAtOnce = 3;
 
 interface Turn {
   taskId: string;
+  drive: string;
   begin?: () => void;
 }
 
@@ -15,27 +18,36 @@ function start(turn: Turn): void {
   turn.begin?.();
 }
 
+const hasRoom = ({ drive }: Turn) => [...runningSaves].filter((turn) => turn.drive === drive).length < mostAtOnce;
+
+function startFirst(isMeant: (turn: Turn) => boolean): void {
+  const place = waiting.findIndex(isMeant);
+  for (const turn of place < 0 ? [] : waiting.splice(place, 1)) start(turn);
+}
+
 /**
  * What is saved by itself takes turns, over all pages: each task has only so long for its downloads, and on a slow line
- * none would arrive in time if all came at once. Whatever runs out is asked for in here, such as an address.
+ * none would arrive in time if all came at once. Whatever runs out is asked for in here, such as an address. A drive that
+ * doesn't answer holds up only what is saved there.
  */
-export async function inSavingTurn<Result>(taskId: string, save: () => Promise<Result>): Promise<Result> {
-  const turn: Turn = { taskId };
-  if (runningSaves.size < mostAtOnce) start(turn);
+export async function inSavingTurn<Result>(
+  { taskId = '', outputDir = '' }: Pick<StoredGenerationTask, 'taskId' | 'outputDir'>,
+  save: () => Promise<Result>,
+): Promise<Result> {
+  const turn: Turn = { taskId, drive: driveOf(outputDir) };
+  if (hasRoom(turn)) start(turn);
   else await new Promise<void>((begin) => waiting.push(Object.assign(turn, { begin })));
   try {
     return await save();
   } finally {
     runningSaves.delete(turn);
-    const next = runningSaves.size < mostAtOnce && waiting.shift();
-    if (next) start(next);
+    startFirst(hasRoom);
   }
 }
 
 /** The seller has pressed for it: a task that waits for its turn is saved now. */
 export function saveNow(taskId: string): void {
-  const place = waiting.findIndex((turn) => taskId !== '' && turn.taskId === taskId);
-  for (const turn of place < 0 ? [] : waiting.splice(place, 1)) start(turn);
+  startFirst((turn) => taskId !== '' && turn.taskId === taskId);
 }
 
 /** For a press: it waits for whoever follows the task, and that one no longer for its turn. */

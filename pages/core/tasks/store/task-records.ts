@@ -75,8 +75,7 @@ export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: re
 }
 
 /** A request that the service has no task for, as far as anybody knows: it waits for the seller, or its reply got lost. */
-const isInDoubt = (task: StoredGenerationTask) =>
-  !task.taskId && (isHeldElsewhere(task) || task.status === '等待恢复');
+const isInDoubt = (task: StoredGenerationTask) => !task.taskId && (isHeldElsewhere(task) || task.status === '等待恢复');
 
 /**
  * How many new tasks may start beside those that run. Whoever starts many at once asks first. Images that only wait to be

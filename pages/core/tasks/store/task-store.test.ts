@@ -92,7 +92,10 @@ test('records leave 48 hours after their creation, unless paid images are still 
     makeTask('refused late', { ...days(4, 1), ...refused }),
     makeTask('refused', { ...days(4, 3), ...refused }),
     makeTask('unsaved', { ...days(4, 4), taskId: 't2', status: '保存失败' }),
-    makeTask('partly failed', { ...partlyFailed, resultImages: ['plrn-local://preview/1.png', 'https://img.example/2'] }),
+    makeTask('partly failed', {
+      ...partlyFailed,
+      resultImages: ['plrn-local://preview/1.png', 'https://img.example/2'],
+    }),
     makeTask('partly failed, saved', { ...partlyFailed, resultImages: ['plrn-local://preview/1.png'] }),
     makeTask('given up', { ...days(31, 1), taskId: 't4', status: '保存失败' }),
     { ...makeTask('nameless'), workspace: '' },
