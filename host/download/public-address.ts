@@ -31,6 +31,11 @@ export function isPrivateOrLocalIp(address: string): boolean {
   return isIP(text) === 6 && !isPublicIpv6(text);
 }
 
+/** VPN programs may answer every name with an address of their own from this range, and lead it on to the real server. */
+export const isVpnAddress = (address: string): boolean => isIP(address) === 4 && within(address, '198.18.0.0', 15);
+
+export const isUniqueLocalIpv6 = (address: string): boolean => /^f[cd][\da-f]{2}:/i.test(address);
+
 const numberOf = (ipv4: string) => ipv4.split('.').reduce((sum, part) => sum * 256 + Number(part), 0);
 
 function within(ipv4: string, first: string, prefixLength: number): boolean {

@@ -3,6 +3,8 @@ import net, { type AddressInfo, type LookupFunction } from 'node:net';
 import type { Lookup } from './resolve-public-url.ts';
 
 export const publicAddress = '93.184.216.34';
+/** As a VPN program gives them to every name. */
+export const vpnAddress = '198.18.0.7';
 
 /** Where sockets of this process were led to, in order. */
 export const connections: string[] = [];
@@ -20,7 +22,7 @@ net.Socket.prototype.connect = function (this: net.Socket, ...args: unknown[]) {
     options.lookup = ((name, wanted, answer) =>
       lookup(name, wanted, (error, address, family) => {
         connections.push(String(address));
-        answer(error, address === publicAddress ? '127.0.0.1' : address, family);
+        answer(error, [publicAddress, vpnAddress].includes(String(address)) ? '127.0.0.1' : address, family);
       })) satisfies LookupFunction;
   }
   return connect.apply(this, args);

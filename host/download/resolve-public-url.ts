@@ -3,7 +3,7 @@ import { isIP } from 'node:net';
 import { promisify } from 'node:util';
 import { throwIfCancelled, withinDownloadDeadline } from './deadline.ts';
 import { PublicHttpPolicyError } from './policy-error.ts';
-import { isPrivateOrLocalIp, isWebAddress } from './public-address.ts';
+import { isPrivateOrLocalIp, isUniqueLocalIpv6, isVpnAddress, isWebAddress } from './public-address.ts';
 
 /** Answers every address of a name, each with its family. */
 export type Lookup = (name: string) => Promise<{ address: string; family: number }[]>;
@@ -44,8 +44,12 @@ export async function resolvePublicHttpUrl(address: string, options: ResolveOpti
     .replace(/^\[|\]$/g, '');
   if (!host || host === 'localhost' || host.endsWith('.localhost')) throw refusal(notPublic);
   const found = isIP(host) ? [{ address: host, family: isIP(host) }] : await lookUp(host, options);
-  if (found.some(({ address }) => isPrivateOrLocalIp(address))) throw refusal(notPublic);
-  const target = found.find(({ address, family }) => family !== 0 && isIP(address) === family);
+  // A number proves nothing, and neither does HTTP. For a name over HTTPS the certificate tells whose server it is.
+  const throughVpn = !isIP(host) && url.protocol === 'https:' && found.some(({ address }) => isVpnAddress(address));
+  const addresses = throughVpn ? found.filter(({ address }) => !isUniqueLocalIpv6(address)) : found;
+  const isOpen = (address: string) => !isPrivateOrLocalIp(address) || (throughVpn && isVpnAddress(address));
+  if (!addresses.every(({ address }) => isOpen(address))) throw refusal(notPublic);
+  const target = addresses.find(({ address, family }) => family !== 0 && isIP(address) === family);
   if (!target) throw refusal(notResolved);
   return { url, ip: target.address, family: target.family === 6 ? 6 : 4 };
 }
