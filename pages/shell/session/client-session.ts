@@ -7,6 +7,7 @@ import {
 } from '../../core/base/account-scope.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
+import { type Clock, pageClock } from '../../core/tasks/clock.ts';
 import { setTemplateLibraryUnlocked } from '../../forms/templates/template-lock.ts';
 import type { AuthMessage } from '../sign-in/auth-sheet.tsx';
 import type { SignInView } from '../sign-in/auth-shell.tsx';
@@ -33,7 +34,7 @@ export type ClientSession = ReturnType<typeof createClientSession>;
  * Who is signed in, and what the window shows of that. Nothing of it is stored: every start begins signed out. Make it
  * before the page has loaded: the host then hands over the link that started the program.
  */
-export function createClientSession() {
+export function createClientSession(clock = pageClock) {
   const state = createStore<ClientState>(() => ({
     view: 'login',
     prefillPhone: '',
@@ -48,7 +49,7 @@ export function createClientSession() {
     const scope = beginAccountScope(record);
     // After a reload of the page nobody leaves, but the mark of the account that comes is still there.
     if (scope.accountScope) setTemplateLibraryUnlocked(false);
-    bindAccountInHost(record, scope);
+    void bindAccountInHost(record, scope, clock);
     state.setState({ ...shown, account: record && { record, scope } });
   }
 
@@ -77,9 +78,17 @@ export function createClientSession() {
   };
 }
 
-/** The host checks the token itself; nothing here waits for it. */
-function bindAccountInHost(record: LoginSession | null, scope: AccountScopeSnapshot): void {
+/**
+ * The host checks the token itself; nothing here waits for it. Until it has, the host gives out no private picture of the
+ * account, so it is asked again, at last once a minute.
+ */
+async function bindAccountInHost(record: LoginSession | null, scope: AccountScopeSnapshot, clock: Clock) {
   const accounts = desktopBridge()?.platformAccountSession;
-  const bound = record && isAccountScopeCurrent(scope) ? accounts?.bind(record.access_token) : accounts?.clear();
-  bound?.catch(() => {});
+  if (!accounts) return;
+  if (!record || !isAccountScopeCurrent(scope)) return void accounts.clear().catch(() => {});
+  for (let pause = 1_000; isAccountScopeCurrent(scope); pause = Math.min(pause * 2, 60_000)) {
+    const reply = await accounts.bind(record.access_token).catch(() => undefined);
+    if (reply?.ok) return;
+    await clock.pause(pause);
+  }
 }
