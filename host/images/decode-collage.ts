@@ -1,6 +1,10 @@
 import type { Rect, Size } from '../../bridge/collage-geometry.ts';
+import { detectImageExtension } from '../files/media-type.ts';
 
 export type TileFormat = { type: 'png' } | { type: 'jpeg'; quality: number };
+
+/** The largest sheet that is ordered has a third of them. A file of a few kilobytes can unpack to gigabytes. */
+export const mostPixels = 30_000_000;
 
 const decodeFailure = (cause?: unknown) => new Error('result image decode failed', { cause });
 
@@ -9,8 +13,10 @@ const decodeFailure = (cause?: unknown) => new Error('result image decode failed
  * of what is written. The image library is loaded with the first collage.
  */
 async function openImage(bytes: Buffer) {
+  // The library would draw an SVG, too, and a short one can keep it busy for ever.
+  if (!detectImageExtension(bytes)) throw decodeFailure();
   const { default: sharp } = await import('sharp');
-  return sharp(bytes, { sequentialRead: true, failOn: 'error' });
+  return sharp(bytes, { sequentialRead: true, failOn: 'error', limitInputPixels: mostPixels });
 }
 
 export async function readImageSize(bytes: Buffer): Promise<Size> {

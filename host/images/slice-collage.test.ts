@@ -141,6 +141,14 @@ test('a broken collage is an answer, and its copy is still kept', async () => {
   await expect.poll(() => readdir(path.join(cacheRoot, 'source'))).toHaveLength(1); // written beside the reply
 });
 
+test('what a few bytes blow up to is not opened', async () => {
+  const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"/>');
+  const sheet = sharp({ create: { width: 6000, height: 5001, channels: 3, background: '#fff' } }).png();
+  for (const collage of [drawing, sheet]) {
+    expect(await slice(collage)).toMatchObject({ ok: false, error: 'result image decode failed' });
+  }
+});
+
 test('a cache that cannot be written fails the slice and nothing else', async () => {
   await writeFile(cacheRoot, 'a file stands in the way');
   expect(await slice(await fourColours(), { cacheSource: true })).toMatchObject({

@@ -43,6 +43,25 @@ it('shows a large photo upright and small, and every other file as it is', async
   }
 });
 
+/** Some hundred bytes that unpack to 30 million pixels, and fill up to the length of a photo. */
+async function packedPicture(): Promise<Buffer> {
+  const image = sharp({ create: { width: 6000, height: 5001, channels: 3, background: '#fff' } });
+  const filling = Buffer.alloc(200_000);
+  filling.writeUInt32BE(filling.length);
+  filling.write('free', 4);
+  return Buffer.concat([await image.avif({ effort: 0, quality: 1 }).toBuffer(), filling]);
+}
+
+it('does not unpack an AVIF that would fill the memory, under whatever brand', async () => {
+  const packed = await packedPicture();
+  for (const brand of ['avif', 'mif1']) {
+    packed.write(brand, 8);
+    const file = path.join(desktop.root, `${brand}.avif`);
+    writeFileSync(file, packed);
+    expect((await showSmall(file)).equals(packed)).toBe(true);
+  }
+});
+
 it('shows other photos while one is still being fetched to its drive', async () => {
   void showSmall(await takePhoto('slow.jpg'));
   const photo = await takePhoto('照片.jpg');

@@ -1,6 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import { openPieces } from '../files/file-pieces.ts';
 import { inspectLocalImageFile } from '../files/inspect-image.ts';
+import { mostPixels } from '../images/decode-collage.ts';
 import { createTurns } from '../images/turns.ts';
 
 /** The longest side, sharp on dense screens too. */
@@ -21,7 +22,9 @@ export async function smallPicture(file: string): Promise<Uint8Array<ArrayBuffer
   return inTurn(async () => {
     const { default: sharp } = await import('sharp');
     const photo = await buffer(await openPieces(file, 0, image.size - 1));
-    const picture = sharp(photo, { sequentialRead: true, failOn: 'none' }).autoOrient();
+    // Other pictures are reduced while they are read, however large; these are unpacked whole first.
+    const limit = ['avif', 'heic'].includes(image.extension) && { limitInputPixels: mostPixels };
+    const picture = sharp(photo, { sequentialRead: true, failOn: 'none', ...limit }).autoOrient();
     const size = { width: smallSide, height: smallSide, fit: 'inside', withoutEnlargement: true } as const;
     const reduced = await picture
       .resize(size)
