@@ -7,6 +7,9 @@ interface CloudPage {
   payload: unknown;
 }
 
+/** A service that goes on for ever would fill the memory. */
+const mostPages = 1_000;
+
 /**
  * Reads a list of the cloud page by page, until one isn't full or the announced total is reached. A service that answers
  * each page with the same entries is read once.
@@ -17,7 +20,7 @@ export async function* readCloudPages(
 ): AsyncGenerator<unknown[]> {
   const seen = new Set<string>();
   let count = 0;
-  for (let page = 1; ; page++) {
+  for (let page = 1; page <= mostPages; page++) {
     const { items, payload } = await readPage(page);
     const texts = items.map((item) => JSON.stringify(item));
     const fresh = items.filter((_item, index) => !seen.has(texts[index] ?? ''));

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { readCloudPages } from './cloud-pages.ts';
 import { product, products, testCollector } from './collector.fixture.ts';
 import { saveLocalHotProductBatch } from './save-batch.ts';
 
@@ -50,6 +51,16 @@ test('a service that answers every page alike is read once', async () => {
     return { payload: call.endsWith('batch_id=7') ? products(200) : [] };
   });
   expect(await pull(collector)).toMatchObject({ batch_count: 100, product_count: 200 });
+});
+
+test('a list without end is left after a thousand pages', async () => {
+  const asked: number[] = [];
+  const pages = readCloudPages(1, async (page) => {
+    if (asked.push(page) > 1_000) throw new Error('asked for ever');
+    return { items: [page], payload: {} };
+  });
+  for await (const _page of pages);
+  expect(asked).toHaveLength(1_000);
 });
 
 test.each([

@@ -9,6 +9,8 @@ vi.mock('node:fs/promises', async (importOriginal) => {
   return { ...files, readFile: vi.fn(files.readFile) };
 });
 
+vi.mock('node:buffer', () => ({ constants: { MAX_STRING_LENGTH: 1_000 } }));
+
 let folder: string;
 let file: string;
 beforeEach(async () => {
@@ -85,4 +87,27 @@ test('a file that cannot be read is never replaced', async () => {
   await expect(store.read()).rejects.toThrow('EISDIR');
   await expect(add(store, 1)).rejects.toThrow('EISDIR');
   expect(await readdir(path.dirname(file))).toEqual(['list.json']);
+});
+
+test('what could not be read again is not written, and the old file stays', async () => {
+  const store = open();
+  await add(store, 1);
+  const fill = store.change(async (list, save) => {
+    list.push(...Array(1_000).fill(1));
+    await save();
+  });
+  await expect(fill).rejects.toThrow('本机数据已满');
+  expect(await store.read()).toEqual([1]);
+  expect(await readdir(path.dirname(file))).toEqual(['list.json']);
+});
+
+test('a file that has become too long is set aside, but not for want of memory', async () => {
+  const store = open();
+  await add(store, 1);
+  vi.mocked(readFile).mockRejectedValueOnce(new RangeError('Array buffer allocation failed'));
+  await expect(add(store, 2)).rejects.toThrow('allocation');
+  vi.mocked(readFile).mockRejectedValueOnce(new RangeError('Invalid string length'));
+  expect(await add(store, 2)).toBe(1);
+  const [kept = ''] = (await readdir(path.dirname(file))).filter((name) => name.includes('damaged'));
+  expect(await readFile(path.join(path.dirname(file), kept), 'utf8')).toBe('[\n  1\n]');
 });

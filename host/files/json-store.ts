@@ -7,7 +7,7 @@ import { takeTurns } from './take-turns.ts';
 
 export interface JsonStore<Value> {
   /**
-   * What the file holds; the empty value when it is missing or damaged. Fails when it exists but can't be read. Others
+   * What the file holds; the empty value when it is missing, damaged or too long to be read. Fails when it exists but can't be read. Others
    * may be given the same value, so it is only looked at.
    */
   read(): Promise<Value>;
@@ -44,7 +44,8 @@ export function jsonStore<Value>(
     try {
       text = await onceReleased(() => readFile(file, 'utf8'));
     } catch (error) {
-      if ((error as { code?: string }).code === 'ENOENT') return { value: empty(), damaged: false };
+      const isMissing = (error as { code?: string }).code === 'ENOENT';
+      if (isMissing || isTooLong(error)) return { value: empty(), damaged: !isMissing };
       throw error;
     }
     // Thousands of entries take their time to decode, to parse and to use. Other bridge calls are answered in between.
@@ -104,10 +105,15 @@ const versionOf = (file: string): Promise<string> =>
     () => '',
   );
 
+/** No text holds so much, whatever memory there is. */
+const isTooLong = ({ code = '', message = '' }: { code?: string; message?: string }) =>
+  ['ERR_STRING_TOO_LONG', 'ERR_FS_FILE_TOO_LARGE'].includes(code) || message === 'Invalid string length';
+
 function parsed(text: string): unknown {
   try {
     return JSON.parse(text);
-  } catch {
-    return undefined;
+  } catch (error) {
+    if (error instanceof SyntaxError) return undefined;
+    throw error;
   }
 }
