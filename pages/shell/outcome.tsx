@@ -10,7 +10,7 @@ export interface Outcome {
 
 export const succeeded = (text: string): Outcome => ({ tone: 'success', text });
 export const refused = (text: string): Outcome => ({ tone: 'danger', text });
-export const failed = (error: unknown): Outcome => refused(messageForSeller(error));
+export const failed = (error: unknown, fallback?: string): Outcome => refused(messageForSeller(error, fallback));
 
 /** Comes into view by itself: what caused it may lie far above. */
 export function OutcomeMessage({ outcome }: { outcome: Outcome | undefined }) {

@@ -1,4 +1,5 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { isRefusal } from '../../core/api/transport/reply-envelope.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { firstTextOrNumberField, recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
@@ -55,7 +56,7 @@ export async function requestContentPackage(
 export function parseContentAgentReply(value: unknown): ContentAgentResult {
   const reply = recordOrEmpty(value);
   const data = typeof reply.data === 'object' && reply.data !== null ? recordOrEmpty(reply.data) : reply;
-  return {
+  const result = {
     taskId: firstTextOrNumberField(reply, ['task_id', 'taskId', 'id']),
     status: firstTextOrNumberField(reply, ['status'], 'completed'),
     titleOptions: firstList(data, ['title_options', 'titleOptions', 'titles']),
@@ -64,15 +65,16 @@ export function parseContentAgentReply(value: unknown): ContentAgentResult {
     imageTextSuggestions: firstList(data, ['image_text_suggestions', 'imageTextSuggestions', 'suggestions']),
     riskWarnings: firstList(data, ['risk_warnings', 'riskWarnings', 'warnings']),
     chargedPoints: firstTextOrNumberField(reply, ['charged_points', 'chargedPoints'], '0'),
-    rawMessage: firstTextOrNumberField(reply, ['message', 'msg', 'reason']),
-    hasFailed: reply.success === false,
+    rawMessage: firstTextOrNumberField(reply, ['message', 'msg', 'reason', 'detail']),
   };
+  const isEmpty = contentAgentResultText(result) === '';
+  return { ...result, hasFailed: reply.success === false || (isEmpty && isRefusal(reply)) };
 }
 
 const firstList = (data: Fields, names: readonly string[]) =>
   trimmedTextList(names.map((name) => data[name]).find(Boolean));
 
-export function contentAgentResultText(result: ContentAgentResult | undefined): string {
+export function contentAgentResultText(result: Omit<ContentAgentResult, 'hasFailed'> | undefined): string {
   if (!result) return '';
   return joinSections([
     ['标题：\n', result.titleOptions.join('\n')],

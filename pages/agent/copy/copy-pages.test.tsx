@@ -17,7 +17,8 @@ test.each([
     async () => ({ body: '第一篇' }),
     () => Promise.reject(transportError('network_error')),
     async () => ({ success: false, message: '' }),
-    async () => ({ body: '第二篇' }),
+    async () => ({ code: 402, detail: '主账号余额不足' }),
+    async () => ({ code: 402, body: '第二篇' }),
   ];
   const generateContentPackage = () => answers.shift()?.();
   render(show({ generateContentPackage } as unknown as ApiClient));
@@ -36,6 +37,9 @@ test.each([
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
   await write();
   await expect.poll(text).toContain('文案生成失败');
+  expect(text()).toContain('第一篇');
+  await write();
+  await expect.poll(text).toContain('主账号余额不足');
   expect(text()).toContain('第一篇');
   await write();
   await expect.poll(text).toContain('第二篇');

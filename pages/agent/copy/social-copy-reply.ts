@@ -1,3 +1,4 @@
+import { isRefusal } from '../../core/api/transport/reply-envelope.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty, scalarText } from '../../core/base/reply-readers.ts';
@@ -32,8 +33,10 @@ export function parseSocialCopyReply(value: unknown): SocialCopyResult {
     status: scalarText(reply.status),
   };
   const isEmpty = !result.body && listsOf(result).every(({ length }) => length === 0);
-  if (reply.success === false || (isEmpty && result.status.toLowerCase().includes('fail'))) {
-    throw new Refusal(scalarText(reply.message ?? reply.msg ?? reply.error ?? reply.reason) || '文案生成失败');
+  const saysNo = isRefusal(reply) || result.status.toLowerCase().includes('fail');
+  if (reply.success === false || (isEmpty && saysNo)) {
+    const reason = reply.message ?? reply.msg ?? reply.error ?? reply.reason ?? reply.detail;
+    throw new Refusal(scalarText(reason) || '文案生成失败');
   }
   return result;
 }

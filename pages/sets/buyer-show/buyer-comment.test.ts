@@ -12,6 +12,7 @@ afterEach(() => vi.unstubAllGlobals());
 test.each([
   [{ success: true, data: { body: ' 很好看 ' }, task_id: 'copy_1', charged_points: 0.2 }, '很好看'],
   [{ status: 'failed', data: { body: '很好看' } }, '很好看'],
+  [{ code: 500, data: { body: '很好看' } }, '很好看'],
   [{ data: '文字', body: '在外层' }, '在外层'],
   [{ success: true, data: {} }, ''],
 ])('reads %o', (reply, body) => {
@@ -22,6 +23,7 @@ test.each([
   [{ success: false, message: '', error: '别处的原因' }, '评语生成失败'],
   [{ success: false, reason: '商品信息不足' }, '商品信息不足'],
   [{ status: 'FAILED' }, '评语生成失败'],
+  [{ code: 402, detail: '主账号余额不足' }, '主账号余额不足'],
 ])('takes %o for a failure', (reply, reason) => {
   expect(() => parseBuyerShowComment(reply)).toThrow(reason);
 });

@@ -1,5 +1,6 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { isRefusal } from '../../core/api/transport/reply-envelope.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 import { idText, recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { paidText } from '../../core/tasks/paid-text.ts';
@@ -61,9 +62,9 @@ export async function requestBuyerComment(
 export function parseBuyerShowComment(value: unknown) {
   const reply = recordOrEmpty(value);
   const body = idText((isRecord(reply.data) ? reply.data : reply).body);
-  const hasFailed = idText(reply.status).toLowerCase().includes('fail') && body === '';
-  if (reply.success === false || hasFailed) {
-    const reason = reply.message ?? reply.msg ?? reply.error ?? reply.reason;
+  const saysNo = isRefusal(reply) || idText(reply.status).toLowerCase().includes('fail');
+  if (reply.success === false || (body === '' && saysNo)) {
+    const reason = reply.message ?? reply.msg ?? reply.error ?? reply.reason ?? reply.detail;
     throw new Error(idText(reason) || '评语生成失败');
   }
   return {

@@ -42,7 +42,7 @@ export function PaymentDialog({ draft, apiClient, onClose, onSubmitted, onOpenTi
       onSubmitted(submitted);
     } catch (error) {
       setState('open');
-      setMessage(failed(error));
+      setMessage(failed(error, '充值工单提交失败。'));
     }
   }
 

@@ -32,8 +32,3 @@ test.each([
 ])('the reply %j gives %j', (reply, ticket) => {
   expect(submittedRechargeTicket(draft, reply)).toMatchObject(ticket);
 });
-
-test('a refused request is a failure', () => {
-  expect(() => submittedRechargeTicket(draft, { success: false, error: '金额不符' })).toThrow('金额不符');
-  expect(() => submittedRechargeTicket(draft, { success: false })).toThrow('充值工单提交失败。');
-});

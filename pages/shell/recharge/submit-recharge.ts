@@ -61,9 +61,6 @@ const requestIdNames = [
 
 export function submittedRechargeTicket(draft: PendingRechargeTicket, reply: unknown): PendingRechargeTicket {
   const data: Fields = rechargeReplyData(reply);
-  if (data.success === false) {
-    throw new Error(recordText(data, ['message', 'detail', 'error_message', 'error'], '充值工单提交失败。'));
-  }
   const ticket = recordOrEmpty(firstNonBlankValue(data, ticketNames));
   const idUnder = (names: readonly string[]) => recordText(data, names) || recordText(ticket, names);
   return {

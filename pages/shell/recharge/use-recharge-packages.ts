@@ -1,15 +1,10 @@
 import { useState } from 'react';
 import { newestOnly } from '../../core/base/newest-only.ts';
-import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { useWhenShown } from '../../forms/use-when-shown.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { type RechargePackageGroup, rechargePackageGroups, rechargePageConfig } from './packages.ts';
 
 const nothing = { groups: [] as readonly RechargePackageGroup[], config: rechargePageConfig(undefined) };
-
-/** A refusal comes with the status of a success. */
-const isRefused = (reply: unknown) =>
-  [reply, recordOrEmpty(reply).data].some((record) => recordOrEmpty(record).success === false);
 
 /** What the service sells, read whenever the page comes into view. `onRead` is called after each reading. */
 export function useRechargePackages(
@@ -25,11 +20,10 @@ export function useRechargePackages(
     const isWanted = begin();
     setLoading(true);
     setFailed(false);
-    const reply = await apiClient.fetchRechargePackages().catch(() => ({ success: false }));
+    const reply = await apiClient.fetchRechargePackages().catch(() => undefined);
     if (!isWanted()) return;
-    const hasFailed = isRefused(reply);
-    setOffer(hasFailed ? nothing : { groups: rechargePackageGroups(reply), config: rechargePageConfig(reply) });
-    setFailed(hasFailed);
+    setOffer(reply ? { groups: rechargePackageGroups(reply), config: rechargePageConfig(reply) } : nothing);
+    setFailed(!reply);
     setLoading(false);
     onRead();
   }

@@ -1,9 +1,9 @@
 import { query } from './path.ts';
-import type { Body, Send } from './send.ts';
+import { type Body, refusable, type Send } from './send.ts';
 
 export const accountMethods = (send: Send) => ({
   /** Signs in with `username`, `password` and `device_id`; no earlier token goes along. */
-  login: (body: Body) => send.post('/account/login', body, { accessToken: '' }),
+  login: (body: Body) => send.post('/account/login', body, { ...refusable, accessToken: '' }),
   /** Ends the sign-in of that token, which may be another than the client's own. */
   logout: (accessToken: string) => send.post('/account/logout', undefined, { accessToken }),
   fetchAccountProfile: () => send.get('/account/me'),
@@ -12,5 +12,5 @@ export const accountMethods = (send: Send) => ({
   fetchAccountHistory: async (limit = 50, offset = 0) => send.get(`/account/history${query({ limit, offset })}`),
   listHistory: () => send.get('/account/history?limit=50&offset=0'),
   listSubaccounts: () => send.get('/account/subaccounts'),
-  createSubaccount: (body: Body) => send.post('/account/subaccounts', body),
+  createSubaccount: (body: Body) => send.post('/account/subaccounts', body, refusable),
 });

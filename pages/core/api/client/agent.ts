@@ -1,6 +1,6 @@
 import { Refusal } from '../../base/refusal.ts';
 import { type AgentStreamOptions, agentStreamViaBridge, streamHeaders, streamRefusal } from '../agent-stream.ts';
-import { type Body, limitedTo, type Send, whole } from './send.ts';
+import { type Body, limitedTo, refusable, type Send, whole } from './send.ts';
 
 export const agentMethods = (send: Send) => ({
   getAgentCapabilities: () => send.get('/client/agent/capabilities', { ...whole, ...limitedTo(12) }),
@@ -9,7 +9,7 @@ export const agentMethods = (send: Send) => ({
   agentRuntimeJson: async (path: string, { method = 'GET', body }: { method?: string; body?: Body } = {}) => {
     const isAgentPath = /^\/client\/agent\/(?:conversations|turns|runs|skills)(?:[/?]|$)/.test(path);
     if (!isAgentPath || hasDotSegment(path)) throw new Refusal('无效的 Agent 接口');
-    return send.request(method, path, body, { ...whole, ...limitedTo(30) });
+    return send.request(method, path, body, { ...whole, ...refusable, ...limitedTo(30) });
   },
 
   agentTurn: (body: Body) => send.post('/client/agent/turn', body, { ...whole, ...limitedTo(120) }),

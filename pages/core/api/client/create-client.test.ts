@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { isFullDisk } from '../../base/full-disk.ts';
 import { messageForSeller } from '../error-texts/message-for-seller.ts';
-import { createApiClient } from './create-client.ts';
+import { type ApiClient, createApiClient } from './create-client.ts';
 import { recordedClient } from './recorded-client.fixture.ts';
 
 it('signs in without a token and out with the given one', async () => {
@@ -31,6 +31,25 @@ it('fails by rejecting, whatever a method is given', async () => {
   for (const method of Object.values(client)) {
     if (typeof method === 'function') await (method as () => Promise<unknown>)().catch(() => {});
   }
+});
+
+it.each<[string, (client: ApiClient) => Promise<unknown>]>([
+  ['a sign-in', ({ login }) => login({})],
+  ['a ticket', ({ createTicket }) => createTicket({ content: '' })],
+  ['an answer to a ticket', ({ replyTicket }) => replyTicket(1, {})],
+  ['a new sub-account', ({ createSubaccount }) => createSubaccount({})],
+  ['a changed sub-account', ({ updateSubaccount }) => updateSubaccount(1, {})],
+  ['the conversations of the agent', ({ agentRuntimeJson }) => agentRuntimeJson('/client/agent/conversations')],
+  ['the packages of points', ({ fetchRechargePackages }) => fetchRechargePackages()],
+])('%s can be refused with the status of a success', async (_name, call) => {
+  const message = '服务维护中';
+  for (const refusal of [{ code: 402 }, { success: false, data: {} }, { code: 0, data: { success: false } }]) {
+    const { client, requests } = recordedClient([200, { ...refusal, message }]);
+    await expect(call(client)).rejects.toMatchObject({ status: 200, message: '服务维护中。' });
+    expect(requests).toHaveLength(1);
+  }
+  const { client } = recordedClient([200, { code: 0, success: true, data: { name: 'a' } }]);
+  await expect(call(client)).resolves.toBeDefined();
 });
 
 it('lets no paid request leave, nor its record say so, while the disk is full', async () => {

@@ -15,6 +15,9 @@ export type OnBody = (body: Fields) => unknown;
 /** The reply as the service sent it, with its envelope. */
 export const whole = { unwrap: false } as const;
 
+/** A reply that says no fails the call, also when it came with the status of a success. Never for tasks. */
+export const refusable = { mayRefuse: true } as const;
+
 /** Never answered from a cache. */
 export const uncached = { cache: 'no-store' } as const;
 

@@ -3,7 +3,7 @@ import { limitTicketText, ticketContentMaxLength } from '../../base/ticket-field
 import { withoutKeys } from '../../contracts/walk-request.ts';
 import { isContentTooLongText } from '../error-texts/cloud-failure.ts';
 import { path } from './path.ts';
-import type { Body, Send } from './send.ts';
+import { type Body, refusable, type Send } from './send.ts';
 
 const ticketContentRetryLength = 2600;
 const retryNote = '\n\n[首次提交诊断内容超长，已用精简内容自动重试。]';
@@ -11,18 +11,19 @@ const retryNote = '\n\n[首次提交诊断内容超长，已用精简内容自�
 export const ticketMethods = (send: Send) => ({
   listTickets: () => send.get('/client/tickets'),
   getTicket: async (id: string | number) => send.get(path`/client/tickets/${id}`),
-  replyTicket: async (id: string | number, body: Body) => send.post(path`/client/tickets/${id}/messages`, body),
+  replyTicket: async (id: string | number, body: Body) =>
+    send.post(path`/client/tickets/${id}/messages`, body, refusable),
 
   /** Diagnostic texts can be long: when the service still finds the content too long, it goes once more, shorter. */
   createTicket: async (body: Body) => {
     const ticket = withoutKeys({ ...body }, ['balance', 'charged_points', 'commission', 'charged']);
     try {
-      return await send.post('/client/tickets', cutTicketContent(ticket, ticketContentMaxLength));
+      return await send.post('/client/tickets', cutTicketContent(ticket, ticketContentMaxLength), refusable);
     } catch (error) {
       if (!isTicketTooLongError(error)) throw error;
     }
     const content = `${String(ticket.content ?? '').trim()}${retryNote}`;
-    return send.post('/client/tickets', cutTicketContent({ ...ticket, content }, ticketContentRetryLength));
+    return send.post('/client/tickets', cutTicketContent({ ...ticket, content }, ticketContentRetryLength), refusable);
   },
 });
 

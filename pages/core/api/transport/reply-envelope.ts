@@ -42,6 +42,16 @@ function isAcceptedTask(reply: ApiEnvelope): boolean {
   return typeof taskId === 'string' && taskId.trim() !== '' && isAccepted;
 }
 
+/**
+ * Whether a reply says no, though it came with the status of a success. Only for calls that start no task: a task that
+ * failed in part says so, too, and brings pictures that are paid for.
+ */
+export function isRefusal(reply: unknown): boolean {
+  if (!isRecord(reply)) return false;
+  const { code, data, success } = reply;
+  return success === false || (isRecord(data) && data.success === false) || !isSuccessCode(code || undefined);
+}
+
 /** The value of a successful reply; a refusal throws. */
 export function unwrapApiEnvelope(reply: unknown): unknown {
   if (typeof reply !== 'object' || reply === null) return reply;

@@ -3,7 +3,7 @@ import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { apiErrorMessage } from '../error-texts/cloud-failure.ts';
 import { askHost, hasName, type Network, pageNetwork } from './network.ts';
 import { notifyQuotaChangedIfCharged } from './quota-event.ts';
-import { isSuccessStatus, parseJsonReply, unwrapApiEnvelope } from './reply-envelope.ts';
+import { isRefusal, isSuccessStatus, parseJsonReply, refusal, unwrapApiEnvelope } from './reply-envelope.ts';
 
 const readRequestTimeoutMs = 30_000;
 const generationRequestTimeoutMs = 1_200_000;
@@ -25,6 +25,8 @@ export interface ApiRequestOptions {
   timeoutMs?: number;
   /** False: the parsed reply as it is, with its envelope. */
   unwrap?: boolean;
+  /** A reply that says no fails the call, whatever its HTTP status. */
+  mayRefuse?: boolean;
   /** The customer's sentence for an HTTP failure. */
   errorMessage?: (status: number, payload: unknown) => string;
 }
@@ -49,6 +51,7 @@ export async function apiRequestJson(
       throw new ApiRequestError(status, reply, (options.errorMessage ?? apiErrorMessage)(status, reply));
     }
     notifyQuotaChangedIfCharged(method, reply);
+    if (options.mayRefuse && isRefusal(reply)) throw refusal(reply);
     return options.unwrap === false ? reply : unwrapApiEnvelope(reply);
   };
 
