@@ -1,4 +1,4 @@
-import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { pointsSettledNote } from '../../core/tasks/image-requests/point-prices.ts';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../core/tasks/run-steps.ts';
 
@@ -21,7 +21,7 @@ export function failedCopyGenerationRuntime(message: string): TaskRuntime {
 }
 
 export function copyGenerationErrorText(error: unknown): string {
-  const text = customerMessage(error);
+  const text = messageForSeller(error);
   if (/接口暂不可用|HTTP 40[45]|HTTP 501/i.test(text)) return '文案生成暂不可用，请稍后重试';
   return /insufficient balance/i.test(text) && !text.includes('余额不足') ? '主账号余额不足，请充值后再试' : text;
 }

@@ -1,6 +1,5 @@
 import { isRefusal } from '../../core/api/transport/reply-envelope.ts';
 import { isRecord } from '../../core/base/read-first.ts';
-import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty, scalarText } from '../../core/base/reply-readers.ts';
 import { hashtagList, scalarTextList } from './copy-texts.ts';
 
@@ -36,7 +35,7 @@ export function parseSocialCopyReply(value: unknown): SocialCopyResult {
   const saysNo = isRefusal(reply) || result.status.toLowerCase().includes('fail');
   if (reply.success === false || (isEmpty && saysNo)) {
     const reason = reply.message ?? reply.msg ?? reply.error ?? reply.reason ?? reply.detail;
-    throw new Refusal(scalarText(reason) || '文案生成失败');
+    throw new Error(scalarText(reason) || '文案生成失败');
   }
   return result;
 }

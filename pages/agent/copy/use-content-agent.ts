@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { paidText } from '../../core/tasks/paid-text.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -41,7 +42,7 @@ export function useContentAgent({ apiClient, session }: Pick<WorkspacePageProps,
       const { message, hasFailed } = outcomeOf(made);
       tell(message, hasFailed);
     } catch (error) {
-      tell(customerMessage(error), true);
+      tell(messageForSeller(error), true);
     } finally {
       setBusy(false);
     }

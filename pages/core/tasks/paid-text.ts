@@ -1,8 +1,17 @@
+import { reasonForSeller } from '../api/error-texts/cloud-failure.ts';
 import { Refusal } from '../base/refusal.ts';
+import { ApiRequestError } from '../base/request-errors.ts';
 import { isLostReply } from './older-requests/older-replies.ts';
 
 /** A text has no record that leads back to it. When its reply is lost, the seller reads that it may have cost points. */
 export const paidText = <Reply>(reply: Promise<Reply>): Promise<Reply> =>
   reply.catch((cause: unknown) => {
-    throw isLostReply(cause) ? new Refusal('连接中断，本次可能已扣点', { cause }) : cause;
+    if (!isLostReply(cause) || isUnpaid(cause)) throw cause;
+    const reason = cause instanceof ApiRequestError && reasonForSeller(cause.payload);
+    throw new Refusal(`${reason || '连接中断'}，本次可能已扣点`, { cause });
   });
+
+/** The service doesn't write such texts yet, or there are too few points for one. */
+const isUnpaid = (error: unknown): boolean =>
+  error instanceof ApiRequestError &&
+  (error.status === 501 || /(?:余额|额度|点数)不足|insufficient balance/i.test(JSON.stringify(error.payload)));

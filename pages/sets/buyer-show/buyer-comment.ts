@@ -1,5 +1,5 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { customerMessage } from '../../core/api/error-texts/customer-message.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { isRefusal } from '../../core/api/transport/reply-envelope.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 import { idText, recordOrEmpty } from '../../core/base/reply-readers.ts';
@@ -75,7 +75,7 @@ export function parseBuyerShowComment(value: unknown) {
 }
 
 export function buyerShowCommentErrorText(error: unknown): string {
-  const text = customerMessage(error);
+  const text = messageForSeller(error);
   if (/接口暂不可用|HTTP (?:40[45]|501)/i.test(text)) return '文案接口暂未上线，请联系管理员';
   return /insufficient balance/i.test(text) && !text.includes('余额不足') ? '主账号余额不足，请充值后再试' : text;
 }

@@ -1,6 +1,6 @@
 import { isRecord, readFirstText } from '../../base/read-first.ts';
 import { isDeviceReplacedText, isMissingFirstFrameText, taskUnavailableMessage } from '../../base/status-words.ts';
-import { errorCodeFromPayload } from './search-payload.ts';
+import { errorCodeFromPayload, mentionsUpstreamOrPermission } from './search-payload.ts';
 import { isPlainChinese, safeSentence } from './technical-text.ts';
 
 /** The payload as text; for records that includes the names of their fields. */
@@ -12,6 +12,13 @@ function errorPayloadText(payload: unknown): string {
 function errorPayloadMessage(payload: unknown): string {
   if (typeof payload === 'string') return payload;
   return isRecord(payload) ? readFirstText(payload, ['detail', 'reason', 'message', 'msg', 'error']) : '';
+}
+
+/** The service's own reason without its full stop; '' when a seller can't read it, or it speaks of suppliers. */
+export function reasonForSeller(payload: unknown): string {
+  const reason = safeSentence(errorPayloadMessage(payload), '').replace(/。$/, '');
+  const isChinese = /^\p{Script=Han}/u.test(reason) && isPlainChinese(reason);
+  return isChinese && !mentionsUpstreamOrPermission(reason) ? reason : '';
 }
 
 /** The service refuses ticket contents above its own length limit. */
