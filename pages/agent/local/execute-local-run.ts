@@ -1,17 +1,18 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { newAgentId } from '../conversation.ts';
+import { textOf } from '../runtime/records.ts';
 import type { AgentRuntimeState } from '../runtime/runtime-state.ts';
 import { closeLocalRun, deadlineOf, type LocalRunClaim, runClaimedLocalRun } from './run-journal.ts';
 
 const longestTimer = 2 ** 31 - 1;
-/** What is known of a step stays for good, under its id: an endless one would leave no room for paid requests. */
-const longestRunId = 128;
+/** What is known of a step stays for good, with its id and that of its turn: an endless one would leave no room for paid requests. */
+const longestId = 128;
 
 /** Does a step that the service waits for, unless it runs already or is done. Never rejects. */
 export async function executeLocalRun(state: AgentRuntimeState, conversationId: string, runId: string): Promise<void> {
   const { api, account, storage, localRuns, finishedRuns } = state;
-  if (!state.isLive() || runId.length > longestRunId || localRuns.has(runId) || finishedRuns.has(runId)) return;
+  if (!state.isLive() || runId.length > longestId || localRuns.has(runId) || finishedRuns.has(runId)) return;
   localRuns.add(runId);
   try {
     await runClaimedLocalRun(runId, {
@@ -19,7 +20,12 @@ export async function executeLocalRun(state: AgentRuntimeState, conversationId: 
       deviceId: deviceIdOf(state),
       storage,
       isCurrent: state.isLive,
-      claim: api.claim,
+      async claim(...run) {
+        const claim = await api.claim(...run);
+        const turnId = textOf(claim.turn_id);
+        if (turnId.length > longestId) throw new Refusal('本地任务标识无效，未开始执行');
+        return { ...claim, turn_id: turnId };
+      },
       complete: api.complete,
       execute: (skill, args, claim) => runTool(state, runId, skill, args, claim),
       exclusive: state.exclusive,

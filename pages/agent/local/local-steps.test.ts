@@ -116,9 +116,9 @@ describe('a step on this computer', () => {
     expect([...storage.texts].flat().join('').length).toBeLessThan(10_000);
   });
 
-  test('is left alone when its id is endless, before anything is written', async () => {
+  test('is left alone when its id or that of its turn is endless, and leaves nothing behind', async () => {
     const storage = memoryStorage();
-    const { client, requests } = recordedClient([500, {}]);
+    const { client, requests } = recordedClient([200, { turn_id: 'x'.repeat(129) }]);
     const session: LoginSession = { access_token: 'own', actor_user_id: 7 };
     beginAccountScope(session);
     const parts = { storage, localTools: {}, exclusive: (_name, task) => task() } as Partial<AgentRuntimeParts>;
@@ -128,7 +128,8 @@ describe('a step on this computer', () => {
     await executeLocalRun(state, 'c', 'x'.repeat(129));
     expect([requests.length, storage.texts.size]).toEqual([0, 0]);
     await executeLocalRun(state, 'c', 'x'.repeat(128));
-    expect(requests).toHaveLength(1);
+    expect(requests.map(({ call }) => call.replace(/x+/, 'r'))).toEqual(['POST /client/agent/runs/r/claim']);
+    expect([...storage.texts.keys()].filter((key) => key.startsWith('plrn-agent-local'))).toEqual([]);
   });
 
   test('that is done is reported as done, also when there is no room to note its outcome', async () => {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { isChargedPostReply } from './quota-event.ts';
-import { unwrapApiEnvelope } from './reply-envelope.ts';
+import { parseReply, unwrapApiEnvelope } from './reply-envelope.ts';
 
 const refused = 'refused';
 const accepted = { code: 7, task_id: 't1', status: 'old', allowed: true, data: { status: 'queued' } };
@@ -34,6 +34,15 @@ it.each<[reply: unknown, value: unknown]>([
   const unwrap = () => unwrapApiEnvelope(reply);
   if (value === refused) expect(unwrap).toThrow(expect.objectContaining({ status: 200, payload: reply }));
   else expect(unwrap()).toEqual(value);
+});
+
+it('an endless id, amount or address counts as empty; what a seller has paid for stays whole', () => {
+  const long = 'x'.repeat(200_001);
+  const whole = { script: long, qr: `data:image/png;base64,${long}`, id: 't1', urls: [`https://${'x'.repeat(100)}`] };
+  const endless = { taskId: long, charged_points: long, urls: [` https://${long}`] };
+  expect(parseReply(JSON.stringify({ data: [whole, endless] }))).toEqual({
+    data: [whole, { taskId: '', charged_points: '', urls: [''] }],
+  });
 });
 
 it.each([

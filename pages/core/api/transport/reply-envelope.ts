@@ -14,9 +14,23 @@ export function refusal(reply: unknown): ApiRequestError {
   return new ApiRequestError(200, reply, apiErrorMessage(200, reply));
 }
 
+/** Ids, points and addresses are kept with the tasks, where an endless one would leave no room for paid requests. */
+const longestKeptText = 200_000;
+
+const isEndless = (name: string, value: unknown) =>
+  typeof value === 'string' &&
+  value.length > longestKeptText &&
+  (/(?:id|points)$/i.test(name) || /^\s*http/i.test(value));
+
+/** What the service has sent as JSON. */
+export function parseReply(text: string): unknown {
+  if (text.length <= longestKeptText) return JSON.parse(text);
+  return JSON.parse(text, (name, value) => (isEndless(name, value) ? '' : value));
+}
+
 export function parseJsonReply(text: string, status: number): unknown {
   try {
-    return JSON.parse(text);
+    return parseReply(text);
   } catch (cause) {
     const payload = { code: 'invalid_json' };
     const failed = status > 0 && !isSuccessStatus(status);

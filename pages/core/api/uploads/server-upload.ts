@@ -2,7 +2,7 @@ import { race } from '../../base/race.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { apiErrorMessage } from '../error-texts/cloud-failure.ts';
 import type { Network } from '../transport/network.ts';
-import { unwrapApiEnvelope } from '../transport/reply-envelope.ts';
+import { parseReply, unwrapApiEnvelope } from '../transport/reply-envelope.ts';
 
 const postTimeoutMs = 180_000;
 
@@ -42,7 +42,7 @@ export async function uploadViaServerProxy(
 
 function readReply(text: string): unknown {
   try {
-    return text === '' ? {} : JSON.parse(text);
+    return text === '' ? {} : parseReply(text);
   } catch {
     return { message: text };
   }
