@@ -44,8 +44,9 @@ export function jsonStore<Value>(
     try {
       text = await onceReleased(() => readFile(file, 'utf8'));
     } catch (error) {
-      const isMissing = (error as { code?: string }).code === 'ENOENT';
-      if (isMissing || isTooLong(error)) return { value: empty(), damaged: !isMissing };
+      const failure = error as { code?: string; message?: string };
+      const isMissing = failure.code === 'ENOENT';
+      if (isMissing || isTooLong(failure)) return { value: empty(), damaged: !isMissing };
       throw error;
     }
     // Thousands of entries take their time to decode, to parse and to use. Other bridge calls are answered in between.
