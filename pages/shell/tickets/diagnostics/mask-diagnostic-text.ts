@@ -11,6 +11,7 @@ export function sanitizeTicketDiagnosticText(text: string): string {
     return name === 'code' || secretName.test(name) ? opening : undefined;
   })
     .replace(secretInText, `$1=${redacted}`)
-    .replace(/https?:\/\/[^\s"，。]+/gi, '<url>')
+    // JSON may write the slashes escaped.
+    .replace(/https?:(?:\\*\/){2}[^\s"，。]+/gi, '<url>')
     .trim();
 }
