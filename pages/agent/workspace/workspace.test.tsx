@@ -94,15 +94,16 @@ test('Enter sends, and a text that did not leave comes back before what was type
   let fail = () => {};
   const send = vi.fn(() => new Promise<boolean>((resolve) => (fail = () => resolve(false))));
   open(send);
-  await page.getByRole('button', { name: '帮我规划一组服装品牌图' }).click();
   const input = page.getByLabelText('给 Agent 的消息');
+  await input.fill('红色');
+  await page.getByRole('button', { name: '帮我规划一组服装品牌图' }).click();
   await expect.element(input).toHaveFocus();
   await userEvent.keyboard('{Shift>}{Enter}{/Shift}蓝色{Enter}');
-  expect(send).toHaveBeenCalledWith('帮我规划一组服装品牌图\n蓝色');
+  expect(send).toHaveBeenCalledWith('红色\n帮我规划一组服装品牌图\n蓝色');
   await expect.element(input).toHaveValue('');
   await userEvent.keyboard('还有');
   fail();
-  await expect.element(input).toHaveValue('帮我规划一组服装品牌图\n蓝色\n还有');
+  await expect.element(input).toHaveValue('红色\n帮我规划一组服装品牌图\n蓝色\n还有');
 });
 
 test('the log follows its end while the reader is there', async () => {
