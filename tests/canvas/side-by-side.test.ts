@@ -183,6 +183,18 @@ test('a text that could not be saved waits until the canvas is opened again, or 
   expect([later.unsavedText(text)?.text, noticeOf(later)]).toEqual(['黑色鞋底', goneForGood]);
 });
 
+test('what was typed into a new card that the service then did not make goes on in the next one', async () => {
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {} });
+  const adding = canvas.insertNode('markdown');
+  const refused = canvas.screen.getState().newTextId ?? '';
+  const typing = canvas.saveCardText(refused, '米白鞋底', ['']);
+  expect([await adding, await typing, kept()?.nodes]).toEqual([undefined, false, []]);
+  await canvas.insertNode('markdown');
+  await until(() => kept()?.nodes[0]?.current_payload?.text === '米白鞋底');
+  await canvas.insertNode('markdown');
+  expect(kept()?.nodes[1]?.current_payload?.text).toBeUndefined();
+});
+
 const goneForGood = '已删除的节点无法恢复，需要的内容请先下载或复制';
 
 test('undo shows a deleted card as it was last, says that it is gone for good, and lets nothing be done with it', async () => {

@@ -1,13 +1,6 @@
-import { boxOf } from '../board/boxes.ts';
-import { freePlace, newRowHeight } from '../board/new-node-place.ts';
+import { newRowHeight, placeBeside } from '../board/new-node-place.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
-import {
-  type CanvasNode,
-  canvasNodeDefaultSize,
-  isLocalNode,
-  localEdgeId,
-  type Point,
-} from '../document/canvas-records.ts';
+import { type CanvasNode, isLocalNode, localEdgeId } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
@@ -30,27 +23,15 @@ interface DerivativeParts {
   takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
 }
 
-const besideSource = 120;
-
 /** New cards that the service fills from a video: frames, clips, its sound or a script. */
 export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWorkspace, 'runDerivative'> {
   const { document, local, changes, preparation, say, select, takeUndoSnapshot } = parts;
   const { state, isOpen } = document;
   const underWay = new Set<string>();
 
-  /** To the right of the video, below what has been made of it before. */
-  function placeBeside({ position, size }: CanvasNode, count: number): Point {
-    const { width, height } = canvasNodeDefaultSize;
-    const stack = { width, height: (count - 1) * newRowHeight + height };
-    return freePlace(
-      { ...stack, x: position.x + size.width + besideSource, y: position.y },
-      state.getState().nodes.map(boxOf),
-    );
-  }
-
   /** They show at once. When one of them can't be kept, none stays. */
   async function makeCards(source: CanvasNode, { count, type, ...fields }: DerivedCards): Promise<string[]> {
-    const { x, y } = placeBeside(source, count);
+    const { x, y } = placeBeside(source, state.getState().nodes, count);
     const shown = Array.from({ length: count }, (_, row) =>
       local.addNodeOptimistic(type, { x, y: y + row * newRowHeight }, fields, source.id),
     );

@@ -74,6 +74,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     contextMenu: null,
     modelPicker: null,
     directGenerationNodeId: null,
+    newTextId: null,
     assetPickerNodeId: null,
     arrangedFrom: null,
     panel: null,
@@ -127,6 +128,17 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const refreshGroups = groups.refresh;
   const selection = createSelection({ document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups });
   const uploads = createNodeUploads({ document, changes, screen, flights, upload, say, ...selection, ...board });
+  const texts = createDocumentText({
+    board,
+    document,
+    changes,
+    unsavedTexts: createUnsavedTexts({ account, canvasId, businessMode, store }),
+    screen,
+    flights,
+    say,
+    takeUndoSnapshot,
+    ...drafts,
+  });
 
   const { recoverGeneration } = recovery;
 
@@ -169,17 +181,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...createDerivativeActions({ document, local, changes, preparation, say, takeUndoSnapshot, ...selection }),
     ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
     ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection, ...board }),
-    ...createDocumentText({
-      board,
-      document,
-      changes,
-      unsavedTexts: createUnsavedTexts({ account, canvasId, businessMode, store }),
-      screen,
-      flights,
-      say,
-      takeUndoSnapshot,
-      ...drafts,
-    }),
+    ...texts,
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await Promise.all([document.reload(), groups.refresh()])),
     clearNotice(from) {
@@ -187,7 +189,20 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       else if (from === 'groups') groups.clearError();
       else say('');
     },
-    insertNode: createInsertNode({ document, changes, board, link, say, takeUndoSnapshot, ...selection, ...uploads }),
+    ...createInsertNode({
+      document,
+      local,
+      changes,
+      board,
+      link,
+      screen,
+      flights,
+      say,
+      takeUndoSnapshot,
+      ...selection,
+      ...uploads,
+      ...texts,
+    }),
     recoverGeneration,
     cancelRun: follower.cancelRun,
     refreshRun: follower.refreshRun,
