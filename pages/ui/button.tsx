@@ -3,10 +3,11 @@ import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import s from './button.module.css';
 import { classes } from './classes.ts';
 import { Icon } from './icon.tsx';
+import { isSecondClick } from './second-click.ts';
 import { Spinner } from './spinner.tsx';
 
 type Look = {
-  /** `spend` is yellow and starts a paid run; `primary` is the main free step; `quiet` repeats in rows, cards and bars. */
+  /** `spend` is yellow, starts a paid run and ignores the second click of a double one; `primary` is the main free step; `quiet` repeats in rows, cards and bars. */
   kind?: 'plain' | 'primary' | 'spend' | 'quiet';
   /** Deletes, clears or gives up. */
   danger?: boolean;
@@ -78,7 +79,10 @@ function Press({
   ...rest
 }: Look & ComponentProps<'button'>) {
   // A busy button stays focusable, so that the keyboard keeps its place.
-  const click = busy ? (event: MouseEvent) => event.preventDefault() : onClick;
+  const click = (event: MouseEvent<HTMLButtonElement>) => {
+    if (busy || (kind === 'spend' && isSecondClick())) event.preventDefault();
+    else onClick?.(event);
+  };
   return (
     <button
       type="button"

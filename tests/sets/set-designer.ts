@@ -44,6 +44,8 @@ export class SetDesigner {
 
   button = (name: string): Locator => this.page.getByRole('button', { name, exact: true });
 
+  order = (): Promise<void> => this.shell.press(this.button('生成套图'));
+
   /** A line above the main button. */
   says = (text: string | RegExp): Locator => this.page.getByRole('main').getByText(text);
 
