@@ -42,7 +42,8 @@ test.concurrent.each(
     const program = await launchProgram({ service, ...(home && { home }) });
     if (home) await letTasksAge(program.page, 1);
     const pages = new BuyerShowPages(program);
-    await pages.open(name);
+    // What was paid for comes without the page.
+    await (home ? pages.shell.enter() : pages.open(name));
     const savedCount = () => Object.values(pages.files(folder)).reduce((sum, count) => sum + count, 0);
     return { service, program, pages, savedCount };
   };
