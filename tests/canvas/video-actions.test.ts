@@ -74,16 +74,23 @@ test('a grid that is made anew leaves the cards of a later one alone', async () 
   expect(made().map(numberOf)).toEqual([0, 0, 1, 2, 3]);
 });
 
-test('a video is split once, also when its length is saved before the second press', async () => {
-  await canvas.runDerivative(film, 'video_shot_clips');
-  expect(await canvas.persistVideoMetadata(cardOf(canvas, film), 12)).toBe(true);
-  await canvas.runDerivative(film, 'video_shot_clips');
-  expect([computer.charges().length, made().length]).toEqual([1, 1]);
-  // Another video in its card may be split meanwhile.
-  await canvas.writeNodePayload(film, { download_url: 'https://cdn.example/other.mp4' });
-  await canvas.runDerivative(film, 'video_shot_clips');
-  expect(computer.charges()).toHaveLength(2);
-});
+test.each([
+  ['video_shot_clips', '这个视频正在按镜头拆分，可以继续操作其他视频'],
+  ['video_script_breakdown', '这个视频正在拆解脚本，可以继续操作其他视频'],
+] as const)(
+  '%s is ordered once, also when the length of the video is saved before the second press',
+  async (action, reason) => {
+    await canvas.runDerivative(film, action);
+    expect(await canvas.persistVideoMetadata(cardOf(canvas, film), 12)).toBe(true);
+    await canvas.runDerivative(film, action);
+    expect([computer.charges().length, made().length, noticeOf(canvas)]).toEqual([1, 1, reason]);
+    expect(canvas.document.getState().selectedId).toBe(made()[0]?.id);
+    // Another video in its card may be worked on meanwhile.
+    await canvas.writeNodePayload(film, { download_url: 'https://cdn.example/other.mp4' });
+    await canvas.runDerivative(film, action);
+    expect(computer.charges()).toHaveLength(2);
+  },
+);
 
 test('nothing is made of a deleted video that undo shows again', async () => {
   canvas.takeUndoSnapshot();

@@ -7,6 +7,7 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
+import { unsavedMedia } from '../document/setbacks.ts';
 import { busyCard } from '../runs/open-runs.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from '../workspace/workspace.ts';
@@ -36,12 +37,20 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
   /** The last upload: an earlier one no longer decides which card shows as uploading. */
   let lastUpload: symbol | undefined;
 
-  function beginUpload(nodeId: string): () => void {
+  /** Of several files for one card only the one that was chosen last is wanted. */
+  function beginUpload(nodeId: string) {
     const own = Symbol(nodeId);
+    const key = document.keyOf(nodeId);
+    const isLast = () => document.arrivals.get(key) === own;
     lastUpload = own;
+    document.arrivals.set(key, own);
     flights.setState({ uploadingNodeId: document.currentId(nodeId) });
-    return () => {
-      if (lastUpload === own) flights.setState({ uploadingNodeId: '' });
+    return {
+      isLast,
+      end(): void {
+        if (lastUpload === own) flights.setState({ uploadingNodeId: '' });
+        if (isLast()) document.arrivals.delete(key);
+      },
     };
   }
 
@@ -52,10 +61,14 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     return document.state.getState().recoveryNodeIds.has(id) || (node !== undefined && isNodeRunning(node));
   }
 
-  async function uploadIntoNode(nodeId: string, [file]: readonly File[], isWanted = isOpen): Promise<boolean> {
+  async function bring(
+    nodeId: string,
+    readFile: () => File | Promise<File>,
+    isWanted: () => boolean,
+  ): Promise<boolean> {
     const node = document.nodeOf(nodeId);
     // A picture in a text card would take the place of its text.
-    if (!isWanted() || !node || !file || node.type === 'markdown') return false;
+    if (!isWanted() || !node || node.type === 'markdown') return false;
     if (hasOpenRun(nodeId)) {
       say(busyCard);
       return false;
@@ -64,24 +77,32 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     const runBefore = lastRunId();
     // What a run has made meanwhile was paid for.
     const isFree = () => !hasOpenRun(nodeId) && lastRunId() === runBefore;
-    const end = beginUpload(nodeId);
+    const { isLast, end } = beginUpload(nodeId);
     try {
+      const file = await readFile();
       const kind = fileKind(file);
       checkKind(node, kind);
-      const uploaded = await upload(document.apiClient, file, isWanted, kind);
-      if (!(await changes.writeNodePayload(nodeId, mediaPayload(file, kind, uploaded), 'upload', isFree))) {
+      const uploaded = await upload(document.apiClient, file, () => isWanted() && isLast(), kind);
+      if (!isLast()) return false;
+      const payload = mediaPayload(file, kind, uploaded);
+      if (!(await changes.writeNodePayload(nodeId, payload, 'upload', () => isFree() && isLast()))) {
         if (!isWanted()) return false;
         throw new Error('素材上传成功，但节点未保存，请重试');
       }
       say('素材已添加', doneMs);
       return true;
     } catch (error) {
+      if (!isLast()) return false;
+      document.setbacks.add('content', nodeId, unsavedMedia);
       say(canvasErrorText(error, '素材上传失败'));
       return false;
     } finally {
       end();
     }
   }
+
+  const uploadIntoNode = async (nodeId: string, [file]: readonly File[], isWanted = isOpen): Promise<boolean> =>
+    file !== undefined && bring(nodeId, () => file, isWanted);
 
   /** Cards that were made for an asset and have stayed empty. */
   const emptyNodeIds = new Map<string, string>();
@@ -125,14 +146,11 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     async placeLibraryAsset(nodeId, asset) {
       if (!isOpen()) return;
       screen.setState({ assetPickerNodeId: null });
-      const end = beginUpload(nodeId);
-      try {
-        await uploadIntoNode(nodeId, [await readCanvasAssetFile(asset, isOpen)]);
-      } catch (error) {
-        say(canvasErrorText(error, '资产读取失败'));
-      } finally {
-        end();
-      }
+      const readFile = () =>
+        readCanvasAssetFile(asset, isOpen).catch((cause) => {
+          throw new Error(canvasErrorText(cause, '资产读取失败'), { cause });
+        });
+      await bring(nodeId, readFile, isOpen);
     },
   };
 }

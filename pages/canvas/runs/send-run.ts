@@ -55,7 +55,9 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
         document.takeNode(reply);
       }
       await refuseFullDisk();
+      // The canvas may have been read again.
       const request = await document.nextChange();
+      check();
       const { nodeById, edges } = state.getState();
       const node = nodeById.get(nodeId);
       // It may have been started elsewhere, or the canvas been closed.
@@ -122,8 +124,8 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
 
   return {
     /**
-     * Sends what the card holds. New settings are saved in the same turn, so that nothing comes between. `check` fails when
-     * something that was asked for before has kept the run from being what the seller sees.
+     * Sends what the card holds, in the turn that it takes at once: what is changed from now on comes after it. New settings
+     * are saved in the same turn. `check` fails when the run wouldn't be what the seller has seen.
      */
     async send(nodeId: string, settings?: Fields, check = () => {}): Promise<RunReply | undefined> {
       const node = document.nodeOf(nodeId);
@@ -132,10 +134,11 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
         document.show({ notice: retiredModel });
         return undefined;
       }
-      if (!(await layout.flushLayout())) return undefined;
+      // Begun before the turn: inside it the layout would wait for ever.
+      const isLayoutSaved = layout.flushLayout();
       return document.turn(async () => {
-        const entry = await prepare(nodeId, settings, check);
-        return entry && leave(entry);
+        const entry = (await isLayoutSaved) && (await prepare(nodeId, settings, check));
+        return entry ? leave(entry) : undefined;
       });
     },
 

@@ -5,13 +5,14 @@ import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
 import { deletedForGood, isDeletedNode } from '../document/node-reading.ts';
+import type { SetbackSince } from '../document/setbacks.ts';
 import { findActiveShotSplit } from '../runs/active-shot-split.ts';
 import type { GenerationPreparation } from '../runs/generation-preparation.ts';
 import { isRunOver } from '../runs/run-records.ts';
 import type { RunReply } from '../runs/send-run.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace } from '../workspace/workspace.ts';
-import { actionRefusal, type DerivedCards, derivedCards, notOffered } from './derivative-spec.ts';
+import { actionRefusal, type DerivedCards, derivedCards, notOffered, type VideoAction } from './derivative-spec.ts';
 
 interface DerivativeParts {
   document: CanvasDocumentBase;
@@ -22,6 +23,12 @@ interface DerivativeParts {
   select: CanvasWorkspace['select'];
   takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
 }
+
+/** What isn't ordered a second time while it is being made. */
+const stillMade: Partial<Record<VideoAction, string>> = {
+  video_shot_clips: '这个视频正在按镜头拆分，可以继续操作其他视频',
+  video_script_breakdown: '这个视频正在拆解脚本，可以继续操作其他视频',
+};
 
 /** New cards that the service fills from a video: frames, clips, its sound or a script. */
 export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWorkspace, 'runDerivative'> {
@@ -52,10 +59,10 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
     }
   }
 
-  async function order(source: CanvasNode, cards: DerivedCards): Promise<void> {
+  async function order(source: CanvasNode, cards: DerivedCards, setbackSince: SetbackSince): Promise<void> {
     takeUndoSnapshot();
     const [first = ''] = await makeCards(source, cards);
-    const reply = (await preparation.runNode(first)) as RunReply | undefined;
+    const reply = (await preparation.runNode(first, { setbackSince })) as RunReply | undefined;
     // The cards have said that they run since they were made.
     if (!reply) await document.reload();
     else if (reply.run && isRunOver(reply.run) && reply.run.status !== 'succeeded') {
@@ -69,21 +76,24 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
       const source = document.nodeOf(sourceId);
       if (!source || !isOpen() || underWay.has(key)) return;
       const { nodes, recoveryNodeIds, models } = state.getState();
-      const split =
-        action === 'video_shot_clips' && findActiveShotSplit(nodes, source, (id) => recoveryNodeIds.has(id));
-      if (split) {
-        select(split.id);
-        say('这个视频正在按镜头拆分，可以继续操作其他视频', doneMs);
+      const reason = stillMade[action];
+      const made = reason && findActiveShotSplit(nodes, source, (id) => recoveryNodeIds.has(id), action);
+      if (made) {
+        select(made.id);
+        say(reason, doneMs);
         return;
       }
-      const refusal = isDeletedNode(source) ? deletedForGood : actionRefusal(models, action, notOffered);
+      const setbackSince = document.setbacks.watch();
+      const refusal = isDeletedNode(source)
+        ? deletedForGood
+        : actionRefusal(models, action, notOffered) || preparation.watchSources(setbackSince)(source.id);
       if (refusal) {
         say(refusal);
         return;
       }
       underWay.add(key);
       try {
-        await order(source, derivedCards(source, action, params));
+        await order(source, derivedCards(source, action, params), setbackSince);
       } catch (error) {
         say(canvasErrorText(error, '派生操作失败'));
       } finally {

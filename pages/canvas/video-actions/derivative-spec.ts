@@ -25,6 +25,12 @@ export interface CanvasDerivativeSpec {
 export const derivativeSpecOf = ({ editor_state }: Pick<CanvasNode, 'editor_state'>) =>
   (editor_state?.canvas_derivative_spec ?? undefined) as CanvasDerivativeSpec | undefined;
 
+/** The videos that a card is made of. */
+export function sourceIdsOf({ action, params, source_node_id }: CanvasDerivativeSpec): readonly string[] {
+  const clips = action === 'video_concat' && Array.isArray(params.clips) ? params.clips : [{ source_node_id }];
+  return clips.map((clip) => String(clip?.source_node_id));
+}
+
 type SingleSourceAction = Exclude<VideoAction, 'video_concat'>;
 
 const outputs: Record<SingleSourceAction, { type: CanvasNodeType; title: string }> = {
@@ -84,10 +90,8 @@ export function derivedCards(source: CanvasNode, action: SingleSourceAction, giv
     count: grid?.max_grid_images ?? 1,
     editor_state: {
       canvas_derivative_spec: spec,
-      ...(action === 'video_shot_clips' && {
-        shot_split_source_version: source.current_version,
-        shot_split_source_media: mediaKeyOf(source),
-      }),
+      source_media: mediaKeyOf(source),
+      ...(action === 'video_shot_clips' && { shot_split_source_version: source.current_version }),
     },
   };
 }

@@ -74,11 +74,10 @@ export function createSelection(parts: SelectionParts) {
     async deleteMultiSelection() {
       if (!document.isOpen()) return;
       takeUndoSnapshot();
-      for (const nodeId of screen.getState().selectedNodeIds.filter(document.nodeOf)) {
-        const isGone = await changes.removeNode(nodeId);
-        if (!document.isOpen()) return;
-        if (!isGone) throw new Error('部分节点未能删除，请重试');
-      }
+      const removals = screen.getState().selectedNodeIds.filter(document.nodeOf).map(changes.removeNode);
+      const areGone = await Promise.all(removals);
+      if (!document.isOpen()) return;
+      if (areGone.includes(false)) throw new Error('部分节点未能删除，请重试');
       selectNodes([]);
       await refreshGroups();
     },

@@ -1,7 +1,7 @@
 import { type CanvasEdge, type CanvasNode, isLocalNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
-import { placeOf } from '../document/document-state.ts';
+import { joinedBy, placeOf } from '../document/document-state.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
 import { deletedForGood, isDeletedNode } from '../document/node-reading.ts';
 import type { Say } from './say.ts';
@@ -22,7 +22,7 @@ export function createUndoHistory(
 ) {
   let undo: CanvasUndoSnapshot[] = [];
   let redo: CanvasUndoSnapshot[] = [];
-  let last: Promise<void> = Promise.resolve();
+  let last: Promise<void> | undefined;
 
   const present = (): CanvasUndoSnapshot => {
     const { nodes, edges } = document.state.getState();
@@ -51,29 +51,40 @@ export function createUndoHistory(
   }
 
   async function restoreEdges({ edges }: CanvasUndoSnapshot): Promise<void> {
-    const idsOf = (list: readonly CanvasEdge[]) => new Set(list.map(({ id }) => id));
+    const joinedNow = (edge: CanvasEdge) =>
+      joinedBy({
+        ...edge,
+        source_node_id: document.currentId(edge.source_node_id),
+        target_node_id: document.currentId(edge.target_node_id),
+      });
     const now = present().edges;
-    const [wanted, there] = [idsOf(edges), idsOf(now)];
-    for (const { id } of now) if (!wanted.has(id)) await changes.removeEdge(id);
-    for (const { id, source_node_id: source, target_node_id: target, edge_type } of edges) {
+    const [wanted, there] = [new Set(edges.map(joinedNow)), new Set(now.map(joinedNow))];
+    for (const edge of now) if (!wanted.has(joinedNow(edge))) await changes.removeEdge(edge.id);
+    for (const edge of edges) {
+      const { source_node_id: source, target_node_id: target, edge_type } = edge;
       // The service has no cards that undo only shows again.
       const isJoinable = [source, target].every((end) => document.isHeld(document.currentId(end)));
-      if (!there.has(id) && isJoinable) await changes.addEdge(source, target, edge_type);
+      if (!there.has(joinedNow(edge)) && isJoinable) await changes.addEdge(source, target, edge_type);
     }
     await layout.flushLayout();
   }
 
   /** One after the other: each begins with what the one before has left. */
   function step(from: () => CanvasUndoSnapshot[], to: () => CanvasUndoSnapshot[]): Promise<void> {
-    last = last.then(async () => {
-      await changes.removalsDone();
-      const snapshot = document.isOpen() ? from().pop() : undefined;
-      if (!snapshot) return;
-      to().push(present());
-      showNodes(snapshot);
-      await restoreEdges(snapshot);
-    });
-    return last;
+    const own: Promise<void> = (last ?? Promise.resolve())
+      .then(async () => {
+        await changes.removalsDone();
+        const snapshot = document.isOpen() ? from().pop() : undefined;
+        if (!snapshot) return;
+        to().push(present());
+        showNodes(snapshot);
+        await restoreEdges(snapshot);
+      })
+      .finally(() => {
+        if (last === own) last = undefined;
+      });
+    last = own;
+    return own;
   }
 
   return {
@@ -81,6 +92,9 @@ export function createUndoHistory(
       undo = [...undo, present()].slice(-mostSnapshots);
       redo = [];
     },
+
+    /** Undefined while nothing is being undone. */
+    undoing: () => last,
 
     undoCanvas: () =>
       step(
