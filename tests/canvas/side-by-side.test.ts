@@ -212,6 +212,20 @@ test('undo shows a deleted card as it was last, says that it is gone for good, a
   expect(canvas.document.getState().nodes).toEqual([]);
 });
 
+test('whoever undoes the adding of a card that runs reads how to find it, until it shows again with its picture', async () => {
+  canvas.takeUndoSnapshot();
+  const picture = await add('image');
+  await generate(canvas, picture);
+  await canvas.undoCanvas();
+  const hidden = { text: '新加的卡片暂不显示，按 Ctrl+Shift+Z 或重新打开画布找回', hasFailed: false };
+  expect([canvas.nodeOf(picture), canvas.notices.getState()]).toMatchObject([undefined, [hidden]]);
+  await canvas.redoCanvas();
+  expect([cardOf(canvas, picture).id, noticeOf(canvas)]).toEqual([picture, '']);
+  await canvas.undoCanvas();
+  await computer.passUntil(() => canvas.nodeOf(picture)?.status === 'ready');
+  expect(noticeOf(canvas)).toBe('');
+});
+
 test('undo shows no copy that the service never made, and drops the others with the next reading', async () => {
   const picture = await add('image');
   service.faults.order({ path: 'duplicate', kind: 'refuse', status: 500, body: {} });

@@ -13,6 +13,8 @@ interface CanvasUndoSnapshot {
 
 const mostSnapshots = 50;
 
+export const hiddenForNow = '新加的卡片暂不显示，按 Ctrl+Shift+Z 或重新打开画布找回';
+
 /** Where the cards stood and how they were joined. Their content isn't undone: the service may have changed it since. */
 export function createUndoHistory(
   document: CanvasDocumentBase,
@@ -23,6 +25,14 @@ export function createUndoHistory(
   let undo: CanvasUndoSnapshot[] = [];
   let redo: CanvasUndoSnapshot[] = [];
   let last: Promise<void> | undefined;
+  /** Cards that the service has, and that don't show until the canvas is read again. */
+  let hiddenIds: readonly string[] = [];
+
+  document.state.subscribe(({ nodeById, notice }) => {
+    if (hiddenIds.length === 0) return;
+    hiddenIds = hiddenIds.filter((id) => document.isHeld(id) && !nodeById.has(id));
+    if (hiddenIds.length === 0 && notice === hiddenForNow) document.show({ notice: '' });
+  });
 
   const present = (): CanvasUndoSnapshot => {
     const { nodes, edges } = document.state.getState();
@@ -43,7 +53,11 @@ export function createUndoHistory(
   function showNodes({ nodes }: CanvasUndoSnapshot): void {
     const shown = nodes.flatMap((node) => document.nodeOf(node.id) ?? hiddenNode(node) ?? []);
     if (shown.some((node) => isDeletedNode(node) && !document.nodeOf(node.id))) say(deletedForGood);
+    const before = present().nodes;
     document.showNodes(shown);
+    const hidden = before.filter(({ id }) => document.isHeld(id) && !document.nodeOf(id));
+    if (hidden.length > 0) document.show({ notice: hiddenForNow });
+    hiddenIds = [...hiddenIds, ...hidden.map(({ id }) => id)];
     // Nothing may be deleted or run that can't be seen.
     const { selectedId, nodeById } = document.state.getState();
     if (selectedId && !nodeById.has(selectedId)) layout.select(null);
