@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { connect } from '../../pages/canvas/board/gestures/connecting.ts';
 import { toScreen } from '../../pages/canvas/board/viewport.ts';
+import type { CanvasNode } from '../../pages/canvas/document/canvas-records.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
@@ -298,6 +299,18 @@ test('what is done with a copy reaches it as soon as the service has made it', a
   open.selectNodes(ids());
   await open.deleteMultiSelection();
   expect([kept()?.nodes, noticeOf(open)]).toEqual([[], '']);
+});
+
+test('a copy that is still being made can be grouped, and become the cover', async () => {
+  const picture = await add('image');
+  await canvas.writeNodePayload(picture, { preview_url: 'https://cdn.example/shoe.png' });
+  const copying = canvas.duplicateNode(picture);
+  const { nodes } = canvas.document.getState();
+  const [, copy] = nodes;
+  const grouping = canvas.createGroup(nodes);
+  await canvas.setCanvasCoverNode(copy as CanvasNode);
+  const id = (await copying)?.id;
+  expect([await grouping, kept()?.groups[0]?.node_ids, kept()?.coverId]).toEqual([true, [picture, id], id]);
 });
 
 test('a copy of a text that is still being saved has that text, and what is written on from there', async () => {
