@@ -79,6 +79,8 @@ export function createDesignerWork(setup: DesignerSetup) {
       wholeSetWorkflow.stop();
     },
 
+    sendUnsent: perImageWorkflow.sendUnsent,
+
     /** What was never sent, of whichever set. */
     async cancelUnsent(): Promise<void> {
       for (const { view: workflow, operations } of [perImageWorkflow, wholeSetWorkflow]) {
