@@ -54,3 +54,33 @@ test('an image whose reply got lost for good holds back none that never left', a
   await Promise.all([work.sendUnsent(), page.pass(30)]);
   expect(charged).toHaveLength(8);
 });
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'after a restart the images of %s stand beside their prompts again, not those of a newer set',
+  async (model) => {
+    const page = designerPage();
+    const work = page.open();
+    await page.pass(1);
+    const finish = async () => {
+      await Promise.all([work.startSetGeneration(), page.pass(30)]);
+      return work.view.getState();
+    };
+    fill(work, { model });
+    const { currentSetId, slots } = await finish();
+    work.updateSetItem(1, '另一个商品');
+    await finish();
+    const first = page.tasks.loadGenerationTasks().find(({ id }) => id === currentSetId);
+    if (first) work.restoreTaskRecord(first);
+    page.leave(work);
+    const later = page.open();
+    expect(later.view.getState()).toMatchObject({ currentSetId, slots, status: 'all_success' });
+    expect(later.remarked.getState().message).toBe('');
+
+    // An analysis is about another set.
+    await page.pass(1);
+    later.updateMaterials(() => [materialOf('lamp', 'product')]);
+    await Promise.all([later.startAnalysis(), page.pass(5)]);
+    page.leave(later);
+    expect(page.open().view.getState().slots).toEqual({});
+  },
+);
