@@ -196,6 +196,14 @@ test('what was typed into a new card that the service then did not make goes on 
   expect(kept()?.nodes[1]?.current_payload?.text).toBeUndefined();
 });
 
+test('whoever clicks a card while a new one is being made keeps it selected', async () => {
+  const picture = await add('image');
+  const adding = canvas.insertNode('markdown');
+  canvas.pressNode(picture, false);
+  await adding;
+  expect(canvas.document.getState().selectedId).toBe(picture);
+});
+
 const goneForGood = '已删除的节点无法恢复，需要的内容请先下载或复制';
 
 test('undo shows a deleted card as it was last, says that it is gone for good, and lets nothing be done with it', async () => {

@@ -18,6 +18,7 @@ interface NodeUploadParts {
   document: CanvasDocumentBase;
   changes: DocumentChanges;
   selectArrived: (nodeId: string) => void;
+  watchChoice: () => () => boolean;
   screen: StoreApi<ScreenState>;
   flights: StoreApi<FlightState>;
   upload: typeof uploadCanvasMedia;
@@ -32,7 +33,7 @@ type NodeUploads = Pick<
 
 /** Media on their way into cards. */
 export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
-  const { document, changes, selectArrived, screen, flights, upload, say, bringIntoSight } = parts;
+  const { document, changes, selectArrived, watchChoice, screen, flights, upload, say, bringIntoSight } = parts;
   const { isOpen } = document;
   /** The last upload: an earlier one no longer decides which card shows as uploading. */
   let lastUpload: symbol | undefined;
@@ -114,6 +115,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
       if (!isDone) throw new Error(message);
     };
     check(asset.kind === 'image' || asset.kind === 'video', '这类资产暂不支持放到画布上');
+    const hasChosenAnother = watchChoice();
     const file = await readCanvasAssetFile(asset, isWanted);
     const place = { x: 240 + Math.round(Math.random() * 160), y: 160 + Math.round(Math.random() * 160) };
     const node =
@@ -122,7 +124,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     check(node, '素材节点未能创建');
     if (!node) return;
     emptyNodeIds.set(asset.id, node.id);
-    selectArrived(node.id);
+    if (!hasChosenAnother()) selectArrived(node.id);
     bringIntoSight(node);
     check(await uploadIntoNode(node.id, [file], isWanted), '素材节点未能保存，请重试');
     emptyNodeIds.delete(asset.id);

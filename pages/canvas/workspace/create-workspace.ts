@@ -205,7 +205,6 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       board,
       link,
       screen,
-      flights,
       say,
       takeUndoSnapshot,
       ...selection,

@@ -7,7 +7,7 @@ import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
 import { isAudioNode, isDeletedNode, isNodeBusy, nodeMediaAddress } from '../document/node-reading.ts';
 import { hintMs, type Say } from './say.ts';
-import type { CanvasWorkspace, FlightState, LinkState, ScreenState } from './workspace.ts';
+import type { CanvasWorkspace, LinkState, ScreenState } from './workspace.ts';
 
 interface InsertParts {
   document: CanvasDocumentBase;
@@ -16,7 +16,6 @@ interface InsertParts {
   board: ReturnType<typeof createBoardView>;
   link: StoreApi<LinkState>;
   screen: StoreApi<ScreenState>;
-  flights: StoreApi<FlightState>;
   say: Say;
   takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
   dropPendingLink: CanvasWorkspace['dropPendingLink'];
@@ -33,7 +32,7 @@ const chooseFirst = '先选中要换素材的节点，或用「图片」新建�
 
 /** New cards from an insert menu: in sight, or where a line was dropped, whose card they are then joined to. */
 export function createInsertNode(parts: InsertParts): Pick<CanvasWorkspace, 'insertNode' | 'insertMedia'> {
-  const { document, local, changes, board, link, screen, flights, say } = parts;
+  const { document, local, changes, board, link, screen, say } = parts;
   const { state } = document;
 
   /** It shows at once, and can be written in or be given a file while the service still makes it. */
@@ -71,7 +70,7 @@ export function createInsertNode(parts: InsertParts): Pick<CanvasWorkspace, 'ins
       isNodeBusy(node) ||
       submittingNodeIds.has(node.id) ||
       recoveryNodeIds.has(node.id) ||
-      flights.getState().uploadingNodeId === node.id;
+      document.arrivals.has(document.keyOf(node.id));
     return !isAwaiting && !isDeletedNode(node) && nodeMediaAddress(node) === '';
   }
 
