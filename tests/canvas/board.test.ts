@@ -227,3 +227,11 @@ test('whoever adds a text card writes in it at once, whatever he wrote in before
   await expect.poll(() => stored().nodes.at(-1)?.current_payload?.text).toBe('米白鞋底');
   expect(stored().title).toBe('春季帆布鞋上新');
 });
+
+test('the board is tidied right after typing, and the text is kept', async () => {
+  const { page } = canvas;
+  await canvas.card('卖点文案').getByLabel('节点正文').fill('米白鞋底，防滑');
+  await page.getByRole('button', { name: '自动整理卡片' }).click();
+  await page.getByText('是否保留此次整理结果？').waitFor();
+  expect(storedCard('text')?.current_payload?.text).toBe('米白鞋底，防滑');
+});
