@@ -6,6 +6,7 @@ import {
   imageModelResolutionOptions,
 } from '../../core/contracts/image-models/catalogue.ts';
 import { normalizeImageModelSelection } from '../../core/contracts/image-models/selection.ts';
+import { canvasPicture } from '../../forms/workspace-page.ts';
 import { Button, FieldGrid, IconButton, SectionHead, Select, TextArea } from '../../ui/index.ts';
 import type { AgentConversation, AgentImageSettings } from '../conversation.ts';
 import type { AgentWorkspaceState } from '../workspace-state.ts';
@@ -90,7 +91,7 @@ function ImageSettings({ settings, availableModels, onChange }: ImageSettingsPro
 }
 
 function Materials({
-  conversation: { assets, selectedAssetIds, canvasId },
+  conversation: { assets, selectedAssetIds },
   uploading,
   patch,
   onAddMaterial,
@@ -123,7 +124,7 @@ function Materials({
           <p className="hint">上传的素材会一直留在这里</p>
         </div>
       )}
-      {canvasId && <p className="hint">已带入画布选中的素材</p>}
+      {assets.some(({ id }) => id.startsWith(canvasPicture)) && <p className="hint">已带入画布选中的素材</p>}
     </>
   );
 }
