@@ -183,6 +183,9 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     /** Also by the id under which it showed first. */
     nodeOf: (id: string) => state.getState().nodeById.get(currentId(id)),
     isHeld: (id: string) => held.has(id),
+    /** As the service gave it last, also while undo hides it. */
+    heldNode: (id: string) => held.get(id),
+    heldNodes: () => [...held.values()],
     checkHeld,
     /** The service's id of a card that was shown before the service knew it. */
     currentId,
@@ -214,6 +217,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
       const node = state.getState().nodeById.get(id);
       if (node) releasedNodes.set(id, node);
       held.delete(id);
+      awaitingIds.delete(id);
       unsavedPlaces.delete(id);
     },
 

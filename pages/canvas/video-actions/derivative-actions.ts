@@ -37,10 +37,10 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
   const underWay = new Set<string>();
 
   /** They show at once. When one of them can't be kept, none stays. */
-  async function makeCards(source: CanvasNode, { count, type, ...fields }: DerivedCards): Promise<string[]> {
-    const { x, y } = placeBeside(source, state.getState().nodes, count);
-    const shown = Array.from({ length: count }, (_, row) =>
-      local.addNodeOptimistic(type, { x, y: y + row * newRowHeight }, fields, source.id),
+  async function makeCards(source: CanvasNode, { type, title, editorStates }: DerivedCards): Promise<string[]> {
+    const { x, y } = placeBeside(source, state.getState().nodes, editorStates.length);
+    const shown = editorStates.map((editor_state, row) =>
+      local.addNodeOptimistic(type, { x, y: y + row * newRowHeight }, { title, editor_state }, source.id),
     );
     const ids: string[] = [];
     try {

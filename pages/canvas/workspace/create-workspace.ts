@@ -118,10 +118,10 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const onQuotaChanged = () => page().onQuotaChanged();
   const journal = createCanvasRunJournal(canvasId, account, store);
   const openRuns = createOpenRuns(document, local, journal);
-  const deliverKeyframes = createKeyframeImages(document, changes);
+  const deliverKeyframes = createKeyframeImages(document);
   const follower = createRunFollower({ document, openRuns, deliverKeyframes, clock, onQuotaChanged });
   const sender = createRunSender({ document, layout, openRuns, follower });
-  const recovery = createRunRecovery({ document, openRuns, follower, deliverKeyframes, clock, onQuotaChanged });
+  const recovery = createRunRecovery({ document, openRuns, follower, clock, onQuotaChanged });
   const preparation = createGenerationPreparation({
     document,
     changes,
