@@ -23,6 +23,12 @@ export interface ChangeMark {
   expected_revision: number;
 }
 
+/** A file on its way into a card. */
+export interface Arrival {
+  /** The card has it. */
+  isSaved: boolean;
+}
+
 /**
  * The page's copy of a canvas, and the way to the service's own: every change and every reading waits for its turn and
  * names the revision that holds then. What is asked for is sent, also when the canvas has been closed meanwhile; a change
@@ -47,8 +53,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   const releasedNodes = new Map<string, CanvasNode>();
   /** Cards that get their content from the run of another one. The service doesn't say that they run. */
   const awaitingIds = new Set<string>();
-  /** The files that are on their way into cards, by the keys of the cards. */
-  const arrivals = new Map<string, symbol>();
+  /** The file that was chosen last for each card, by the card's key, while it is on its way. */
+  const arrivals = new Map<string, Arrival>();
 
   const isWanted = () => isAccountScopeCurrent(account);
   const currentId = (id: string) => heldIdOf.get(id) ?? id;

@@ -4,7 +4,7 @@ import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { chooseFiles } from '../../forms/images/choose-files.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import type { CanvasDocumentBase } from '../document/document.ts';
+import type { Arrival, CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
 import { unsavedMedia } from '../document/setbacks.ts';
@@ -36,20 +36,21 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
   const { document, changes, selectArrived, watchChoice, screen, flights, upload, say, bringIntoSight } = parts;
   const { isOpen } = document;
   /** The last upload: an earlier one no longer decides which card shows as uploading. */
-  let lastUpload: symbol | undefined;
+  let lastUpload: Arrival | undefined;
 
   /** Of several files for one card only the one that was chosen last is wanted. */
   function beginUpload(nodeId: string) {
-    const own = Symbol(nodeId);
+    const arrival = { isSaved: false };
     const key = document.keyOf(nodeId);
-    const isLast = () => document.arrivals.get(key) === own;
-    lastUpload = own;
-    document.arrivals.set(key, own);
+    const isLast = () => document.arrivals.get(key) === arrival;
+    lastUpload = arrival;
+    document.arrivals.set(key, arrival);
     flights.setState({ uploadingNodeId: document.currentId(nodeId) });
     return {
+      arrival,
       isLast,
       end(): void {
-        if (lastUpload === own) flights.setState({ uploadingNodeId: '' });
+        if (lastUpload === arrival) flights.setState({ uploadingNodeId: '' });
         if (isLast()) document.arrivals.delete(key);
       },
     };
@@ -78,7 +79,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     const runBefore = lastRunId();
     // What a run has made meanwhile was paid for.
     const isFree = () => !hasOpenRun(nodeId) && lastRunId() === runBefore;
-    const { isLast, end } = beginUpload(nodeId);
+    const { arrival, isLast, end } = beginUpload(nodeId);
     try {
       const file = await readFile();
       const kind = fileKind(file);
@@ -86,10 +87,11 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
       const uploaded = await upload(document.apiClient, file, () => isWanted() && isLast(), kind);
       if (!isLast()) return false;
       const payload = mediaPayload(file, kind, uploaded);
-      if (!(await changes.writeNodePayload(nodeId, payload, 'upload', () => isFree() && isLast()))) {
+      if (!(await changes.writeNodePayload(nodeId, payload, 'upload', isFree))) {
         if (!isWanted()) return false;
         throw new Error('素材上传成功，但节点未保存，请重试');
       }
+      arrival.isSaved = true;
       say('素材已添加', doneMs);
       return true;
     } catch (error) {

@@ -53,17 +53,16 @@ export function createGenerationPreparation(parts: PreparationParts) {
    * doesn't count, nor do files and runs that are begun from now on.
    */
   function watchSources(setbackSince: SetbackSince): (nodeId: string) => string {
-    const uploading = new Set(document.arrivals.keys());
+    const arrivals = new Map(document.arrivals);
     const preparing = state.getState().submittingNodeIds;
     return (id) => {
       const source = document.nodeOf(id);
       // Undo has hidden it, and its line is still there.
       if (!source) return document.isHeld(id) ? changedElsewhere : '';
-      const key = document.keyOf(id);
-      if (uploading.has(key) && document.arrivals.has(key)) return stillUploading;
       const isPreparing = preparing.has(id) && state.getState().submittingNodeIds.has(id);
       if (isPreparing || isNodeBusy(source)) return stillRunning;
-      return setbackSince('content', id) || (changes.unsavedTextIds.has(id) ? unsavedText : '');
+      const setback = setbackSince('content', id) || (changes.unsavedTextIds.has(id) ? unsavedText : '');
+      return setback || (arrivals.get(document.keyOf(id))?.isSaved === false ? stillUploading : '');
     };
   }
 
