@@ -10,6 +10,7 @@ import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
 import { noFolder, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import type { PageInputs } from './page-inputs.ts';
 import { WorkspacePageRouter } from './workspace-page-router.tsx';
 
@@ -67,8 +68,20 @@ const clone = {
   add: () => upload('上传参考/商品图')('丁'),
   button: '开始生成',
 } as const;
+const picture = {
+  page: 'multi_image',
+  async fill() {
+    await upload('上传参考图')('甲');
+    await page.getByRole('textbox', { name: '生成提示词' }).fill('晨光');
+    await page.getByLabelText('生成张数').selectOptions('2 张');
+  },
+  button: '立即生成图片',
+  says: { 'one failed': '再次生成会重做并重新扣点，只补失败的图片请减少张数', 'one is added': false },
+} as const;
 
 const orderPages: Readonly<Record<string, OrderPage>> = {
+  '图片生成 with Ombrix3.0': { ...picture, model: 'Ombrix3.0' },
+  '图片生成 with Ombrix3.5': { ...picture, model: 'Ombrix3.5' },
   白底图: white,
   '白底图 with Ombrix3.5': { ...white, model: 'Ombrix3.5', says: isLocked },
   'SKU 图片生成': sku,
@@ -167,6 +180,7 @@ test.each(cases)('%s', async (_, { situation, text, page: id, model, fill, add, 
   expect(page.getByText(text).elements()).toHaveLength(1);
 
   // It bars nothing, and it is true.
+  pressElsewhere();
   await press.click();
   await expect.poll(() => charges.length).toBe(paid + (situation === 'one is added' ? 3 : 2));
 });
