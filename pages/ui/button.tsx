@@ -7,8 +7,10 @@ import { isSecondClick } from './second-click.ts';
 import { Spinner } from './spinner.tsx';
 
 type Look = {
-  /** `spend` is yellow, starts a paid run and ignores the second click of a double one; `primary` is the main free step; `quiet` repeats in rows, cards and bars. */
+  /** `spend` is yellow and starts a paid run; `primary` is the main free step; `quiet` repeats in rows, cards and bars. */
   kind?: 'plain' | 'primary' | 'spend' | 'quiet';
+  /** A press costs points, so the second click of a double one isn't taken. `spend` always does. */
+  paid?: boolean;
   /** Deletes, clears or gives up. */
   danger?: boolean;
   /** 40, 32, 28 or 24 pixels high. */
@@ -70,6 +72,7 @@ export function ButtonRow({ children }: { children: ReactNode }) {
 
 function Press({
   kind = 'plain',
+  paid = kind === 'spend',
   danger,
   size,
   busy,
@@ -80,7 +83,7 @@ function Press({
 }: Look & ComponentProps<'button'>) {
   // A busy button stays focusable, so that the keyboard keeps its place.
   const click = (event: MouseEvent<HTMLButtonElement>) => {
-    if (busy || (kind === 'spend' && isSecondClick())) event.preventDefault();
+    if (busy || (paid && isSecondClick())) event.preventDefault();
     else onClick?.(event);
   };
   return (
@@ -89,6 +92,7 @@ function Press({
       {...rest}
       className={classes(s.button, className)}
       data-kind={kind}
+      data-paid={paid || undefined}
       data-danger={danger || undefined}
       data-size={size}
       aria-busy={busy ? true : undefined}

@@ -52,7 +52,7 @@ test('a seller has prompts written, makes a set of twelve and one of four, and o
   await sets.order();
   await expect.poll(charges, patiently).toHaveLength(16);
   await sets.says('全部生成完成').waitFor(patiently);
-  await sets.button('重新生成第 3 张图片').click();
+  await sets.makeAnew(3);
   await expect.poll(charges, patiently).toHaveLength(17);
   await sets.says('全部生成完成').waitFor(patiently);
   expect(sets.files().map(({ length }) => length)).toEqual([4, 1, 12]);
