@@ -48,9 +48,7 @@ interface SendingMessage {
 
 interface AgentRuntimeView {
   conversations: readonly AgentConversation[];
-  /** '' until the first is there, and while a new one is being made. */
   activeId: string;
-  creating: boolean;
   error: string;
   uploading: boolean;
   /** A message is being sent. */
@@ -91,7 +89,6 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
   const view = createStore<AgentRuntimeView>(() => ({
     conversations: [],
     activeId: '',
-    creating: false,
     error: '',
     uploading: false,
     planning: false,
@@ -115,8 +112,6 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
     pages: 0,
     loads: 0,
     isTakingHandoff: false,
-    /** The conversation that is being made; gives its id, or '' when the service didn't make it. */
-    creation: undefined as Promise<string> | undefined,
 
     /** As the service told them, with the drafts laid over. */
     conversations: [] as readonly AgentConversation[],

@@ -6,10 +6,9 @@ import { flushContextDraft } from './context-drafts.ts';
 import {
   type AgentPendingMessage,
   addPendingMessage,
-  isRefusedByService,
-  isStillHere,
+  isMessageRefused,
+  isPending,
   messageArrived,
-  noteRefusal,
   pendingMessages,
   removePendingMessage,
 } from './pending-messages.ts';
@@ -89,12 +88,12 @@ async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendin
   } catch (error) {
     close();
     if (!state.isLive()) return false;
-    if (isStillHere(error)) removePendingMessage(state, conversationId, body.client_request_id);
-    else if (isRefusedByService(error)) noteRefusal(state, message);
+    const isRefused = isMessageRefused(error);
+    if (isRefused) removePendingMessage(state, conversationId, body.client_request_id);
     state.fail(error, 'message');
     await state.refresh(conversationId);
     // Only the answer was lost: the turn runs, and the text must not go back into the box.
-    const hasArrived = [...state.turnRecords.values()].some(({ requestId }) => requestId === body.client_request_id);
+    const hasArrived = !isRefused && !isPending(state, message);
     if (hasArrived) state.clearError('message');
     return hasArrived;
   }

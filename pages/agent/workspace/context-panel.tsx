@@ -6,21 +6,19 @@ import {
   imageModelResolutionOptions,
 } from '../../core/contracts/image-models/catalogue.ts';
 import { normalizeImageModelSelection } from '../../core/contracts/image-models/selection.ts';
-import { canvasPicture } from '../../forms/workspace-page.ts';
 import { Button, FieldGrid, IconButton, SectionHead, Select, TextArea } from '../../ui/index.ts';
 import type { AgentConversation, AgentImageSettings } from '../conversation.ts';
 import type { AgentWorkspaceState } from '../workspace-state.ts';
 import s from './context-panel.module.css';
 import { AgentMediaThumb } from './media-thumb.tsx';
 
-type ContextPanelProps = Pick<AgentWorkspaceState, 'current' | 'availableModels' | 'uploading' | 'patch'> & {
+type ContextPanelProps = Pick<AgentWorkspaceState, 'current' | 'availableModels' | 'patch'> & {
   onAddMaterial: () => void;
   onClose: () => void;
 };
 
 /** What holds for the whole conversation: settings of its pictures, lasting wishes, and its material. */
-export function ContextPanel({ current, availableModels, onClose, ...materials }: ContextPanelProps) {
-  const { patch } = materials;
+export function ContextPanel({ current, availableModels, patch, onAddMaterial, onClose }: ContextPanelProps) {
   return (
     <aside className={s.panel} aria-label="本次创作">
       <header>
@@ -44,7 +42,7 @@ export function ContextPanel({ current, availableModels, onClose, ...materials }
             value={current.instructions}
             onChange={(instructions) => patch({ instructions })}
           />
-          <Materials conversation={current} {...materials} />
+          <Materials conversation={current} patch={patch} onAddMaterial={onAddMaterial} />
         </div>
       )}
     </aside>
@@ -91,11 +89,10 @@ function ImageSettings({ settings, availableModels, onChange }: ImageSettingsPro
 }
 
 function Materials({
-  conversation: { assets, selectedAssetIds },
-  uploading,
+  conversation: { assets, selectedAssetIds, canvasId },
   patch,
   onAddMaterial,
-}: Pick<ContextPanelProps, 'uploading' | 'patch' | 'onAddMaterial'> & { conversation: AgentConversation }) {
+}: Pick<ContextPanelProps, 'patch' | 'onAddMaterial'> & { conversation: AgentConversation }) {
   const toggle = (id: string) => {
     const others = selectedAssetIds.filter((selected) => selected !== id);
     patch({ selectedAssetIds: others.length < selectedAssetIds.length ? others : [...others, id] });
@@ -118,13 +115,13 @@ function Materials({
         </div>
       ) : (
         <div className={s.none}>
-          <Button wide busy={uploading && '正在添加…'} onClick={onAddMaterial}>
+          <Button wide onClick={onAddMaterial}>
             放入图片或视频
           </Button>
           <p className="hint">上传的素材会一直留在这里</p>
         </div>
       )}
-      {assets.some(({ id }) => id.startsWith(canvasPicture)) && <p className="hint">已带入画布选中的素材</p>}
+      {canvasId && <p className="hint">已带入画布选中的素材</p>}
     </>
   );
 }

@@ -38,7 +38,7 @@ export function AgentWorkspaceScreen({ state, isPreview = false }: AgentWorkspac
     input.current?.focus();
   }
   function start(text: string) {
-    state.box.add(text);
+    state.box.write(text);
     input.current?.focus();
   }
 

@@ -21,8 +21,6 @@ export type NodeBodyProps = MediaSources & {
   /** What it is busy with; '' while it isn't. */
   busyLabel: string;
   isUploadingAny: boolean;
-  /** It was just added to be written in. */
-  isNewText: boolean;
   /** Typed earlier. */
   unsavedText: () => UnsavedText | undefined;
   onEditText: (text: string, began: readonly string[]) => Promise<boolean>;
@@ -31,7 +29,8 @@ export type NodeBodyProps = MediaSources & {
 };
 
 export function NodeBody(props: NodeBodyProps) {
-  const { node, busyLabel, isUploadingAny, onDimensions, onDuration, onUpload, onPickAsset } = props;
+  const { node, busyLabel, isUploadingAny, unsavedText, onEditText, onDimensions, onDuration, onUpload, onPickAsset } =
+    props;
   // A text stays in its field: a run of the card must not take what is being typed.
   if (node.type === 'markdown') {
     return (
@@ -39,9 +38,8 @@ export function NodeBody(props: NodeBodyProps) {
         <NodeTextEditor
           text={nodeDocumentText(node)}
           readOnly={isUploadingAny || isDeletedNode(node)}
-          autoFocus={props.isNewText}
-          unsaved={props.unsavedText}
-          onCommit={props.onEditText}
+          unsaved={unsavedText}
+          onCommit={onEditText}
         />
         {busyLabel && <NodeLoadingOverlay label={busyLabel} />}
       </>

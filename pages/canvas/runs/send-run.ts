@@ -7,7 +7,6 @@ import { canvasErrorText, canvasRevisionConflict } from '../document/canvas-erro
 import type { CanvasNode, CanvasRun } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
-import { otherGridNodeIds } from '../video-actions/keyframe-images.ts';
 import { type RunFollower, reconnecting } from './follow-runs.ts';
 import type { OpenRuns } from './open-runs.ts';
 import type { RunEntry } from './run-journal.ts';
@@ -56,15 +55,12 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
         document.takeNode(reply);
       }
       await refuseFullDisk();
-      // The canvas may have been read again.
       const request = await document.nextChange();
-      check();
       const { nodeById, edges } = state.getState();
       const node = nodeById.get(nodeId);
       // It may have been started elsewhere, or the canvas been closed.
       if (!document.isOpen() || !node || node.active_run) return undefined;
-      const otherNodeIds = otherGridNodeIds(node, document.heldNodes());
-      const entry = { nodeId, request, snapshot: runSnapshot(node, edges, nodeById, otherNodeIds) };
+      const entry = { nodeId, request, snapshot: runSnapshot(node, edges, nodeById) };
       openRuns.remember(entry);
       return entry;
     } catch (error) {
@@ -87,7 +83,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
       }
       return reply as RunReply;
     } catch (error) {
-      if (document.isWanted()) endUnaccepted(entry, error);
+      if (document.isWanted()) endUnaccepted(nodeId, error);
       return undefined;
     }
   }
@@ -98,27 +94,27 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
     follower.showRun(run);
     document.updateNode(nodeId, (node) => ({ ...node, status: 'running', active_run: run.run_id }));
     try {
-      openRuns.nameRun(entry, run.run_id);
+      openRuns.remember({ ...entry, runId: run.run_id });
     } catch (error) {
       // Without its id the run is found through its card.
       document.show({ notice: canvasErrorText(error) });
     }
-    if (isRunOver(run)) follower.finish(nodeId, run.run_id).catch(() => document.show({ notice: reconnecting }));
+    if (isRunOver(run)) follower.finish(nodeId).catch(() => document.show({ notice: reconnecting }));
     else void follower.follow(nodeId, run.run_id);
   }
 
   /** A refusal ends the run. Without an answer it may be on its way to being charged. */
-  function endUnaccepted(entry: RunEntry, error: unknown): void {
+  function endUnaccepted(nodeId: string, error: unknown): void {
     const isRefused = error instanceof ApiRequestError && !isLostReply(error);
     document.handleFailure(error, '任务提交失败');
     if (isRefused) {
       try {
-        openRuns.forget(entry);
+        openRuns.forget(nodeId);
       } catch (cause) {
         document.show({ notice: canvasErrorText(cause) });
       }
     } else {
-      openRuns.markUncertain(entry.nodeId);
+      openRuns.markUncertain(nodeId);
       document.show({ notice: reconnecting });
     }
     if (!canvasRevisionConflict(error)) void document.reload();
@@ -126,8 +122,8 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
 
   return {
     /**
-     * Sends what the card holds, in the turn that it takes at once: what is changed from now on comes after it. New settings
-     * are saved in the same turn. `check` fails when the run wouldn't be what the seller has seen.
+     * Sends what the card holds. New settings are saved in the same turn, so that nothing comes between. `check` fails when
+     * something that was asked for before has kept the run from being what the seller sees.
      */
     async send(nodeId: string, settings?: Fields, check = () => {}): Promise<RunReply | undefined> {
       const node = document.nodeOf(nodeId);
@@ -136,11 +132,10 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
         document.show({ notice: retiredModel });
         return undefined;
       }
-      // Begun before the turn: inside it the layout would wait for ever.
-      const isLayoutSaved = layout.flushLayout();
+      if (!(await layout.flushLayout())) return undefined;
       return document.turn(async () => {
-        const entry = (await isLayoutSaved) && (await prepare(nodeId, settings, check));
-        return entry ? leave(entry) : undefined;
+        const entry = await prepare(nodeId, settings, check);
+        return entry && leave(entry);
       });
     },
 

@@ -24,9 +24,6 @@ export const messageKeys = inBothSpellings(
   'log',
 );
 
-/** It is kept with the task. */
-const longestStatus = 1_000;
-
 function isFailureCode(text: string): boolean {
   const code = Number(text);
   return text !== '' && (code === -1 || code === 3 || code === 4 || code >= 400);
@@ -37,7 +34,7 @@ function isFailureCode(text: string): boolean {
  * service reports "accepted" together with 502.
  */
 export function taskStatusFromRecord(record: unknown, fallback = '生成中'): string {
-  const status = recordText(record, statusKeys).slice(0, longestStatus);
+  const status = recordText(record, statusKeys);
   const isKnown = [isTaskUnavailable, isTaskDone, isTaskFailed, isRunningStatusText].some((test) => test(status));
   if (status && isKnown) return status;
   if (isFailureCode(recordText(record, statusCodeKeys)) || isFailureMessage(recordText(record, messageKeys))) {

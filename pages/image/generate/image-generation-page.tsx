@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { mostOrderedPictures } from '../../core/tasks/saving/reply-images.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
@@ -27,7 +27,6 @@ import {
   tierOptions,
 } from './model-choices.ts';
 import { formSignature, leftOfForm } from './newer-run.ts';
-import { warningBefore } from './order-again.ts';
 import { isBusy } from './page-work.ts';
 import { type PageWorkView, pageId } from './page-work-base.ts';
 import { usePageWork } from './use-page-work.ts';
@@ -40,7 +39,7 @@ const formats = [format, 'PNG', 'WEBP'].map((value) => ({
   title: '暂不支持选择输出格式',
 }));
 
-const imageCountChoices = Array.from({ length: 10 }, (_, index) => ({
+const imageCountChoices = Array.from({ length: mostOrderedPictures }, (_, index) => ({
   value: String(index + 1),
   label: `${index + 1} 张`,
 }));
@@ -69,12 +68,9 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
     };
   const changeChoice = changing((changes: Partial<ModelChoice>) => setChoice({ ...choice, ...changes }));
   const parameters = { model, ratio: choice.ratio, resolution: choice.tier, format, count };
-  const contents = { form: { prompt, ...parameters }, images };
-  const draftKey = formSignature(contents);
+  const draftKey = formSignature({ form: { prompt, ...parameters }, images });
   const busy = isBusy(view);
   const left = busy ? [] : leftOfForm(pending, draftKey);
-  useStore(work.lastOrders.known);
-  const warning = busy || left.length > 0 ? '' : warningBefore(work.lastOrders, contents);
   const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
 
   return (
@@ -114,9 +110,6 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           toolbarActionSlot={
             <>
               <Progress view={view} onCancel={work.cancelUnsubmittedRequests} />
-              <Message bare tone="warning">
-                {warning}
-              </Message>
               <OutputFolderRow
                 folder={outputDir}
                 chooseLabel="选择图片保存位置"
@@ -137,6 +130,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
       }
     >
       <TaskMediaWaterfall
+        apiClient={apiClient}
         businessMode={businessMode}
         page={pageId}
         emptyTitle="暂无图片生成任务"

@@ -35,7 +35,7 @@ export function imagePage() {
     /** How long the files take. */
     upload: async (): Promise<void> => undefined,
     /** The reason why an image can't be saved, by its place. */
-    save: (_index: number): string => '',
+    save: (_index: number, _folder: string): string => '',
   });
   const api = {
     ...newer.api,
@@ -49,7 +49,7 @@ export function imagePage() {
   };
 
   const { clock, pass, passWhile } = movedClock();
-  const host = savingHost((_, index) => answers.save(index));
+  const host = savingHost((_, index, folder) => answers.save(index, folder));
   const save = (results: ResultsToSave) => {
     saved.push(results);
     return host.save(results);

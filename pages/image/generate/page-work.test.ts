@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
-import { takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { imagePage, submission } from './image-page.fixture.ts';
-import { warningBefore } from './order-again.ts';
+
+const manyAddresses = Array.from({ length: 117 }, (_, index) => `https://media.example/${index}.png`);
 
 const fields =
   (...names: string[]) =>
@@ -84,6 +85,25 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
   },
 );
 
+test('where the folder is gone, one press asks for another one, once for all images', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.save = (_, folder) => (folder === 'D:\\out' ? noFolder : '');
+  await work.submitImageRequest(submission('image_gpt', { count: 4 }));
+  const selectDirectory = sellerWhoChooses('E:\\new');
+  await work.saveCurrent();
+  vi.unstubAllGlobals();
+  expect(selectDirectory).toHaveBeenCalledTimes(1);
+  expect(page.tasks().map(fields('status', 'outputDir'))).toEqual(Array(4).fill(['已完成', 'E:\\new']));
+});
+
+test('a service that lists far more images than one press can order fills no folder with them', async () => {
+  const page = imagePage();
+  page.answers.queryOlder = () => ({ status: 'completed', result_urls: manyAddresses });
+  await page.open().submitImageRequest(submission('image_nanoBanana2', { count: 1 }));
+  expect(page.saved.map(({ images }) => images)).toEqual([manyAddresses.slice(0, 10)]);
+});
+
 test('the images of Ombrix2.5 stay together, also when some are missing', async () => {
   const page = imagePage();
   const work = page.open();
@@ -114,21 +134,6 @@ test('several images of Ombrix3.0 are requests of their own, stored before the f
     ['生成失败', '余额不足'],
     ['已完成', '已自动保存 1 张图片'],
   ]);
-});
-
-test('what a press makes again is said until only the missing picture is ordered, or something else', async () => {
-  const page = imagePage();
-  const work = page.open();
-  page.answers.submitOlder = ({ client_request_id: id }) => {
-    if (String(id).endsWith('-2')) throw new ApiRequestError(402, {}, '余额不足');
-    return { task_id: `old_${id}` };
-  };
-  await work.submitImageRequest(submission('image_gpt', { count: 3 }, ['cup.png']));
-  const says = (changes: object, photo = 'cup.png') =>
-    warningBefore(work.lastOrders, submission('image_gpt', changes, [photo]));
-  const warning = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
-  expect([says({ count: 3 }), says({ count: 3, prompt: '夜色' })]).toEqual([warning, warning]);
-  expect([says({ count: 1 }), says({ count: 3 }, 'bag.png')]).toEqual(['', '']);
 });
 
 test.each(['image_nanoBanana2', 'image_gpt'])(

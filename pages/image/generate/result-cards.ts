@@ -4,7 +4,8 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
 import { pointsOfReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
-import { requestReferences } from '../../core/tasks/saving/reply-images.ts';
+import { mostOrderedPictures, requestReferences } from '../../core/tasks/saving/reply-images.ts';
+import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
 import { reasonOfFailure, type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
@@ -15,6 +16,9 @@ import { type PageWorkBase, pageId } from './page-work-base.ts';
 import { resultImageUrls } from './result-addresses.ts';
 import { keptFailure, perImagePoints, tasksOfImages } from './split-into-tasks.ts';
 
+/** The pictures have come with a reply, or the seller has asked for them. */
+type Saving = { reply: unknown; press?: undefined } | { press: SavePress; reply?: undefined };
+
 /** What the page does with results beyond saving them: its words, and a card for each image. */
 export function createResultCards(work: PageWorkBase) {
   const { tasks, view } = work;
@@ -24,20 +28,20 @@ export function createResultCards(work: PageWorkBase) {
   async function saveReply(task: StoredGenerationTask, reply: unknown): Promise<void> {
     const images = imagesOfTask(task, reply);
     if (images.length === 0) throw new TaskQueryRecoveryError(task.taskId ?? '', '结果同步中');
-    await saveImageResults(task, images, reply);
+    await saveImageResults(task, images, { reply });
   }
 
-  /** Never fails: the results stay with their task, and can be saved again. Without a reply the seller has asked for it. */
+  /** Never fails: the results stay with their task, and can be saved again. */
   async function saveImageResults(
     task: StoredGenerationTask,
     images: readonly string[],
-    reply?: unknown,
+    saving: Saving,
   ): Promise<void> {
     const { id } = task;
     if (!work.isWanted() || savingIds().includes(id)) return;
     view.setState({ savingIds: [...savingIds(), id] });
     try {
-      await save(task, images, reply);
+      await save(task, images, saving);
     } catch (error) {
       if (work.isWanted()) noteFailure(task, images, messageForSeller(error, '本地保存失败，请重新保存'));
     } finally {
@@ -45,7 +49,7 @@ export function createResultCards(work: PageWorkBase) {
     }
   }
 
-  async function save(task: StoredGenerationTask, images: readonly string[], reply: unknown): Promise<void> {
+  async function save(task: StoredGenerationTask, images: readonly string[], { reply, press }: Saving): Promise<void> {
     const { id } = task;
     const outputDir = task.outputDir || work.outputDir();
     const partialText = partialTextOf(task, images.length);
@@ -64,11 +68,9 @@ export function createResultCards(work: PageWorkBase) {
     const chargedPoints = pointsOfReply(reply).chargedPoints || task.chargedPoints;
     const savedStatus = partialText ? '部分完成' : '已完成';
     const outcome = await saveTaskResults({ ...task, outputDir }, reply, {
-      sources: [
-        reply === undefined ? async () => images : latestImages(work.apiClient, task, reply, work.clock, imagesOfTask),
-      ],
-      atOnce: reply === undefined,
-      copy: reply === undefined ? { baseName: `${work.businessMode}_${pageId}` } : undefined,
+      press,
+      sources: [press ? async () => images : latestImages(work.apiClient, task, reply, work.clock, imagesOfTask)],
+      copy: press && { baseName: `${work.businessMode}_${pageId}` },
       describe: (saved) => ({
         status: keptStatus || (saved.complete ? savedStatus : '保存部分失败'),
         chargedPoints,
@@ -82,7 +84,7 @@ export function createResultCards(work: PageWorkBase) {
     if (!outcome) return;
     const { complete, failureMessage, previewImages } = outcome;
     const isOneCard = previewImages.length <= 1 || task.selectedClientModel === oneCardModel;
-    if (!isOneCard) splitIntoImageTasks({ ...task, outputDir, chargedPoints }, outcome, partialText);
+    if (!isOneCard) splitIntoImageTasks({ ...task, outputDir: outcome.outputDir, chargedPoints }, outcome, partialText);
     const doneText = isOneCard
       ? '本地处理完成，已自动保存到输出目录'
       : partialText || '本地处理完成，已拆分为独立图片任务';
@@ -138,10 +140,11 @@ export function createResultCards(work: PageWorkBase) {
     const wanted = (unsaved.length > 0 ? unsaved : [current ?? []].flat()).filter((task) => task.resultImages?.length);
     if (wanted.length === 0) work.show('暂无可保存图片');
     const idle = wanted.filter(({ id }) => !savingIds().includes(id));
+    const press = pressedSave(work.apiClient);
     const save = async ({ id, resultImages = [] }: StoredGenerationTask) => {
       const task = work.storedTask(id);
       // The folder of its first save may be the reason why it has to be saved again.
-      if (task) await saveImageResults({ ...task, outputDir: work.outputDir() }, resultImages);
+      if (task) await saveImageResults({ ...task, outputDir: work.outputDir() }, resultImages, { press });
     };
     await Promise.all(idle.map((task) => whilePressed(task.taskId ?? '', () => save(task))));
     return idle.map(({ id }) => id);
@@ -153,7 +156,7 @@ export function createResultCards(work: PageWorkBase) {
 /** A request for one image stands for that one alone. */
 function imagesOfTask(task: StoredGenerationTask, reply: unknown): string[] {
   const results = resultImageUrls(reply, requestReferences(task));
-  return task.resultIndex === undefined ? results : results.slice(0, 1);
+  return results.slice(0, task.resultIndex === undefined ? mostOrderedPictures : 1);
 }
 
 export type ResultCards = ReturnType<typeof createResultCards>;

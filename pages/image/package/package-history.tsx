@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useStore } from 'zustand';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Button, Fold, SectionHead } from '../../ui/index.ts';
@@ -10,10 +10,10 @@ import { isBusy, type PackageWork } from './package-work.ts';
 import { pageId } from './package-work-base.ts';
 import { storedPackageTasks } from './stored-package.ts';
 
-type PackageHistoryProps = { work: PackageWork; businessMode: BusinessMode };
+type PackageHistoryProps = Pick<WorkspacePageProps, 'apiClient' | 'businessMode'> & { work: PackageWork };
 
 /** The requests of earlier packages. The reports of the 3.5 model are made from them. */
-export function PackageHistory({ work, businessMode }: PackageHistoryProps) {
+export function PackageHistory({ work, apiClient, businessMode }: PackageHistoryProps) {
   const tasks = useStoredTasks(pageId, businessMode);
   const busy = useStore(work.view, isBusy);
   const [chosen, setChosen] = useState<StoredGenerationTask>();
@@ -45,7 +45,13 @@ export function PackageHistory({ work, businessMode }: PackageHistoryProps) {
         />
       )}
       <Fold lazy title={hasNewer ? '任务记录' : '素材包任务'} summary={`${tasks.length} 个任务`}>
-        <TaskMediaWaterfall businessMode={businessMode} page={pageId} limit={tasks.length} onRestore={restore} />
+        <TaskMediaWaterfall
+          apiClient={apiClient}
+          businessMode={businessMode}
+          page={pageId}
+          limit={tasks.length}
+          onRestore={restore}
+        />
       </Fold>
     </section>
   );

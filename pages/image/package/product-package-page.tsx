@@ -37,7 +37,7 @@ export const ProductPackagePage = memo(function ProductPackagePage(props: Produc
       <PendingPackages work={page.work} />
       <ProgressMatrix {...page} businessMode={businessMode} />
       <PackageLog {...page} outputRoot={outputRoot} />
-      <PackageHistory work={page.work} businessMode={businessMode} />
+      <PackageHistory {...props} work={page.work} />
     </BatchPage>
   );
 });

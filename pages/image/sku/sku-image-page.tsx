@@ -15,7 +15,6 @@ import { newerSkuRequests, olderSkuRequests, refuseSkuOrder, type SkuForm, sizes
 import { skuOrderWords } from './sku-words.ts';
 
 const page = 'sku_image';
-const skuPictures = { page, workspace: 'image', capabilityWorkflowId: 'sku_image', task: ' SKU 任务' } as const;
 
 const emptyForm: SkuForm = {
   product: undefined,
@@ -36,14 +35,14 @@ type SkuImagePageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'ap
 export function SkuImagePage(props: SkuImagePageProps) {
   const { title, businessMode, apiClient, session } = props;
   const [form, setForm] = useState(emptyForm);
+  const orders = useImageOrders(props, { page, workspace: 'image', capabilityWorkflowId: 'sku_image' }, { form });
+  const { capability } = orders.workflow;
+  const change = orders.changing((changes: Partial<SkuForm>) => setForm((known) => ({ ...known, ...changes })));
+
   const { model, resolution } = form;
   const isNewer = model === 'image_gpt_2_5';
   const draftKey = keyOf(form, businessMode);
-  const newer = isNewer && { draftKey, tier: resolution };
-  const orders = useImageOrders(props, skuPictures, { form }, { ...thingsOf(form), newer });
-  const { button } = orders;
-  const { capability } = orders.workflow;
-  const change = orders.changing((changes: Partial<SkuForm>) => setForm((known) => ({ ...known, ...changes })));
+  const { isUnfinished, sentText, isOpen } = orders.newerButton(draftKey, resolution, ' SKU 任务');
 
   async function submit() {
     const order = { ...form, apiClient, session, businessMode, outputDir: orders.outputDir };
@@ -69,18 +68,18 @@ export function SkuImagePage(props: SkuImagePageProps) {
       }
       dock={
         <>
-          <OrderDock orders={orders} />
+          <OrderDock orders={orders} note={isNewer && sentText} />
           <Button
             kind="spend"
             size="l"
             wide
             data-testid="sku-submit"
             busy={orders.isBusy && (isNewer ? '正在处理原任务' : '生成中')}
-            disabled={!form.product || !button.isOpen}
+            disabled={!form.product || (isNewer && !isOpen)}
             title={form.product ? undefined : '请先上传商品图'}
             onClick={() => void submit()}
           >
-            {button.isUnfinished ? '继续生成' : !isNewer && orders.shown.taskId ? '重新生成 SKU 图' : '生成 SKU 图'}
+            {isNewer && isUnfinished ? '继续生成' : !isNewer && orders.shown.taskId ? '重新生成 SKU 图' : '生成 SKU 图'}
           </Button>
           <p className="hint">
             {isNewer ? (
@@ -93,6 +92,7 @@ export function SkuImagePage(props: SkuImagePageProps) {
       }
     >
       <TaskMediaWaterfall
+        apiClient={apiClient}
         businessMode={businessMode}
         page={page}
         emptyTitle="暂无 SKU 任务"
@@ -112,13 +112,4 @@ function keyOf(form: SkuForm, businessMode: string): string {
     [page, businessMode, ...pictures, referenceMode, sizesOf(form), templateId, aspectRatio, resolution],
     others,
   );
-}
-
-/** Each pack size of a product is paid for by itself. */
-function thingsOf(form: SkuForm) {
-  const { product, sizes, hasCustomSize, customSize, references, ...wishes } = form;
-  return {
-    things: sizesOf(form).map((size) => JSON.stringify([fileSignature(product), size])),
-    wishes: JSON.stringify([wishes, references.map(fileSignature)]),
-  };
 }

@@ -66,6 +66,7 @@ export function GenerationWorkspace(props: GenerationWorkspaceProps) {
       dock={message && <WorkMessage message={publicText(message)} hasFailed={runtime.status === 'failed'} />}
     >
       <TaskMediaWaterfall
+        apiClient={apiClient}
         businessMode={businessMode}
         page={page}
         emptyTitle="暂无图片任务"

@@ -104,6 +104,7 @@ function Results({ work, tasks, businessMode, isLocked, price }: ResultsProps) {
         )}
       </ResultsHead>
       <TaskMediaWaterfall
+        apiClient={work.apiClient}
         businessMode={businessMode}
         page="outfit_batch"
         limit={100}

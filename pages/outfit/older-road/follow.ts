@@ -4,6 +4,7 @@ import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { errorStatusOf, refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
 import { unlessClaimed } from '../../core/tasks/poll-claims.ts';
+import type { SavePress } from '../../core/tasks/saving/save-press.ts';
 import { inSavingTurn, whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { legacyWireBusinessMode } from './canonical-request.ts';
 import type { OutfitLegacyPendingRequest } from './pending-outfit.ts';
@@ -23,10 +24,10 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
 
   const taskIdOf = (record: OutfitLegacyPendingRequest) => record.taskId ?? accepted.get(record.id);
 
-  function follow(id: string, isWanted = false): Promise<void> {
+  function follow(id: string, isWanted = false, press?: SavePress): Promise<void> {
     const record = run.recordOf(id);
     if (!record) return Promise.resolve();
-    return taskIdOf(record) ? queryOutfitLegacyTask(id, isWanted) : lookupOutfitLegacyRequest(id);
+    return taskIdOf(record) ? queryOutfitLegacyTask(id, isWanted, press) : lookupOutfitLegacyRequest(id);
   }
 
   function refuse(id: string, message: string): void {
@@ -137,7 +138,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
   }
 
   /** `isWanted`: the seller asks for it, so it waits for another loop that follows the task instead of giving way. */
-  async function queryOutfitLegacyTask(id: string, isWanted = false): Promise<void> {
+  async function queryOutfitLegacyTask(id: string, isWanted = false, press?: SavePress): Promise<void> {
     run.assertCurrent();
     const record = run.recordOf(id);
     const taskId = record && taskIdOf(record);
@@ -149,7 +150,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     }
     querying.add(id);
     try {
-      const ask = () => askOrSave(id, taskId, isWanted);
+      const ask = () => askOrSave(id, taskId, isWanted, press);
       if (isWanted) await whilePressed(taskId, ask);
       else if (!(await unlessClaimed(taskId, ask))) {
         timers.schedule(id);
@@ -166,13 +167,14 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     }
   }
 
-  async function askOrSave(id: string, taskId: string, isWanted: boolean): Promise<void> {
+  async function askOrSave(id: string, taskId: string, isWanted: boolean, press?: SavePress): Promise<void> {
     run.assertCurrent();
     // Whoever followed the task until now may have ended it.
     const record = run.recordOf(id);
     if (!record) return;
     if (keptResults(record).length > 0) {
-      const save = async () => saveOutfitLegacyResult(run, timers, record, await freshResults(run, record, taskId));
+      const save = async () =>
+        saveOutfitLegacyResult(run, timers, record, await freshResults(run, record, taskId), press);
       await (isWanted ? save() : inSavingTurn({ ...record, taskId }, save));
       return;
     }

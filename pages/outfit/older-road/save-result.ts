@@ -2,6 +2,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isStrictHttpsAddress } from '../../core/contracts/web-address.ts';
 import { earlierOutcome, savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
+import type { SavePress } from '../../core/tasks/saving/save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import type { OutfitLegacyPendingRequest } from './pending-outfit.ts';
@@ -26,6 +27,7 @@ export async function saveOutfitLegacyResult(
   timers: RetryTimers,
   request: OutfitLegacyPendingRequest,
   results: readonly string[],
+  press?: SavePress,
 ): Promise<void> {
   run.assertCurrent();
   const { id } = request;
@@ -37,7 +39,7 @@ export async function saveOutfitLegacyResult(
     const elsewhere = savedElsewhere(run, request);
     if (elsewhere) run.updateOutfitLegacyRequest(id, 'completed', elsewhere);
     else if (earlier) run.updateOutfitLegacyRequest(id, 'completed', savedFields(request, earlier));
-    else await saveFile(run, request, address);
+    else await saveFile(run, request, address, press);
     const saved = run.recordOf(id);
     if (!saved) return;
     run.preview(saved, saved.resultImages ?? []);
@@ -67,7 +69,12 @@ function savedElsewhere(run: OutfitLegacyRun, { id, taskId, status }: OutfitLega
   };
 }
 
-async function saveFile(run: OutfitLegacyRun, request: OutfitLegacyPendingRequest, address: string): Promise<void> {
+async function saveFile(
+  run: OutfitLegacyRun,
+  request: OutfitLegacyPendingRequest,
+  address: string,
+  press: SavePress | undefined,
+): Promise<void> {
   const { id } = request;
   const results = { generationOriginalResultImages: [address], resultImages: [address] };
   const record = run.updateOutfitLegacyRequest(id, 'result_ready', { ...results, status: '待保存结果' });
@@ -75,9 +82,10 @@ async function saveFile(run: OutfitLegacyRun, request: OutfitLegacyPendingReques
   run.preview(record, [address]);
   await saveTaskResults(record, undefined, {
     images: [address],
+    press,
     copy: { baseName: id, onlyOnce: true },
     atOnce: true,
-    describe: (outcome) => savedFields(record, outcome),
+    describe: (outcome, outputDir) => savedFields({ ...record, outputDir }, outcome),
     note: (fields) =>
       run.updateOutfitLegacyRequest(id, fields.status === '已完成' ? 'completed' : 'storage_blocked', fields),
     isWanted: run.isCurrent,

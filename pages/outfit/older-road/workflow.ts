@@ -5,6 +5,7 @@ import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { saveStoredTask } from '../../core/tasks/image-requests/save-selected-task.ts';
 import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
+import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { outfitLegacyCapability } from './capability.ts';
 import { assertOutfitLegacyRecord } from './check-record.ts';
 import { createOutfitFollowUp } from './follow.ts';
@@ -223,7 +224,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   }
 
   /** Saves the picture of the selected task, whether its request is still in the journal or not. */
-  async function saveSelected(): Promise<void> {
+  async function saveSelected(press = pressedSave(run.apiClient)): Promise<void> {
     await operate(async () => {
       if (!selected) throw new Refusal('请先选择换装结果');
       const { id, outputDir = '' } = selected;
@@ -231,11 +232,11 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       if (record) {
         const isMoved = outputDir.trim() !== '' && outputDir !== record.outputDir;
         if (isMoved) run.updateOutfitLegacyRequest(id, 'save_directory_changed', { outputDir });
-        await followUp.follow(id, true);
+        await followUp.follow(id, true, press);
         return;
       }
       refuseUnless(selected.resultImages?.length === 1, '换装结果尚未齐全，系统会继续查询');
-      await saveStoredTask(selected, run, (saved) => {
+      await saveStoredTask(selected, press, run, (saved) => {
         run.keepInList(saved);
         run.preview(saved, saved.resultImages ?? []);
       });

@@ -71,6 +71,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
     >
       <ResultsHead count={tasks.length} note="每张对应一个参考姿势" />
       <TaskMediaWaterfall
+        apiClient={apiClient}
         businessMode={businessMode}
         page="pose_generation"
         limit={100}

@@ -6,6 +6,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
+import type { SavePress } from '../../core/tasks/saving/save-press.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { OutfitPage } from '../older-road/pending-outfit.ts';
 import { initialOutfitLegacyView } from '../older-road/road-view.ts';
@@ -264,14 +265,14 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     },
 
     /** Saves the picture of a task again, into another folder where its own is no longer the right one. */
-    saveTask: (task: StoredGenerationTask, outputDir = task.outputDir) =>
+    saveTask: (task: StoredGenerationTask, outputDir = task.outputDir, press?: SavePress) =>
       aboutTasks(async () => {
         const { storageAccountScope: owner } = task;
         const isOwn = task.page === page && task.businessMode === businessMode && owner === account.accountScope;
         refuseUnless(isOwn, words.foreignTask);
         const { operations } = roadOf(task.selectedClientModel);
         operations.selectTask({ ...task, ...(outputDir && { outputDir }) }, task.resultImages);
-        await operations.saveSelected();
+        await operations.saveSelected(press);
       }),
 
     /** Asks about what has left. It never sends anything again. */

@@ -36,10 +36,10 @@ export function createFolderRuns(base: PoseBase, items: TaskItems) {
       accountScope,
       photos: state.folderPhotos,
       poseSources: runSources(state),
-      modelId: state.choice.modelId,
+      modelId: state.modelId,
       sizeTier,
       generationMode,
-      aspectRatio: state.choice.aspectRatio,
+      aspectRatio: state.aspectRatio,
       newRequestId: newId,
     });
   }
@@ -58,7 +58,7 @@ export function createFolderRuns(base: PoseBase, items: TaskItems) {
     readPlan,
 
     setFolderMode(folderMode: boolean): void {
-      base.change({ folderMode });
+      view.setState({ folderMode });
       base.bumpInputVersion();
     },
 

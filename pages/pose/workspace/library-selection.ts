@@ -73,7 +73,7 @@ export function createLibrarySelection(
   /** The poses of the next run. */
   function applyPoseSelection(keys: readonly string[]): void {
     previews.dropLocalUploads(({ receiptId: id }) => Boolean(id) && !keys.includes(receiptKey(id ?? '')));
-    base.change({ confirmedSelection: keys });
+    view.setState({ confirmedSelection: keys });
     base.bumpInputVersion();
   }
 
@@ -102,8 +102,7 @@ export function createLibrarySelection(
       // What was said of an earlier run has no place in the library.
       const kept = notice?.tone === 'busy' ? notice : undefined;
       const draftSelection = mode === 'image' ? confirmedSelection : [];
-      base.change({ draftSelection });
-      view.setState({ libraryOpen: true, notice: kept });
+      view.setState({ libraryOpen: true, draftSelection, notice: kept });
       void reloadPoseLibrary();
     },
 
@@ -111,8 +110,8 @@ export function createLibrarySelection(
       const { busy, mode, draftSelection } = view.getState();
       const isChosen = draftSelection.includes(key);
       if (busy || mode !== 'image' || !(isChosen || isChoosable(key))) return;
-      if (isChosen) base.change({ draftSelection: draftSelection.filter((chosen) => chosen !== key) });
-      else if (draftSelection.length < mostPoses) base.change({ draftSelection: [...draftSelection, key] });
+      if (isChosen) view.setState({ draftSelection: draftSelection.filter((chosen) => chosen !== key) });
+      else if (draftSelection.length < mostPoses) view.setState({ draftSelection: [...draftSelection, key] });
       else base.show(`一次最多选择 ${mostPoses} 个姿势`);
     },
 

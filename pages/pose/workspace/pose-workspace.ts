@@ -50,8 +50,8 @@ export function createPoseWorkspace(setup: PoseSetup) {
   const choices = createModelChoices(base);
 
   /** Whatever is set differently from now on. */
-  const change = (changes: { smartSource: SmartSource } | { textPrompt: string }) => {
-    base.change(changes);
+  const change = (changes: { smartSource: SmartSource } | { textPrompt: string } | { count: number }) => {
+    view.setState(changes);
     base.bumpInputVersion();
   };
 
@@ -78,35 +78,31 @@ export function createPoseWorkspace(setup: PoseSetup) {
     loadMoreTemplates: library.loadMoreTemplates,
     loadMoreReadyPoses: library.loadMoreReadyPoses,
     loadMoreUploadedReferences: library.loadMoreUploadedReferences,
-    setFolderMode(folderMode: boolean): void {
-      folderRuns.setFolderMode(folderMode);
-      choices.showFrozen();
-    },
+    setFolderMode: folderRuns.setFolderMode,
     readModelFolder: folderRuns.readModelFolder,
     startNewFolderBatch: folderRuns.startNewFolderBatch,
     showChosenPoses: previews.follow,
 
     selectSmartSource: (smartSource: SmartSource): void => change({ smartSource }),
     changeTextPrompt: (textPrompt: string): void => change({ textPrompt }),
+    changeCount: (count: number): void => change({ count }),
 
     selectMode(mode: PoseMode): void {
       if (mode === view.getState().mode) return;
       library.close();
       ownWork.stopUploads();
       if (mode !== 'image') {
-        base.change({ draftSelection: [], confirmedSelection: [] });
+        view.setState({ draftSelection: [], confirmedSelection: [] });
         previews.dropLocalUploads(() => true);
       }
-      base.change({ mode });
-      base.show('');
+      view.setState({ mode, notice: undefined });
       base.bumpInputVersion();
     },
 
     changeCustomerImages(customerImages: ComposerImage[]): void {
       const kept = new Set(customerImages.map(({ url }) => url));
       releaseImages(view.getState().customerImages.filter(({ url }) => !kept.has(url)));
-      base.change({ customerImages });
-      view.setState({ customerAssetId: '', notice: undefined });
+      view.setState({ customerImages, customerAssetId: '', notice: undefined });
       base.bumpPhotoVersion();
       base.bumpInputVersion();
     },
@@ -116,7 +112,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
       base.setOpen(true);
       dropOutdatedMarks(base);
       folderRuns.readPlan();
-      base.change(({ folderPlan, isFolderPlanDamaged }) => ({
+      view.setState(({ folderPlan, isFolderPlanDamaged }) => ({
         folderMode: folderPlan !== undefined || isFolderPlanDamaged,
       }));
       ownPoses.readPreparations();

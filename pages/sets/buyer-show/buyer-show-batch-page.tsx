@@ -148,6 +148,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
           <p className="hint">点击左侧“上传商品图”开始。</p>
         )}
         <BuyerShowResultWall
+          apiClient={page.apiClient}
           businessMode={businessMode}
           page="buyer_show_batch"
           busy={locked}

@@ -34,6 +34,7 @@ export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
     >
       <section aria-label="买家秀结果">
         <BuyerShowResultWall
+          apiClient={page.apiClient}
           businessMode={businessMode}
           page="buyer_show"
           busy={workflow.busy}

@@ -1,5 +1,6 @@
 import { Camera } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
@@ -20,6 +21,7 @@ const shownRows = 30;
 const wasWanted = ({ status }: StoredGenerationTask) => status !== cancelledRequest.status;
 
 type BuyerShowResultWallProps = {
+  apiClient: ApiClient;
   businessMode: BusinessMode;
   page: BuyerShowPageId;
   /** The page is at work: nothing is saved meanwhile. */
@@ -32,10 +34,10 @@ type BuyerShowResultWallProps = {
 
 /** The buyer shows of a page, the newest first. */
 export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
-  const { businessMode, page, busy, onSaveOriginal, renderComment } = props;
+  const { apiClient, businessMode, page, busy, onSaveOriginal, renderComment } = props;
   const tasks = useStoredTasks(page, businessMode).filter(wasWanted).slice(0, shownRows);
   const [preview, setPreview] = useState<{ images: readonly string[]; position: number }>();
-  const saving = useSaving(onSaveOriginal);
+  const saving = useSaving(apiClient, onSaveOriginal);
 
   if (tasks.length === 0) return <Empty icon={Camera} title="生成后可在这里查看和保存图片" />;
 
@@ -109,7 +111,7 @@ export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
 }
 
 /** One save at a time. What comes of it when the page has gone changes nothing. */
-function useSaving(onSaveOriginal: SaveOriginal) {
+function useSaving(apiClient: ApiClient, saveOriginal: SaveOriginal) {
   const isMounted = useRef(false);
   const running = useRef(false);
   const [savingId, setSavingId] = useState('');
@@ -126,7 +128,7 @@ function useSaving(onSaveOriginal: SaveOriginal) {
     running.current = true;
     setSavingId(task.id);
     const tell = press();
-    const outcome = await saveShowAgain(task, images, onSaveOriginal, () => isMounted.current);
+    const outcome = await saveShowAgain(task, images, { apiClient, saveOriginal, isWanted: () => isMounted.current });
     running.current = false;
     setSavingId('');
     tell(outcome, false, { tasks: [task.id] });

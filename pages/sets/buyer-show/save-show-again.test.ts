@@ -32,6 +32,8 @@ afterEach(() => vi.unstubAllGlobals());
 const notOriginal = async () => {
   throw new Error('An older show was handed to the workflow.');
 };
+const queryTask = () => Promise.reject(new Error('The service can not be asked.'));
+const page = { apiClient: { queryTask }, saveOriginal: notOriginal, isWanted: () => true };
 
 test.each([
   ['已完成', '', '已完成', '已自动保存 2 个结果'],
@@ -41,7 +43,7 @@ test.each([
   refusal = reason;
   const task = { ...older, status };
   upsertGenerationTask(task);
-  expect(await saveShowAgain(task, images, notOriginal, () => true)).toContain(message);
+  expect(await saveShowAgain(task, images, page)).toContain(message);
   expect(host.saveGeneratedImages.mock.lastCall?.[0].baseName).toBe('buyer_history_old_1_2');
   expect(loadGenerationTasks()).toMatchObject([{ status: later, message: expect.stringContaining(message) }]);
 });
@@ -49,7 +51,7 @@ test.each([
 test('a show whose folder is gone is saved in the one that the seller chooses then', async () => {
   upsertGenerationTask({ ...older, status: '已完成', outputDir: 'X:\\stick' });
   const [task = older] = loadGenerationTasks();
-  expect(await saveShowAgain(task, images, notOriginal, () => true)).toBe('已自动保存 2 个结果');
+  expect(await saveShowAgain(task, images, page)).toBe('已自动保存 2 个结果');
   expect(selectDirectory.mock.calls).toEqual([['X:\\stick']]);
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成', outputDir: 'E:\\new' }]);
 });
@@ -57,7 +59,7 @@ test('a show whose folder is gone is saved in the one that the seller chooses th
 test('what finishes after its page has gone changes no record', async () => {
   const task = { ...older, status: '已完成', message: '原来的' };
   upsertGenerationTask(task);
-  expect(await saveShowAgain(task, images, notOriginal, () => false)).toBe('');
+  expect(await saveShowAgain(task, images, { ...page, isWanted: () => false })).toBe('');
   expect(loadGenerationTasks()).toMatchObject([{ message: '原来的' }]);
 });
 

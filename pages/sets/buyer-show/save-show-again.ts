@@ -1,13 +1,22 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, taskAccountScope } from '../../core/base/account-scope.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 
 export type SaveOriginal = (task: StoredGenerationTask, images: readonly string[]) => Promise<void>;
+
+interface ShowPage {
+  apiClient: Pick<ApiClient, 'queryTask'>;
+  /** Saves what the 3.5 model has made, through the page's own workflow. */
+  saveOriginal: SaveOriginal;
+  isWanted: () => boolean;
+}
 
 const isOwnAccount = (task: StoredGenerationTask) => taskAccountScope(task) === currentAccountScope().accountScope;
 
@@ -25,8 +34,7 @@ export function maySaveShow(task: StoredGenerationTask, images: readonly string[
 export async function saveShowAgain(
   task: StoredGenerationTask,
   images: readonly string[],
-  saveOriginal: SaveOriginal,
-  isWanted: () => boolean,
+  { apiClient, saveOriginal, isWanted }: ShowPage,
 ): Promise<string> {
   if (!isOwnAccount(task)) return '';
   try {
@@ -39,9 +47,8 @@ export async function saveShowAgain(
     const { id, status = '', progress } = task;
     const isSettled = isTaskDone(status) || status.includes('保存');
     const outcome = await saveTaskResults(task, undefined, {
-      images: [...images],
-      atOnce: true,
-      asksForFolder: true,
+      sources: [async () => images],
+      press: pressedSave(apiClient),
       copy: { baseName: `buyer_history_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
       describe: (saved) => ({
         progress,

@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
-import { takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { generationBlocker, regenerationBlocker } from './button-rules.ts';
 import { designerPage, fill } from './designer.fixture.ts';
 import { isBusy } from './designer-state.ts';
@@ -227,6 +227,20 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     expect(blockerOf(work)).toBe('');
   },
 );
+
+test('where the folder of a set is gone, one press asks for another one, once, and until then the page says why', async () => {
+  const { page, work } = await order('image_gpt');
+  page.answers.save = (_, folder) => (folder === 'D:\\out' ? noFolder : '');
+  void work.startSetGeneration();
+  await page.pass(5);
+  expect(work.view.getState()).toMatchObject({ status: 'save_failed', message: expect.stringContaining(noFolder) });
+  const selectDirectory = sellerWhoChooses('E:\\new');
+  await Promise.all([work.resaveShownSet(), page.pass(10)]);
+  vi.unstubAllGlobals();
+  expect(selectDirectory).toHaveBeenCalledTimes(1);
+  expect(page.set().set).toMatchObject({ status: '已完成' });
+  expect(page.set().images).toMatchObject(Array(4).fill({ outputDir: 'E:\\new', details: { 保存目录: 'E:\\new' } }));
+});
 
 test('unsaved images can be saved also when the list of tasks has let go of their set', async () => {
   const { page, work } = await order('image_gpt');

@@ -1,5 +1,6 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { createAddMaterials } from './add-materials.ts';
 import { createAnalysisRun } from './analysis-run.ts';
@@ -38,7 +39,10 @@ export function createDesignerWork(setup: DesignerSetup) {
   const { isSubmitting } = analysis;
 
   base.view.subscribe((now, before) => {
-    choices.keepChanges(now, before);
+    const kept = ['rows', 'mode', 'count', 'model', 'pending'] as const;
+    // What an analysis may replace, and what it has brought, lies nowhere else.
+    if (!before.pending !== !now.pending) choices.keepDraft();
+    else if (kept.some((name) => now[name] !== before[name])) choices.keepDraftSoon();
     // Images that were never sent look otherwise once nothing leaves any more.
     if (isSending(now) !== isSending(before)) view.follow();
   });
@@ -54,7 +58,7 @@ export function createDesignerWork(setup: DesignerSetup) {
     startAnalysis: analysis.startAnalysis,
     stopForegroundWait: analysis.stopForegroundWait,
     saveChosenSlots: saver.saveChosenSlots,
-    saveWholeSet: wholeSetWorkflow.operations.saveSelected,
+    saveWholeSet: () => wholeSetWorkflow.operations.saveSelected(),
     followTasks: view.follow,
     takeLateAnswer: recovery.takeLateAnswer,
     sweepParked: recovery.sweepParked,
@@ -75,8 +79,6 @@ export function createDesignerWork(setup: DesignerSetup) {
       perImageWorkflow.stop();
       wholeSetWorkflow.stop();
     },
-
-    sendUnsent: perImageWorkflow.sendUnsent,
 
     /** What was never sent, of whichever set. */
     async cancelUnsent(): Promise<void> {
@@ -104,8 +106,9 @@ export function createDesignerWork(setup: DesignerSetup) {
       // Unsaved images stay longer in the list of tasks than the record of their set.
       const setIds = new Set(unsaved.map(({ id, generationBatchId }) => generationBatchId ?? id));
       const saved = new Set<string>();
+      const press = pressedSave(base.apiClient);
       for (const setId of setIds.size > 0 ? setIds : [currentSetId]) {
-        for (const { id } of await saver.resaveSetRecord(setId)) saved.add(id);
+        for (const { id } of await saver.resaveSetRecord(setId, press)) saved.add(id);
       }
       // The ledger of the 3.5 model lets go of what is saved by now.
       const ids = perImageWorkflow.view().pending.flatMap(({ id }) => (saved.has(id) ? id : []));

@@ -49,7 +49,7 @@ export function designerPage() {
     queryAnalysis: (_taskId: string): unknown => analysisReply(4),
     querySet: (_taskId: string): unknown => ({ status: 'running' }),
     /** The reason why an image can't be saved. */
-    save: (_image: string): string => '',
+    save: (_image: string, _folder: string): string => '',
     canSave: (): boolean => true,
   });
   const api = {
@@ -89,7 +89,7 @@ export function designerPage() {
     }
   }
 
-  const host = savingHost((image) => answers.save(image));
+  const host = savingHost((image, _, folder) => answers.save(image, folder));
   const pages: DesignerWork[] = [];
   const tasks = createTaskStore({ storage, now: clock.now, announce: () => pages.at(-1)?.followTasks() });
 
@@ -99,7 +99,7 @@ export function designerPage() {
       account,
       apiClient: api as unknown as ApiClient,
       businessMode: 'domestic',
-      page: () => ({ session, outputDir: page.outputDir }),
+      page: () => ({ session, outputDir: 'D:\\out' }),
       parts: {
         tasks,
         storage,
@@ -123,7 +123,7 @@ export function designerPage() {
     return work;
   }
 
-  const page = {
+  return {
     storage,
     answers,
     /** Bodies of the older route, ids of the newer one, and analyses, in the order in which they left. */
@@ -149,10 +149,7 @@ export function designerPage() {
         images: all.filter(({ id, generationBatchId }) => id !== set?.id && generationBatchId === set?.id),
       };
     },
-    /** Where the page saves. */
-    outputDir: 'D:\\out',
   };
-  return page;
 }
 
 /** Everything that a set needs. */

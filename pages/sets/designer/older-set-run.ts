@@ -116,7 +116,7 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
       const images = await latest();
       if (images.length === 0) throw new TaskQueryRecoveryError(task.taskId ?? '', '结果同步中');
       const { chargedPoints } = pointsOfReply(reply);
-      await autoSaveSetRecord({ ...task, ...(chargedPoints && { chargedPoints }) }, images, { latest });
+      await autoSaveSetRecord({ ...task, ...(chargedPoints && { chargedPoints }) }, images, { sources: [latest] });
     },
   };
 

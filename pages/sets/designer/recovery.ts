@@ -28,22 +28,19 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
   const resuming = new Set<string>();
   let isSweeping = false;
 
-  /** Gives the record whose images stood beside the prompts. */
-  function restoreDraft(): StoredGenerationTask | undefined {
+  function restoreDraft(): void {
     const draft = readSetPromptDraft(base.storage, base.account, base.businessMode);
-    if (!draft) return undefined;
-    const { mode, count, model, prompts, typedRows = [], setId } = draft;
+    if (!draft) return;
+    const { mode, count, model, prompts, typedRows = [] } = draft;
     const ratio = defaultSetRatio(mode);
     const meanwhile = { typedRows, hasOtherInput: false };
     base.set({ mode, count, model, ratio, prompts, meanwhile, rows: setPromptItems({ mode, count, ratio }, prompts) });
-    const shown = base.setDesignerTasks().find(({ id }) => id === setId);
-    if (!shown && prompts.some((prompt) => prompt.trim()))
+    if (prompts.some((prompt) => prompt.trim()))
       base.remark('已恢复本地提示词草稿，请重新上传商品图后生成', ['materials']);
-    return shown;
   }
 
   /** A set counts its images. One image that is made anew says what it waits for. */
-  function showAgain(set: StoredGenerationTask): void {
+  function showInWork(set: StoredGenerationTask): void {
     view.show(set.id);
     const image = base.setDesignerTasks().find((task) => isImageOf(set.id, task));
     if (!parseRegenerationPreview(set) || !image || hasEnded(image)) return;
@@ -118,13 +115,12 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     resumeOlderRouteRegenerations,
 
     restore(): void {
-      const shown = restoreDraft();
+      restoreDraft();
       restorePending();
       view.follow();
-      const isInWork = (task: StoredGenerationTask) => isSet(task) && pageStatusOf(task) === 'generating';
-      const set = shown ?? base.setDesignerTasks().find(isInWork);
+      const inWork = base.setDesignerTasks().find((task) => isSet(task) && pageStatusOf(task) === 'generating');
       const isFree = !base.state().currentSetId && !base.state().pending;
-      if (set && isFree) showAgain(set);
+      if (inWork && isFree) showInWork(inWork);
       resumeOlderRouteRegenerations();
     },
 

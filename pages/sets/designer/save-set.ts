@@ -1,6 +1,8 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { ecommerceSetSaveLayout } from '../../core/tasks/saving/save-layouts.ts';
-import type { SaveOutcome } from '../../core/tasks/saving/save-results.ts';
+import { saveMissing } from '../../core/tasks/saving/save-missing.ts';
+import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
+import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { type ImageSource, saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
@@ -8,7 +10,7 @@ import { type DesignerBase, pageId } from './designer-base.ts';
 import { isImageOf } from './regeneration-group.ts';
 import { hasEnded, imageOf } from './set-slots.ts';
 
-const unsavedText = '图片已生成，本地保存失败；预览已保留，可重新保存';
+const unsavedText = (outcome: SaveOutcome) => `图片已生成，${saveOutcomeMessage(outcome)}；预览已保留，可重新保存`;
 
 /** An image of a set as the page has it. */
 interface ChosenImage {
@@ -26,38 +28,36 @@ export function createSetSaver(base: DesignerBase) {
   interface Saving {
     /** What the record says once all files are there. */
     status?: string;
-    /** Gives them once more, for when their turn has come. */
-    latest?: ImageSource;
-    /** The seller asks for the files once more. */
-    isWanted?: boolean;
-    /** Without it the images are those of the service, and have no other address. */
-    sources?: readonly string[];
+    /** In place of the images: from the first of these where they can be had. */
+    sources?: readonly ImageSource[];
+    press?: SavePress;
+    /** The files lie there already, and the seller asks for them once more. */
+    isCopy?: boolean;
   }
 
   /** Writes down how it went. Never fails: images and their addresses stay with the record. */
   async function saveRecord(task: StoredGenerationTask, images: readonly string[], saving: Saving = {}): Promise<void> {
-    const { id, details } = task;
+    const { id } = task;
     if (images.length === 0 || !base.isWanted() || savingIds().includes(id)) return;
-    const { status = '已完成', isWanted = false, sources, latest = async () => images } = saving;
-    const outputDir = task.outputDir || base.outputDir();
+    const { status = '已完成', sources = [async () => images], press, isCopy } = saving;
     base.set({ savingIds: [...savingIds(), id] });
-    const describe = (outcome: SaveOutcome) => {
+    const describe = (outcome: SaveOutcome, outputDir: string) => {
       const savedPaths = outcome.savedPaths.filter(Boolean);
       return {
         status: outcome.complete ? status : '保存失败',
-        message: outcome.complete ? '生成结果已自动保存到本地' : unsavedText,
+        message: outcome.complete ? '生成结果已自动保存到本地' : unsavedText(outcome),
         details: {
-          ...details,
+          ...task.details,
           自动保存: outcome.complete ? '成功' : '失败',
           保存目录: outputDir,
           ...(savedPaths.length > 0 && { 已保存路径: savedPaths.join('\n') }),
         },
       };
     };
-    await saveTaskResults({ ...task, outputDir }, undefined, {
-      sources: [latest, ...(sources ? [async () => sources] : [])],
-      atOnce: sources !== undefined,
-      ...(isWanted && { copy: { baseName: `ecommerce_set_${id.replace(/[^\w-]/g, '_')}` } }),
+    await saveTaskResults({ ...task, outputDir: task.outputDir || base.outputDir() }, undefined, {
+      sources,
+      press,
+      ...(isCopy && { copy: { baseName: `ecommerce_set_${id.replace(/[^\w-]/g, '_')}` } }),
       describe,
       note: (fields) => void base.tasks.patchGenerationTask(id, fields),
       isWanted: base.isWanted,
@@ -70,7 +70,7 @@ export function createSetSaver(base: DesignerBase) {
   async function autoSaveSetRecord(
     task: StoredGenerationTask,
     images: readonly string[],
-    saving?: Pick<Saving, 'status' | 'latest'>,
+    saving?: Pick<Saving, 'status' | 'sources'>,
   ): Promise<void> {
     const { chargedPoints } = task;
     base.tasks.patchGenerationTask(task.id, {
@@ -85,7 +85,7 @@ export function createSetSaver(base: DesignerBase) {
   }
 
   /** The seller asks for the files of a set: of those that are missing, else of all. Gives the records. */
-  async function resaveSetRecord(setId: string): Promise<StoredGenerationTask[]> {
+  async function resaveSetRecord(setId: string, press: SavePress): Promise<StoredGenerationTask[]> {
     const tasks = base.setDesignerTasks();
     const images = tasks.filter((task) => isImageOf(setId, task) && hasEnded(task) && imageOf(task));
     const own = images.length > 0 ? images : tasks.filter(({ id }) => id === setId);
@@ -96,19 +96,19 @@ export function createSetSaver(base: DesignerBase) {
         const task = base.storedTask(id);
         if (!task) return;
         // Its folder may be why it has to be saved again.
-        if (unsaved.length > 0) await resave({ ...task, outputDir: base.outputDir() }, false);
-        else await resave(task, true);
+        if (unsaved.length > 0) await resave({ ...task, outputDir: base.outputDir() }, { press });
+        else await resave(task, { press, isCopy: true });
       };
       await whilePressed(taskId, save);
     }
     return wanted;
   }
 
-  function resave(task: StoredGenerationTask, isWanted: boolean): Promise<void> {
-    const { resultImages = [], generationOriginalResultImages: sources = resultImages, details } = task;
-    const images = resultImages.length > 0 ? resultImages : sources;
+  function resave(task: StoredGenerationTask, saving: Pick<Saving, 'press' | 'isCopy'>): Promise<void> {
+    const { resultImages = [], generationOriginalResultImages: originals = resultImages, details } = task;
+    const images = resultImages.length > 0 ? resultImages : originals;
     const status = details?.生成状态 || (task.status === '部分成功' ? task.status : '已完成');
-    return saveRecord(task, images, { status, isWanted, sources });
+    return saveRecord(task, images, { ...saving, status, sources: [async () => images, async () => originals] });
   }
 
   /** Changes no record: the seller may take single images as often as he likes. */
@@ -122,21 +122,23 @@ export function createSetSaver(base: DesignerBase) {
       if (base.state().saved === running) base.set({ saved: { message, hasFailed, isRunning: false } });
     };
     const set = base.storedTask(currentSetId) ?? blankRecord(currentSetId || 'manual');
-    const save = (chosen: readonly ChosenImage[], address: 'url' | 'source') =>
-      base.save({
-        images: chosen.map((image) => image[address]),
-        outputDir: base.outputDir(),
+    const press = pressedSave(base.apiClient);
+    const save = async (address: 'url' | 'source', before?: SaveOutcome) => {
+      const files = {
+        images: images.map((image) => image[address]),
         baseName: 'ecommerce_set',
-        subDirs: ecommerceSetSaveLayout(set, chosen.length).subDirs,
-        imageNumbers: chosen.map(({ index }) => index),
-      });
-    const first = await save(images, 'url');
+        subDirs: ecommerceSetSaveLayout(set, images.length).subDirs,
+        imageNumbers: images.map(({ index }) => index),
+      };
+      const saveIn = (outputDir: string) => saveMissing({ ...files, outputDir }, before, base.save);
+      return (await press.saveIn({ ...set, outputDir: base.outputDir() }, saveIn)).outcome;
+    };
+    const first = await save('url');
     // The files that are shown may have been deleted since.
-    const left = images.filter(({ url, source }, place) => !first.savedPaths[place] && url !== source);
-    const again = left.length > 0 ? await save(left, 'source') : first;
-    const count = first.savedCount + (again === first ? 0 : again.savedCount);
-    if (count === images.length) note(`已保存 ${count} 张图片到保存路径`);
-    else note(`${again.failureMessage || '保存失败，请检查保存路径'}；预览已保留，可再次保存`, true);
+    const { complete, savedCount, failureMessage } =
+      first.complete || first.lacksFolder ? first : await save('source', first);
+    if (complete) note(`已保存 ${savedCount} 张图片到保存路径`);
+    else note(`${failureMessage || '保存失败，请检查保存路径'}；预览已保留，可再次保存`, true);
   }
 
   const blankRecord = (id: string): StoredGenerationTask => ({

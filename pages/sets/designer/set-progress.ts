@@ -82,8 +82,8 @@ function outcomeOf(set: StoredGenerationTask, places: readonly Place[]): Changes
     return { status: '生成中', progress, message: progressText(ended.length, places.length) };
   }
   const without = places.filter(({ image }) => !image);
-  const isUnsavedSet = places.some(({ unsaved }) => unsaved);
-  const details = { ...set.details, 自动保存: isUnsavedSet ? '失败' : '成功' };
+  const unsaved = places.find((place) => place.unsaved);
+  const details = { ...set.details, 自动保存: unsaved ? '失败' : '成功' };
   const end = (status: string, message: string): Changes => ({ status, progress: 100, message, details });
   if (without.length === places.length) {
     const [{ message = '' } = {}] = without;
@@ -94,9 +94,8 @@ function outcomeOf(set: StoredGenerationTask, places: readonly Place[]): Changes
       details: set.details,
     };
   }
-  const unsavedText = '图片已生成，本地保存失败；预览已保留，可重新保存';
-  if (without.length > 0) return end('部分成功', isUnsavedSet ? unsavedText : words.someFailed(without.length));
-  return isUnsavedSet ? end('保存失败', unsavedText) : end('已完成', '全部生成完成');
+  if (without.length > 0) return end('部分成功', unsaved?.message || words.someFailed(without.length));
+  return unsaved ? end('保存失败', unsaved.message) : end('已完成', '全部生成完成');
 }
 
 function onlyNew(set: StoredGenerationTask, changes: Changes): Changes {

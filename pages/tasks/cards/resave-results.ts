@@ -1,45 +1,48 @@
+import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '../../core/base/account-scope.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
-import { askForFolder } from '../../core/tasks/saving/ask-for-folder.ts';
 import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
+import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { collageOf } from '../../core/tasks/saving/stored-task-spec.ts';
 
-export type OnResave = (task: StoredGenerationTask, folder: string) => unknown;
+export type OnResave = (task: StoredGenerationTask, folder: string, press: SavePress) => unknown;
+
+interface CardPage {
+  apiClient: Pick<ApiClient, 'queryTask'>;
+  onResave?: OnResave | undefined;
+}
 
 /** Saves what a card shows once more. Gives the line for the card; nothing when the work isn't wanted any longer. */
 export async function resaveResults(
   task: StoredGenerationTask,
   images: readonly string[],
-  onResave?: OnResave,
+  { apiClient, onResave }: CardPage,
 ): Promise<string | undefined> {
   const account = currentAccountScope();
   if (taskAccountScope(task) !== account.accountScope) return undefined;
   const { id, page = '', businessMode, status = '' } = task;
   const isAboutSaving = status.includes('保存');
+  const press = pressedSave(apiClient);
 
   let folder = task.outputDir || initialOutputDir(page, businessMode);
   if (isTaskFailed(status) && isAboutSaving) {
     // It may be the reason.
-    folder = await askForFolder({ ...task, outputDir: folder });
+    folder = await press.otherFolder({ ...task, outputDir: folder });
     if (!folder || !isAccountScopeCurrent(account)) return undefined;
   }
   if (onResave) {
-    await onResave(task, folder);
+    await onResave(task, folder, press);
     return undefined;
   }
 
   const { generationOriginalResultImages: originals = [] } = task;
-  const isCollage = originals.length > 0 && collageOf(task) !== undefined;
-  const fromOriginals = () => imagesOfReply(task, { result_urls: originals });
   // A picture that could not be fetched for cutting stands on the card as it is.
-  const isUncut = isCollage && sameText(images, originals);
-  const isKnown = isCollage || (originals.length > 0 && originals.length === images.length);
-  const sources = [...(isUncut ? [] : [async () => images]), ...(isKnown ? [fromOriginals] : [])];
+  const isUncut = collageOf(task) !== undefined && sameText(images, originals);
   const isSettled = isTaskDone(status) || isAboutSaving;
   // The reports of packages are made of these.
   const filesOf = ({ savedPaths }: SaveOutcome, outputDir: string) =>
@@ -48,9 +51,11 @@ export async function resaveResults(
       details: { ...task.details, 保存目录: outputDir, 已保存路径: savedPaths.filter(Boolean).join('\n') },
     };
   const outcome = await saveTaskResults({ ...task, outputDir: folder }, undefined, {
-    sources,
-    atOnce: true,
-    asksForFolder: true,
+    press,
+    sources: [
+      ...(isUncut ? [] : [async () => images]),
+      ...(originals.length > 0 ? [() => imagesOfReply(task, { result_urls: originals })] : []),
+    ],
     copy: { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
     describe: (saved, outputDir) => ({
       ...(isSettled ? { status: saved.complete ? '已完成' : '保存失败' } : { progress: task.progress }),

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
@@ -16,6 +17,8 @@ import { TaskPreviewGrid, TaskProgressBar } from './task-preview-grid.tsx';
 
 /** What a page does with the tasks on its cards. */
 export interface TaskCardHandlers {
+  /** Has the pictures when their files are gone and their addresses have run out. */
+  apiClient: Pick<ApiClient, 'queryTask'>;
   /** Takes the task up again in the page. */
   onRestore?: ((task: StoredGenerationTask, images: readonly string[]) => void) | undefined;
   /** In place of saving the images as they are. */
@@ -105,7 +108,7 @@ export function TaskCard(props: TaskCardProps) {
             </Button>
           )}
           {onRegenerate && mayRegenerate(task) && (
-            <Button kind="quiet" paid size="xs" onClick={() => onRegenerate(task)}>
+            <Button kind="quiet" size="xs" onClick={() => onRegenerate(task)}>
               重新生成 <Points>{regeneratePrice}</Points>
             </Button>
           )}
@@ -157,7 +160,7 @@ async function openFolder(folder: string): Promise<void> {
     .catch(() => undefined);
 }
 
-function useResave({ task, images, onResave }: TaskCardProps) {
+function useResave({ task, images, apiClient, onResave }: TaskCardProps) {
   const running = useRef(false);
   const [isRunning, setRunning] = useState(false);
   const [outcome, setOutcome] = useState<string>();
@@ -167,7 +170,7 @@ function useResave({ task, images, onResave }: TaskCardProps) {
     running.current = true;
     setRunning(true);
     try {
-      const message = await resaveResults(task, images, onResave);
+      const message = await resaveResults(task, images, { apiClient, onResave });
       if (message) setOutcome(message);
     } catch (error) {
       setOutcome(messageForSeller(error));

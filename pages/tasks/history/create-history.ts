@@ -10,6 +10,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { unlessClaimed } from '../../core/tasks/poll-claims.ts';
 import { nowText } from '../../core/tasks/run-steps.ts';
+import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { loadGenerationTasks, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 import { followOpenTask, isOpenTask } from './follow-open-task.ts';
@@ -119,7 +120,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
 
   async function saveRow(row: HistoryEntry): Promise<string> {
     refuseUnless(isCurrent(), '账号或页面已切换，请返回原页面重新保存');
-    const pressed = { ...work, isPressed: true };
+    const pressed = { ...work, press: pressedSave(apiClient) };
     if (row.source === 'server') return resaveHistoryRecord(pressed, row.item);
     return resaveHistoryTask(pressed, storedTask(row.task.id) ?? row.task);
   }

@@ -5,6 +5,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { safeFolderName } from '../../core/tasks/file-names.ts';
 import { haveSameFields } from '../../core/tasks/image-requests/task-store-match.ts';
 import type { CopyName } from '../../core/tasks/saving/result-files.ts';
+import type { SavePress } from '../../core/tasks/saving/save-press.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 
 /** For whom results are saved again. Every step after a wait asks whether they are still wanted. */
@@ -15,8 +16,8 @@ export interface HistoryWork {
   /** Whoever is signed in. */
   userName: string;
   isCurrent: () => boolean;
-  /** He waits for the files; otherwise they are saved by themselves. */
-  isPressed?: boolean;
+  /** Absent: the files are saved by themselves. */
+  press?: SavePress;
 }
 
 export function storedTask(id: string): StoredGenerationTask | undefined {
@@ -48,9 +49,6 @@ export function isListedAs(record: StoredGenerationTask): boolean {
 export function historyCopy(businessMode: BusinessMode, page: string, name: string): CopyName {
   return { baseName: `${businessMode}_${page}_history_${safeFolderName(name, 'task')}`, onlyOnce: true };
 }
-
-/** What the seller waits for is saved at once, and in another folder where its own can't be written. */
-export const pressOf = ({ isPressed = false }: HistoryWork) => ({ atOnce: isPressed, asksForFolder: isPressed });
 
 export function resavedText(isComplete: boolean): string {
   return isComplete ? '已重新保存历史结果' : '重新保存部分失败，请检查输出目录';

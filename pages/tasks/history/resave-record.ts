@@ -5,7 +5,7 @@ import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/ol
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
-import { type HistoryWork, historyCopy, pressOf, resavedText } from './history-work.ts';
+import { type HistoryWork, historyCopy, resavedText } from './history-work.ts';
 import { type ListedTask, readListedTask } from './listed-task.ts';
 import { resaveV2Record } from './resave-v2-record.ts';
 
@@ -40,10 +40,10 @@ async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown
   };
   if (taskId) {
     const copy = historyCopy(businessMode, page, taskId);
-    return resavedText(await restoreCompletedStoredTask(task, reply, { copy }));
+    return resavedText(await restoreCompletedStoredTask(task, reply, { copy, press: work.press }));
   }
   const outcome = await saveTaskResults(task, reply, {
-    ...pressOf(work),
+    press: work.press,
     images: resultUrlsFromResponse(reply),
     copy: { baseName: `${businessMode}_${page}_history` },
   });

@@ -8,7 +8,7 @@ import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { normalizeStoredTaskForRecovery } from '../../core/tasks/saving/stored-task-spec.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
-import { type HistoryWork, historyCopy, pressOf, resavedText } from './history-work.ts';
+import { type HistoryWork, historyCopy, resavedText } from './history-work.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
 import { isV2ImageRequest } from './v2-request.ts';
@@ -47,7 +47,7 @@ async function saveKnownImages(
   const { id, taskId, page = '', status, resultImages = [] } = task;
   if (resultImages.length === 0) return undefined;
   const outcome = await saveTaskResults({ ...task, outputDir }, undefined, {
-    ...pressOf(work),
+    press: work.press,
     images: resultImages,
     copy: historyCopy(businessMode, page, taskId || id),
     describe: (saved) => ({
@@ -68,7 +68,7 @@ async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, 
   refuseUnless(payloadHasResultUrls(reply), '暂时无法获取生成结果，请稍后刷新记录再保存');
   // The same names as before: the images that were still there aren't saved a second time.
   const copy = historyCopy(work.businessMode, task.page ?? '', stored.taskId ?? id);
-  const isComplete = await restoreCompletedStoredTask({ ...task, outputDir }, reply, { copy });
+  const isComplete = await restoreCompletedStoredTask({ ...task, outputDir }, reply, { copy, press: work.press });
   if (!work.isCurrent()) return savedForOther;
   patchGenerationTask(id, { taskId, resultIndex });
   return resavedText(isComplete);

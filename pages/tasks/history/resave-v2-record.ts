@@ -16,7 +16,7 @@ import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
 import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
-import { type HistoryWork, historyCopy, isListedAs, pressOf, storedTask } from './history-work.ts';
+import { type HistoryWork, historyCopy, isListedAs, storedTask } from './history-work.ts';
 import type { ListedTask } from './listed-task.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
 import { historyPageFromWorkspace, serverItemMode } from './server-items.ts';
@@ -67,7 +67,7 @@ export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Pro
     const images = saveAs?.slice ? await slicedImagesFromResult(receipt, saveAs.slice) : receipt.data.result_urls;
     const prepared = { ...record, generationPreparedResultImages: images };
     const outcome = await saveTaskResults(record, receipt, {
-      ...pressOf(work),
+      press: work.press,
       images,
       copy: historyCopy(work.businessMode, record.page ?? '', taskId),
       describe: (saved, folder) => ({

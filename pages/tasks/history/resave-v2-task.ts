@@ -14,7 +14,7 @@ import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { collageOf } from '../../core/tasks/saving/stored-task-spec.ts';
 import type { ResultImages } from '../../core/tasks/slicing/result-images.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
-import { type HistoryWork, historyCopy, pressOf } from './history-work.ts';
+import { type HistoryWork, historyCopy } from './history-work.ts';
 import { recordWriter } from './record-writer.ts';
 import { newReceipt, outputFields, requestOf, storedReceipt } from './v2-request.ts';
 
@@ -91,7 +91,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
       ...(known ? [async () => imagesOf(await newReceipt(work, taskId, body))] : []),
     ];
     const outcome = await saveTaskResults(writer.task(), receipt, {
-      ...pressOf(work),
+      press: work.press,
       sources,
       // The page of an open request may have saved some of it already.
       copy: writer.isOpen() ? undefined : historyCopy(work.businessMode, stored.page ?? '', taskId),

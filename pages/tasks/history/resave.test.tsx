@@ -7,6 +7,7 @@ import { taskReply } from '../../core/tasks/image-requests/image-service.fixture
 import { mergeImageRecoveryRecords, readImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { posterRequests } from '../../core/tasks/image-requests/poster-requests.fixture.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
+import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { noFolder, previewOf, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
@@ -321,7 +322,9 @@ test.each(['older', 'newer'])(
     expect(selectDirectory).not.toHaveBeenCalled();
 
     selectDirectory.mockResolvedValue('E:\\new');
-    expect(await resaveHistoryTask({ ...historyWork(), isPressed: true }, listed())).toContain('已自动保存');
+    expect(await resaveHistoryTask({ ...historyWork(), press: pressedSave({ queryTask }) }, listed())).toContain(
+      '已自动保存',
+    );
     expect(selectDirectory.mock.calls).toEqual([[goneFolder]]);
     expect(listed()).toMatchObject({ status: '已完成', outputDir: 'E:\\new' });
   },

@@ -106,6 +106,7 @@ export function VideoCreation(props: VideoCreationProps) {
       }
     >
       <TaskMediaWaterfall
+        apiClient={apiClient}
         businessMode={businessMode}
         page="video"
         emptyTitle="暂无视频生成任务"

@@ -1,6 +1,5 @@
 import { AudioLines } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { drawableAddress } from '../../core/base/drawable-address.ts';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { useWholeFile } from '../../forms/use-whole-file.ts';
 import { Icon, Spinner, Thumb, Viewer } from '../../ui/index.ts';
@@ -72,6 +71,6 @@ export function useMaterialAddress({ kind, file, url }: Material, longestSide: n
   const isImage = kind === 'image';
   const reduced = useFileAddress(isImage ? file : undefined, longestSide);
   const whole = useWholeFile(isImage ? undefined : file);
-  if (!file) return drawableAddress(url);
+  if (!file) return url;
   return isImage ? reduced : whole;
 }

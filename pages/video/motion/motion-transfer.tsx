@@ -98,6 +98,7 @@ export function MotionTransfer(props: MotionTransferProps) {
       }
     >
       <TaskMediaWaterfall
+        apiClient={props.apiClient}
         businessMode={businessMode}
         page={page}
         emptyTitle="暂无动作迁移任务"

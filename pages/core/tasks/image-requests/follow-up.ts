@@ -1,5 +1,6 @@
 import { runWithConcurrency } from '../concurrency.ts';
 import { unlessClaimed, whileClaimed } from '../poll-claims.ts';
+import type { SavePress } from '../saving/save-press.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import { isToBeFollowed } from './pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState, ImageWorkflowReview } from './request-events.ts';
@@ -24,7 +25,8 @@ interface EventHandling {
   followUp?: boolean;
   /** The caller keeps other loops away from the task already. */
   holdsClaim?: boolean;
-  savesAgain?: boolean;
+  /** The seller has asked for the files. */
+  press?: SavePress;
 }
 
 /** Follows requests that have left until they are saved, failed or refused. Each has one timer at most. */
@@ -58,14 +60,14 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
 
   /** Acts on what a coordinator has found out. */
   async function handleImageRequestEvents(events: readonly ImageRequestEvent[], handling: EventHandling) {
-    const { coordinator, followUp = true, holdsClaim = false, savesAgain = false } = handling;
+    const { coordinator, followUp = true, holdsClaim = false, press } = handling;
     const idsOf = (...states: ImageRequestState[]) =>
       events.filter(({ state }) => states.includes(state)).map(({ task }) => task.id);
     run.assertCurrent();
 
     const finished = events.filter(({ state }) => state === 'result_ready' || state === 'terminal_failed');
     const save = (event: ImageRequestEvent) => {
-      const saving = () => saveTerminalResult(event, coordinator, savesAgain);
+      const saving = () => saveTerminalResult(event, coordinator, press);
       return holdsClaim ? saving() : whileClaimed(event.taskId ?? '', saving);
     };
     await runWithConcurrency(finished, save, { assertCurrent: run.assertCurrent });

@@ -2,6 +2,7 @@ import { Refusal } from '../../base/refusal.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import type { SavePress } from '../saving/save-press.ts';
 import { saveOutcomeMessage } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
 import { saveNow, whilePressed } from '../saving/saving-turns.ts';
@@ -20,7 +21,7 @@ export function createSelectedTaskSaver(
   followUp: FollowUp,
   coordinator: () => ImageRequestCoordinator,
 ) {
-  async function saveSelectedTask(): Promise<void> {
+  async function saveSelectedTask(press: SavePress): Promise<void> {
     const task = run.selected();
     if (!task) throw new Refusal('请先选择需要保存的任务');
     if (followUp.isRecovering(task.id)) {
@@ -32,8 +33,8 @@ export function createSelectedTaskSaver(
       run.assertCurrent();
       const request = run.readLedger().find(({ id }) => id === task.id);
       await (request
-        ? savePending(request, task)
-        : saveStoredTask(task, run, (saved) => {
+        ? savePending(request, task, press)
+        : saveStoredTask(task, press, run, (saved) => {
             run.tasks.upsertGenerationTasks([saved]);
             saver.showTaskPreview(saved, saved.resultImages ?? []);
           }));
@@ -41,11 +42,15 @@ export function createSelectedTaskSaver(
   }
 
   /** `selected`: as the page shows it; its folder may be another one, and its task may not have been known yet. */
-  async function savePending(request: PendingImageRequest, selected: StoredGenerationTask): Promise<void> {
+  async function savePending(
+    request: PendingImageRequest,
+    selected: StoredGenerationTask,
+    press: SavePress,
+  ): Promise<void> {
     const { outputDir = '', taskId } = selected;
     if (outputDir.trim() && outputDir !== request.outputDir) run.record({ ...request, outputDir });
     const events = await coordinator().recover([request.id]);
-    const handling = { coordinator: coordinator(), holdsClaim: Boolean(taskId), savesAgain: true };
+    const handling = { coordinator: coordinator(), holdsClaim: Boolean(taskId), press };
     await followUp.handleImageRequestEvents(events, handling);
   }
 
@@ -55,6 +60,7 @@ export function createSelectedTaskSaver(
 /** The request has left its ledger; what the task holds is saved once more. `keep` gets the task as it is then. */
 export async function saveStoredTask(
   task: StoredGenerationTask,
+  press: SavePress,
   run: Pick<WorkflowRun, 'isCurrent' | 'assertCurrent' | 'save' | 'keepPreviews'> & {
     tell: (message: string) => void;
   },
@@ -74,8 +80,7 @@ export async function saveStoredTask(
     // After the first save the images are the saved files, and those may have been deleted.
     sources: [images, ...(areOthers ? [originals] : [])].map((source) => async () => source),
     copy: { baseName: task.id },
-    atOnce: true,
-    asksForFolder: true,
+    press,
     describe: (saved) => ({ progress: task.progress, message: saveOutcomeMessage(saved, '张图片') }),
     note(fields) {
       const saved = { ...task, ...fields };

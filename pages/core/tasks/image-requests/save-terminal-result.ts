@@ -1,10 +1,10 @@
 import type { Fields } from '../../base/read-first.ts';
-import { Refusal } from '../../base/refusal.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { record } from '../../contracts/record.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { imagesOfReply } from '../saving/reply-images.ts';
 import { isSavableImageList } from '../saving/savable-images.ts';
+import type { SavePress } from '../saving/save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
 import { inSavingTurn } from '../saving/saving-turns.ts';
@@ -27,11 +27,11 @@ export function createResultSaver(run: WorkflowRun) {
   const preparedImages = new Map<string, ResultImages>();
   const announcedCharges = new Set<string>();
 
-  /** `savesAgain`: the seller asks for the files, so they are written even where they have been saved before. */
+  /** With `press` the seller asks for the files, so they are written even where they have been saved before. */
   async function saveTerminalResult(
     { task: { id }, state, response }: ImageRequestEvent,
     coordinator: ImageRequestCoordinator,
-    savesAgain = false,
+    press?: SavePress,
   ): Promise<void> {
     run.assertCurrent();
     const request = run.readLedger().find((pending) => pending.id === id);
@@ -49,6 +49,7 @@ export function createResultSaver(run: WorkflowRun) {
 
     const work: SavingWork = {
       task: request,
+      isOpen: () => run.readLedger().some((pending) => pending.id === id),
       note(changes) {
         work.task = { ...work.task, ...changes };
         run.record(work.task);
@@ -60,10 +61,10 @@ export function createResultSaver(run: WorkflowRun) {
       const shownCount = record(request.regenerateRequest.payload.params)?.display_output_count;
       const expectedCount = typeof shownCount === 'number' ? shownCount : results.images.length;
       // When all of it lies in the folder already, only the end of the last try had failed.
-      const earlier = savesAgain ? undefined : earlierOutcome(request, expectedCount);
+      const earlier = press ? undefined : earlierOutcome(request, expectedCount);
       if (earlier) work.note(savedFields(work.task, earlier, response));
-      const saving = () => savePictures(work, response, results, expectedCount, savesAgain);
-      const outcome = earlier ?? (await (savesAgain ? saving() : inSavingTurn(request, saving)));
+      const saving = () => savePictures(work, response, results, expectedCount, press);
+      const outcome = earlier ?? (await (press ? saving() : inSavingTurn(request, saving)));
       if (!outcome) return;
       showTaskPreview(work.task, work.task.resultImages ?? []);
       if (outcome.complete) {
@@ -72,6 +73,7 @@ export function createResultSaver(run: WorkflowRun) {
       } else run.tell(work.task.message ?? '', true, { tasks: [id] });
     } catch (error) {
       run.assertCurrent();
+      if (!work.isOpen()) return;
       const message = `${errorMessageOf(error)}；原结果已保留，系统会重试保存`;
       work.note({ status: '保存失败', message });
       if (work.task.resultImages?.length) showTaskPreview(work.task, work.task.resultImages);
@@ -84,11 +86,10 @@ export function createResultSaver(run: WorkflowRun) {
     reply: Fields,
     results: TerminalOutputs,
     expectedCount: number,
-    savesAgain: boolean,
+    press: SavePress | undefined,
   ): Promise<SaveOutcome | undefined> {
     run.assertCurrent();
-    // The seller may have saved it while it waited for its turn.
-    if (!run.readLedger().some(({ id }) => id === work.task.id)) return undefined;
+    if (!work.isOpen()) return undefined;
     // Written down with the next step, which comes at once when nothing has to be prepared.
     work.task = {
       ...work.task,
@@ -109,6 +110,7 @@ export function createResultSaver(run: WorkflowRun) {
       showTaskPreview(work.task, results.images);
       prepared = await prepareResult(work.task, reply);
       run.assertCurrent();
+      if (!work.isOpen()) return undefined;
     }
     const images = wholeList(prepared, expectedCount, work.task.details?.裁切提示);
     preparedImages.set(work.task.id, images);
@@ -121,7 +123,7 @@ export function createResultSaver(run: WorkflowRun) {
     showTaskPreview(work.task, images);
     const outcome = await saveTaskResults(work.task, reply, {
       images,
-      ...(savesAgain && { copy: { baseName: work.task.id }, asksForFolder: true }),
+      press,
       atOnce: true,
       describe(saved, outputDir) {
         work.task = { ...work.task, outputDir };
@@ -131,12 +133,11 @@ export function createResultSaver(run: WorkflowRun) {
         return savedFields({ ...work.task, generationPreparedResultImages: undefined }, saved, reply);
       },
       note: work.note,
-      isWanted: run.isCurrent,
+      isWanted: () => run.isCurrent() && work.isOpen(),
       save: run.save,
       keepPreviews: run.keepPreviews,
     });
     run.assertCurrent();
-    if (!outcome) throw new Refusal('账号或页面已切换，原操作已停止');
     return outcome;
   }
 
@@ -178,6 +179,8 @@ function wholeList(prepared: ResultImages, expectedCount: number, earlierNotice:
 /** A finished request on its way into the seller's folder: every step is written down as it is taken. */
 interface SavingWork {
   task: PendingImageRequest;
+  /** False once the seller has saved the pictures from their card. */
+  isOpen(): boolean;
   note(changes: Partial<PendingImageRequest>): void;
 }
 

@@ -1,15 +1,18 @@
 import type { PendingImageRequest } from './pending-request.ts';
 import type { WorkflowRun } from './workflow-run.ts';
 
+const unsaved = ['待保存结果', '保存失败'];
+const saved = ['已完成', '部分完成'];
+
 /**
- * Where saving has failed, the seller may have saved the pictures from their card meanwhile. Such requests are done and
- * leave their ledger; gives the others.
+ * While the program tries to save pictures, or has failed to, the seller may have saved them from their card. Such requests
+ * are done and leave their ledger; gives the others.
  */
 export function withoutSaved(run: WorkflowRun, requests: readonly PendingImageRequest[]): PendingImageRequest[] {
   return requests.filter((request) => {
-    if (!request.taskId || request.status !== '保存失败') return true;
+    if (!request.taskId || !unsaved.includes(request.status ?? '')) return true;
     const task = run.tasks.loadGenerationTasks().find(({ id }) => id === request.id);
-    if (task?.taskId !== request.taskId || task.status !== '已完成') return true;
+    if (task?.taskId !== request.taskId || !saved.includes(task.status ?? '')) return true;
     const { account, businessMode, pendingWorkflow, ledger } = run;
     ledger.mergeImageRecoveryRecords(businessMode, [{ ...request, status: task.status }], account, pendingWorkflow);
     ledger.removeImageRecoveryRecords(businessMode, [request.id], 'terminal-recorded', account, pendingWorkflow);

@@ -5,7 +5,7 @@ import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { buildGenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import type { ResultsToSave } from '../saving/save-results.ts';
-import { noFolder, savingHost } from '../saving/saving-host.fixture.ts';
+import { noFolder, savingHost, sellerWhoChooses } from '../saving/saving-host.fixture.ts';
 import { memoryStorage } from '../store/memory-storage.fixture.ts';
 import { createTaskStore } from '../store/task-store.ts';
 import { requeryDelayMs } from './follow-up.ts';
@@ -23,7 +23,7 @@ function posterPage() {
   const service = imageService();
   const storage = memoryStorage();
   const saved: ResultsToSave[] = [];
-  const answers = { save: (_image: string, _folder: string) => '' };
+  const answers = { save: (_image: string, _folder: string) => '', saving: Promise.resolve() };
   const waiting = new Set<{ until: number; go: () => void }>();
   let time = Date.now();
   const clock = {
@@ -31,8 +31,9 @@ function posterPage() {
     pause: (ms: number) => new Promise<void>((go) => waiting.add({ until: time + ms, go })),
   };
   const host = savingHost((image, _, folder) => answers.save(image, folder));
-  const save = (results: ResultsToSave) => {
+  const save = async (results: ResultsToSave) => {
     saved.push(results);
+    await answers.saving;
     return host.save(results);
   };
   const options = posterWorkflow(service.api, session);
@@ -379,8 +380,7 @@ test('where the folder is gone, a press for the selected picture asks for anothe
   page.answers.save = (_, folder) => (folder === '/out' ? noFolder : '');
   await page.press();
   await page.pass(0);
-  vi.stubGlobal('window', { pelorin: { selectDirectory: async () => 'E:\\new' } });
-  vi.stubGlobal('localStorage', memoryStorage());
+  sellerWhoChooses('E:\\new');
   await page.saveSelected();
   vi.unstubAllGlobals();
   expect(page.view()).toMatchObject({ pending: [], message: '已自动保存 1 张图片' });
@@ -404,7 +404,7 @@ test('the seller may save the selected pictures again, and into another folder',
   expect(page.view().message).toBe('已自动保存 1 张图片');
   expect(page.saved.map(({ outputDir, onlyOnce }) => [outputDir, onlyOnce])).toEqual([
     ['/out', true],
-    ['D:\\elsewhere', undefined],
+    ['D:\\elsewhere', true],
     ['D:\\elsewhere', undefined],
     ['D:\\elsewhere', undefined],
     ['D:\\elsewhere', undefined],
@@ -437,6 +437,26 @@ test('a picture that the seller has saved from its card is done at once, and not
   await page.pass(3_000);
   expect(page.saved).toHaveLength(1);
 });
+
+test.each(['已完成', '部分完成'])(
+  'what the seller has saved elsewhere while the program was trying the same stays %s',
+  async (status) => {
+    let endOwnTry = () => {};
+    page.answers.saving = new Promise<void>((resolve) => {
+      endOwnTry = resolve;
+    });
+    page.answers.save = () => noFolder;
+    await page.press();
+    await page.pass(0);
+    page.tasks.patchGenerationTask(page.view().pending[0]?.id ?? '', { status, outputDir: 'E:\\new' });
+    endOwnTry();
+    await page.pass(3_000);
+    await page.pass(3_000);
+    expect(page.tasks.loadGenerationTasks()).toMatchObject([{ status, outputDir: 'E:\\new' }]);
+    expect(page.view()).toMatchObject({ pending: [], message: '' });
+    expect(page.saved).toHaveLength(1);
+  },
+);
 
 test('the pictures of a press are counted together, however many the list of tasks keeps', async () => {
   const refused = new ApiRequestError(402, {}, '点数不足，请充值后再试');

@@ -1,6 +1,7 @@
 import { Refusal } from '../../base/refusal.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { pressedSave } from '../saving/save-press.ts';
 import { createFollowUp } from './follow-up.ts';
 import { type BuildRequests, createIndependentImages } from './independent-images.ts';
 import {
@@ -285,8 +286,8 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     if (request && outputDir.trim()) run.record({ ...request, outputDir });
   }
 
-  async function saveSelected(): Promise<void> {
-    await operate(saveSelectedTask);
+  async function saveSelected(press = pressedSave(run.apiClient)): Promise<void> {
+    await operate(() => saveSelectedTask(press));
   }
 
   return {

@@ -26,7 +26,7 @@ export function isFinishedReply(reply: unknown): boolean {
 export async function restoreCompletedStoredTask(
   task: StoredGenerationTask,
   reply: unknown,
-  { copy, sources }: Pick<SavingOptions, 'copy' | 'sources'> = {},
+  options: Pick<SavingOptions, 'copy' | 'press' | 'sources'> = {},
   { tasks, save, keepPreviews }: Pick<TaskParts, 'tasks' | 'save' | 'keepPreviews'> = taskParts,
 ): Promise<boolean> {
   if (taskAccountScope(task) !== currentAccountScope().accountScope) return false;
@@ -37,11 +37,8 @@ export async function restoreCompletedStoredTask(
     note({ status: '生成失败', progress: 100, message: '服务端已完成，但未返回结果链接' });
     return false;
   }
-  const isPressed = copy !== undefined;
-  const outcome = await saveTaskResults(task, reply, {
-    ...{ copy, atOnce: isPressed, asksForFolder: isPressed, describe: restoredFields(task, reply) },
-    ...{ note, save, keepPreviews, ...(sources && { sources }) },
-  });
+  const saving = { ...options, describe: restoredFields(task, reply), note, save, keepPreviews };
+  const outcome = await saveTaskResults(task, reply, saving);
   return outcome?.complete === true;
 }
 

@@ -23,11 +23,15 @@ export function ownIndex({ page, resultIndex = -1 }: StoredGenerationTask): numb
   return page === 'multi_image' && Number.isInteger(resultIndex) && resultIndex >= 0 ? resultIndex : undefined;
 }
 
+/** As many as one press on 图片生成 can order. More than that isn't fetched, whatever the service lists. */
+export const mostOrderedPictures = 10;
+
 /** Without the references of the request, which the service may repeat among the results. */
 export function ownResults(task: StoredGenerationTask, reply: unknown): string[] {
   const films = makesFilms(task) ? batchVideoResultUrls(reply) : [];
   const results = films.length > 0 ? films : resultUrlsFromResponse(reply);
-  return addressesExcept(results, requestReferences(task));
+  const own = addressesExcept(results, requestReferences(task));
+  return task.page === 'multi_image' ? own.slice(0, mostOrderedPictures) : own;
 }
 
 /** The pictures that the request was sent with. */

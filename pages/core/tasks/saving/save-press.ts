@@ -1,23 +1,56 @@
+import type { ApiClient } from '../../api/client/create-client.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import type { ResultImages } from '../slicing/result-images.ts';
+import { queryStoredTask } from '../task-route.ts';
 import { askForFolder } from './ask-for-folder.ts';
+import { imagesOfReply } from './reply-images.ts';
+import type { SaveOutcome } from './save-results.ts';
+import { normalizeStoredTaskForRecovery } from './stored-task-spec.ts';
 
 /** Says that the seller has pressed save. One press may be for many pictures: all of them are given the same. */
 export interface SavePress {
-  /** Where to save what belongs into this folder: elsewhere, once it was found that nothing can be written there. */
-  folderFor: (outputDir: string) => Promise<string>;
-  /** The folder of the task is gone. He is asked for another one, once for all pictures; '' when he chooses none. */
+  /** Asks him for another folder than that of the task, once for all pictures of the press; '' when he chooses none. */
   otherFolder: (task: StoredGenerationTask) => Promise<string>;
+  /** Saves into the folder of the task, or into another one where nothing can be written there. */
+  saveIn: (task: StoredGenerationTask, save: SaveIntoFolder) => Promise<SavedInFolder>;
+  /** The pictures as the service has them now: files may be gone, and the addresses in the record have run out. */
+  imagesOfService: (task: StoredGenerationTask) => Promise<ResultImages>;
 }
 
-export function pressedSave(): SavePress {
+type SaveIntoFolder = (outputDir: string) => Promise<SaveOutcome>;
+
+export interface SavedInFolder {
+  outcome: SaveOutcome;
+  outputDir: string;
+}
+
+export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>): SavePress {
+  const account = currentAccountScope();
   const gone = new Set<string>();
   let chosen: Promise<string> | undefined;
+
+  function otherFolder(task: StoredGenerationTask): Promise<string> {
+    gone.add(task.outputDir ?? '');
+    chosen ??= askForFolder(task);
+    return chosen;
+  }
+
   return {
-    folderFor: async (outputDir) => (gone.has(outputDir) && (await chosen)) || outputDir,
-    otherFolder(task) {
-      gone.add(task.outputDir ?? '');
-      chosen ??= askForFolder(task);
-      return chosen;
+    otherFolder,
+
+    async saveIn(task, save) {
+      const { outputDir: own = '' } = task;
+      const outputDir = (gone.has(own) && (await chosen)) || own;
+      const outcome = await save(outputDir);
+      const other = outcome.lacksFolder && (await otherFolder({ ...task, outputDir }));
+      if (!other || other === outputDir || !isAccountScopeCurrent(account)) return { outcome, outputDir };
+      return { outcome: await save(other), outputDir: other };
+    },
+
+    async imagesOfService(stored) {
+      const task = normalizeStoredTaskForRecovery(stored);
+      return imagesOfReply(task, await queryStoredTask(apiClient, task));
     },
   };
 }

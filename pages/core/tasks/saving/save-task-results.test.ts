@@ -21,7 +21,7 @@ afterEach(() => vi.unstubAllGlobals());
 test('a press whose folder is gone asks for another one once, for all its pictures, and waits for no turn', async () => {
   const host = savingHost((_image, _index, folder) => (folder === 'X:\\stick' ? noFolder : ''));
   const endTurns = takeAllTurns('X:\\stick');
-  const press = pressedSave();
+  const press = pressedSave({ queryTask: vi.fn() });
   const tasks = ['a', 'b', 'c'].map((id) => storedTask({ id, outputDir: 'X:\\stick' }));
   upsertGenerationTasks(tasks);
   const save = (task: (typeof tasks)[number]) =>
@@ -49,4 +49,27 @@ test('saves that their drive does not answer hold up none on another drive', asy
   answer();
   await held;
   expect(host.saveGeneratedImages).toHaveBeenCalledTimes(2);
+});
+
+test('what a press has saved stays so when the program, which was trying the same by itself, fails', async () => {
+  let endOwnTry = () => {};
+  const isOver = new Promise<void>((resolve) => {
+    endOwnTry = resolve;
+  });
+  const task = storedTask({ status: '保存中', outputDir: 'X:\\stick' });
+  upsertGenerationTasks([task]);
+  const images = ['https://media.example/1.png'];
+  const host = savingHost((_image, _index, folder) => (folder === 'X:\\stick' ? noFolder : ''));
+  const ownTry = saveTaskResults(task, undefined, {
+    images,
+    save: async (files) => {
+      await isOver;
+      return host.save(files);
+    },
+  });
+  const press = pressedSave({ queryTask: vi.fn() });
+  await saveTaskResults({ ...task, outputDir: 'D:\\out' }, undefined, { images, press, save: host.save });
+  endOwnTry();
+  expect(await ownTry).toBeUndefined();
+  expect(loadGenerationTasks()).toMatchObject([{ status: '已完成', outputDir: 'D:\\out' }]);
 });

@@ -9,7 +9,8 @@ import { cacheResultImages } from '../store/preview-cache.ts';
 import { patchGenerationTask } from '../store/task-store.ts';
 import { imagesOfReply } from './reply-images.ts';
 import { type CopyName, resultFiles } from './result-files.ts';
-import { pressedSave, type SavePress } from './save-press.ts';
+import { saveMissing } from './save-missing.ts';
+import type { SavedInFolder, SavePress } from './save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage, saveResultsForPreview } from './save-results.ts';
 import { inSavingTurn } from './saving-turns.ts';
 
@@ -32,18 +33,19 @@ type SavedFields = Partial<
 export type ImageSource = () => Promise<ResultImages>;
 
 export interface SavingOptions {
-  /** In place of those that the task's record makes of the reply. */
+  /** These and no others, in place of those that the task's record makes of the reply. */
   images?: ResultImages;
   /** The same, from the first of these where they can be had and saved: files may be gone since, and addresses run out. */
   sources?: readonly ImageSource[];
   /** The seller asks for the files once more. */
   copy?: CopyName | undefined;
-  /** The seller has pressed save: the files come at once, and where their folder is gone he is asked for another one. */
+  /**
+   * The seller has pressed save: the files come at once, from the service where nobody else has them, and where their folder
+   * is gone he is asked for another one.
+   */
   press?: SavePress | undefined;
   /** Saved by itself, and the turn of the task has come already. */
   atOnce?: boolean;
-  /** Gives way to `press`. */
-  asksForFolder?: boolean;
   /** What the record says of the outcome, in the words of its page. */
   describe?: (outcome: SaveOutcome, outputDir: string) => SavedFields;
   /** For a reply that should have results and has none yet. */
@@ -56,21 +58,26 @@ export interface SavingOptions {
   keepPreviews?: typeof cacheResultImages;
 }
 
+/** By record: the press that has brought its files. What the program was trying meanwhile changes nothing any more. */
+const broughtBy = new Map<string, SavePress>();
+
 /**
  * The one way from a finished reply to the seller's files: for every page, for what comes back after a crash, and for what
  * is saved again. Cuts the results, saves them below the task's folder, and notes in its record how it went. All that
  * decides about the files lies in the record, so a save that was cut short is completed and not repeated. Gives nothing
- * when nobody waits for it any longer, such as after a change of account.
+ * when nobody waits for it any longer: after a change of account, or once the seller has saved the same by a press.
  */
 export async function saveTaskResults(
   task: StoredGenerationTask,
   reply: unknown,
   options: SavingOptions = {},
-): Promise<SaveOutcome | undefined> {
+): Promise<(SaveOutcome & Pick<SavedInFolder, 'outputDir'>) | undefined> {
   const { taskId = '' } = task;
   const { isWanted = () => true, press, atOnce = press !== undefined } = options;
   const account = currentAccountScope();
-  const isCurrent = () => isAccountScopeCurrent(account) && isWanted();
+  const broughtBefore = broughtBy.get(task.id);
+  const isOvertaken = () => !press && broughtBy.get(task.id) !== broughtBefore;
+  const isCurrent = () => isAccountScopeCurrent(account) && isWanted() && !isOvertaken();
   if (taskAccountScope(task) !== account.accountScope) return undefined;
 
   const saving = async () => (isCurrent() ? saveFiles(task, reply, options, isCurrent) : undefined);
@@ -78,6 +85,7 @@ export async function saveTaskResults(
   if (!saved || !isCurrent()) return undefined;
 
   const { outcome, outputDir } = saved;
+  if (press && outcome.complete) broughtBy.set(task.id, press);
   const { previewImages: resultImages } = outcome;
   const { describe = () => savedState(outcome, task), keepPreviews = cacheResultImages } = options;
   const { note = (fields: SavedFields) => void patchGenerationTask(task.id, fields) } = options;
@@ -89,7 +97,7 @@ export async function saveTaskResults(
   );
   keepPreviews(task.id, resultImages, account.accountScope);
   if (taskId && task.resultIndex === undefined) keepPreviews(taskId, resultImages, account.accountScope);
-  return outcome;
+  return { ...outcome, outputDir };
 }
 
 /** Copies that the seller makes later are none of the report's files. */
@@ -104,30 +112,49 @@ async function saveFiles(
   reply: unknown,
   options: SavingOptions,
   isCurrent: () => boolean,
-): Promise<{ outcome: SaveOutcome; outputDir: string } | undefined> {
-  const { copy, withoutResults = '结果同步中', save = saveResultsForPreview } = options;
-  const { press = options.asksForFolder ? pressedSave() : undefined } = options;
-  const { sources = [async () => options.images ?? imagesOfReply(task, reply)] } = options;
-  const ownFolder = task.outputDir || initialOutputDir(task.page ?? '', task.businessMode);
-  let outputDir = press ? await press.folderFor(ownFolder) : ownFolder;
-  let outcome: SaveOutcome | undefined;
-  for (const [place, source] of sources.entries()) {
-    const isLast = place === sources.length - 1;
-    const images = await source().catch((error) => (isLast ? Promise.reject(error) : undefined));
+): Promise<SavedInFolder | undefined> {
+  const { images, press } = options;
+  const { sources = [async () => images ?? imagesOfReply(task, reply)] } = options;
+  const known = saveFrom(sources, task, options, isCurrent);
+  // With a reply, the service has just been asked.
+  if (!press || !task.taskId || images || reply !== undefined) return known;
+  const before = await known.catch(() => undefined);
+  if (before?.outcome.complete || before?.outcome.lacksFolder || !isCurrent()) return before;
+  const ofService = () => press.imagesOfService(task);
+  // Where it can't be asked, the outcome of the sources before it stands.
+  return (await saveFrom([ofService], task, options, isCurrent, before).catch(() => undefined)) ?? known;
+}
+
+/** Tries one source after the other until all is saved. `saved`: what is there already. */
+async function saveFrom(
+  sources: readonly ImageSource[],
+  task: StoredGenerationTask,
+  { press, copy, withoutResults = '结果同步中', save = saveResultsForPreview }: SavingOptions,
+  isCurrent: () => boolean,
+  saved?: SavedInFolder,
+): Promise<SavedInFolder | undefined> {
+  const outputDir = task.outputDir || initialOutputDir(task.page ?? '', task.businessMode);
+  let failure: unknown;
+  for (const source of sources) {
+    failure = undefined;
+    const images = await source().catch((error: unknown) => {
+      failure = error;
+    });
     if (!isCurrent()) return undefined;
-    if (!images) continue;
-    if (images.length === 0) throw new TaskQueryRecoveryError(task.taskId ?? '', withoutResults);
-    const saveIn = (folder: string) => save(resultFiles({ ...task, outputDir: folder }, images, copy));
-    let saved = await saveIn(outputDir);
-    const other = saved.lacksFolder && isCurrent() && (await press?.otherFolder({ ...task, outputDir }));
-    if (other && isCurrent()) {
-      outputDir = other;
-      saved = await saveIn(other);
-    }
-    if (!outcome || saved.savedCount >= outcome.savedCount) outcome = saved;
-    if (outcome.complete || outcome.lacksFolder || !isCurrent()) break;
+    if (images?.length === 0) failure = new TaskQueryRecoveryError(task.taskId ?? '', withoutResults);
+    const before = saved?.outcome;
+    // Fewer than before aren't all of them.
+    if (!images?.length || images.length < (before?.expectedCount ?? 0)) continue;
+    const saveIn = (folder: string) =>
+      saveMissing(resultFiles({ ...task, outputDir: folder }, images, copy), before, save);
+    const next = press
+      ? await press.saveIn({ ...task, outputDir }, saveIn)
+      : { outcome: await saveIn(outputDir), outputDir };
+    if (!before || next.outcome.savedCount >= before.savedCount) saved = next;
+    if (next.outcome.complete || next.outcome.lacksFolder || !isCurrent()) break;
   }
-  return outcome && { outcome, outputDir };
+  if (failure && !saved?.outcome.savedCount) throw failure;
+  return saved;
 }
 
 export function savedState(outcome: SaveOutcome, task: StoredGenerationTask) {

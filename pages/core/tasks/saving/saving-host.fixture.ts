@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import type { SaveImagesReply, SaveImagesRequest, SaveItemResult } from '../../../../bridge/images.ts';
+import { memoryStorage } from '../store/memory-storage.fixture.ts';
 import { type ResultsToSave, saveResultsForPreview } from './save-results.ts';
 import { inSavingTurn } from './saving-turns.ts';
 
@@ -15,6 +16,14 @@ export function takeAllTurns(outputDir = 'D:\\out'): () => void {
   });
   for (const taskId of ['a', 'b', 'c']) void inSavingTurn({ taskId, outputDir }, () => saving);
   return end;
+}
+
+/** A seller who chooses this folder whenever he is asked for one. `vi.unstubAllGlobals` takes him away. */
+export function sellerWhoChooses(folder: string) {
+  const selectDirectory = vi.fn(async (_start: string) => folder);
+  vi.stubGlobal('localStorage', memoryStorage());
+  vi.stubGlobal('window', { pelorin: { selectDirectory } });
+  return selectDirectory;
 }
 
 /** A host that saves. `refusalOf` gives the reason why an image can't be saved; '' when it can. */

@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { resaveResults } from './resave-results.ts';
+
+const file = (number: number) => `plrn-local://preview/${number}`;
+const address = (number: number) => `https://media.example/${number}.png`;
+const newer = (number: number) => `https://media.example/${number}.png?signed=anew`;
+
+const unavailable = '资源下载失败，可重新保存';
+/** The sources that still have their picture. */
+let available: string[];
+const host = savingHost((image) => (available.includes(image) ? '' : unavailable));
+const queryTask = vi.fn(async (): Promise<unknown> => ({ status: 2, result_urls: [1, 2, 3, 4].map(newer) }));
+
+beforeEach(() => {
+  available = [];
+  vi.clearAllMocks();
+  beginAccountScope({ access_token: 't', actor_user_id: 7 });
+  vi.stubGlobal('localStorage', memoryStorage());
+  vi.stubGlobal('sessionStorage', memoryStorage());
+  vi.stubGlobal('window', { pelorin: host, dispatchEvent: () => true });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+async function press(changes: Partial<StoredGenerationTask>) {
+  upsertGenerationTask(storedTask({ status: '已完成', taskId: 't1', ...changes }));
+  const [task = storedTask()] = loadGenerationTasks();
+  const line = await resaveResults(task, task.resultImages ?? [], { apiClient: { queryTask } });
+  return { line, status: loadGenerationTasks()[0]?.status };
+}
+const savedImages = () => host.saveGeneratedImages.mock.calls.map(([{ images }]) => images);
+
+const four = {
+  outputCount: '4',
+  resultImages: [1, 2, 3, 4].map(file),
+  generationOriginalResultImages: [1, 2, 3, 4].map(address),
+};
+
+test('pictures whose files are gone and whose addresses have run out come from the service', async () => {
+  available = [1, 2, 3, 4].map(newer);
+  expect(await press(four)).toEqual({ line: '已自动保存 4 个结果', status: '已完成' });
+});
+
+test('what still lies there is saved again once, and only the others come from elsewhere', async () => {
+  available = [file(1), address(2), newer(3), newer(4)];
+  expect(await press(four)).toEqual({ line: '已自动保存 4 个结果', status: '已完成' });
+  expect(savedImages()).toEqual([four.resultImages, [2, 3, 4].map(address), [3, 4].map(newer)]);
+});
+
+test.each([
+  ['can not be asked', () => Promise.reject(new Error('network'))],
+  ['has only some of them', async () => ({ status: 2, result_urls: [newer(1)] })],
+])(
+  'when the service %s, what was saved before stands, and the record says that some are missing',
+  async (_, answer) => {
+    available = [file(1), newer(1)];
+    queryTask.mockImplementationOnce(answer);
+    expect(await press(four)).toEqual({ line: '本地保存部分失败：已保存 1/4', status: '保存失败' });
+  },
+);
+
+test('one picture of several of a single request comes back, too, and no other in its place', async () => {
+  const third = { ...four, id: 'r-3', resultIndex: 2, outputCount: '1', resultImages: [file(3)] };
+  available = [1, 2, 3, 4].map(address);
+  expect(await press(third)).toEqual({ line: '已自动保存 1 个结果', status: '已完成' });
+  expect(savedImages()).toEqual([[file(3)], [address(3)]]);
+  available = [1, 2, 3, 4].map(newer);
+  await press(third);
+  expect(savedImages().at(-1)).toEqual([newer(3)]);
+});
