@@ -118,10 +118,41 @@ export const findBatch = ({ batches }: HotProductStore, id: string): HotProductB
   batches.find((batch) => batch.batch_id === id) ??
   batches.find((batch) => batch.client_batch_id === id);
 
-export const productsOf = (
-  { products }: HotProductStore,
-  { batch_id }: Pick<HotProductBatchRecord, 'batch_id'>,
-): HotProductRecord[] => products.filter((product) => product.batch_id === batch_id);
+type Batch = Pick<HotProductBatchRecord, 'batch_id'>;
+
+/** The products of each batch, by the list that holds them: a pull asks for those of a thousand batches. */
+const ofBatches = new WeakMap<HotProductStore['products'], Map<string, HotProductRecord[]>>();
+
+function productsByBatch({ products }: HotProductStore) {
+  const known = ofBatches.get(products);
+  if (known) return known;
+  const batches = new Map<string, HotProductRecord[]>();
+  for (const product of products) {
+    const others = batches.get(product.batch_id);
+    if (others) others.push(product);
+    else batches.set(product.batch_id, [product]);
+  }
+  ofBatches.set(products, batches);
+  return batches;
+}
+
+export const productsOf = (store: HotProductStore, { batch_id }: Batch): readonly HotProductRecord[] =>
+  productsByBatch(store).get(batch_id) ?? [];
+
+/** All products once new ones of a batch have come. */
+export function withProducts(
+  store: HotProductStore,
+  batch: Batch,
+  added: readonly HotProductRecord[],
+): HotProductStore['products'] {
+  const products = [...added, ...store.products];
+  const batches = productsByBatch(store);
+  batches.set(batch.batch_id, [...added, ...productsOf(store, batch)]);
+  // Handed on to the new list: to go through all of it again would take as long as the rest of a pull.
+  ofBatches.delete(store.products);
+  ofBatches.set(products, batches);
+  return products;
+}
 
 export function withBatch(store: HotProductStore, changed: HotProductBatchRecord): HotProductStore {
   const batches = store.batches.map((batch) => (batch.batch_id === changed.batch_id ? changed : batch));

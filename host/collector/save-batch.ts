@@ -6,6 +6,7 @@ import {
   type HotProductStore,
   type ProductLibrary,
   productsOf,
+  withProducts,
 } from './product-store.ts';
 import { noteInCloud } from './products-in-cloud.ts';
 import { defaultPlatform, readBatch, readProduct, type SentBatch } from './read-delivery.ts';
@@ -93,7 +94,7 @@ export function addBatch(
     nextBatchId: store.nextBatchId + (known ? 0 : 1),
     nextProductId: store.nextProductId + inserted,
     batches: known ? store.batches.map((one) => (one === known ? changed : one)) : [changed, ...store.batches],
-    products: hasNew ? [...added, ...store.products] : store.products,
+    products: hasNew ? withProducts(store, changed, added) : store.products,
   };
   const saved: SavedBatch = {
     ok: true,

@@ -2,6 +2,7 @@ import { constants } from 'node:fs';
 import type fs from 'node:fs/promises';
 import path from 'node:path';
 import { hashFile } from './hash-file.ts';
+import { withoutDevice } from './safe-name.ts';
 import { sellerFiles } from './seller-files.ts';
 
 const mostCandidates = 10_000;
@@ -27,7 +28,7 @@ export async function publishTemporary(
   files: Pick<typeof fs, 'link' | 'copyFile'>,
 ): Promise<string> {
   for (let suffix = 0; suffix < mostCandidates; suffix++) {
-    const candidate = path.join(folder, `${name}${suffix ? `_${suffix}` : ''}.${extension}`);
+    const candidate = path.join(folder, withoutDevice(`${name}${suffix ? `_${suffix}` : ''}.${extension}`));
     if (await takeName(temporary, candidate, onlyOnce, files)) return candidate;
   }
   throw Object.assign(new Error('无法分配保存文件名'), { code: 'EEXIST' });

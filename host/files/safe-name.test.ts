@@ -25,6 +25,8 @@ test.each([
   ['AUX', 'AUX_'],
   ['nul.', 'nul_'],
   ['Com9', 'Com9_'],
+  ['AUX.1.5匹空调', 'AUX_.1.5匹空调'],
+  ['com1 .a', 'com1_ .a'],
   ['lpt0', 'lpt0'],
   ['console', 'console'],
 ])('a folder %j is named %j', (value, name) => {

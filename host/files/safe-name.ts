@@ -7,14 +7,16 @@ export function safeFilePart(value: unknown): string {
   return text.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_').slice(0, longestName);
 }
 
-const deviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
-
 /**
  * The same for a folder's name. It must not lead out of the folder above it, and the Explorer opens none that ends in a
  * blank or a dot, or is called like a device.
  */
 export function safeFolderName(value: unknown): string {
   const part = safeFilePart(value);
-  const name = part.replace(/[\s.]+$/, '') || '_'.repeat(part.length);
-  return deviceName.test(name) ? `${name}_` : name;
+  return withoutDevice(part.replace(/[\s.]+$/, '') || '_'.repeat(part.length));
 }
+
+const deviceName = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?=\s*(?:\.|$))/i;
+
+/** Windows opens no file or folder whose name is that of a device up to its first dot. */
+export const withoutDevice = (name: string): string => name.replace(deviceName, '$&_');

@@ -153,6 +153,7 @@ test.each<[string, object, (string | RegExp)[]]>([
   ['a repeated number', { imageNumbers: [1, 1], baseName: 'a?' }, [/^a__\d{17}_[0-9a-f]{6}_01\.png$/, /_02\.png$/]],
   ['a fraction', { imageNumbers: [1, 2.5] }, [/^result_.*_01\.png$/, /_02\.png$/]],
   ['too few numbers', { imageNumbers: [1] }, [/^result_.*_01\.png$/, /_02\.png$/]],
+  ['a device before a dot', { imageBaseNames: ['AUX.1.5匹空调', 'NUL'] }, ['AUX_.1.5匹空调.png', 'NUL_.png']],
   ['a blank name', { imageBaseNames: ['a', ' '], imageNumbers: [3, 4] }, ['3.png', '4.png']],
 ])('names results with %s', async (_name, naming, names) => {
   const reply = await save({ images: [dataUrl(png), dataUrl(png)], ...naming });

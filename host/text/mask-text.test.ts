@@ -5,6 +5,11 @@ test.each([
   ['a bearer header', 'authorization: bearer   abc.DEF_1-2, x', 'authorization: Bearer <redacted>, x'],
   ['a token of the service', 'got pa_Abc.9-_x and pk_1', 'got pa_<redacted> and pk_<redacted>'],
   ['addresses', `see https://a.b/c?sig=1 'http://x' "https://y"`, `see <url> '<url>' "<url>"`],
+  [
+    'addresses that are escaped as JSON may be',
+    String.raw`{"a":"https:\/\/a.b\/c?x=1\u0026Signature=s","b":"{\"c\":\"http:\\\/\\\/d\\u0026sig=s\",\"e\":1}"}`,
+    String.raw`{"a":"<url>","b":"{\"c\":\"<url>\",\"e\":1}"}`,
+  ],
   ['a prompt', '{"Prompt" : "a \\"red\\" mug \\\\","n":1}', '{"prompt":"<redacted>","n":1}'],
   ['wishes', '{"userRequirements": "x","description":"y"}', '{"text":"<redacted>","text":"<redacted>"}'],
   [

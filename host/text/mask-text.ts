@@ -1,10 +1,15 @@
 import { maskTextFields, maskTokens, secretName, type TextField } from '../../bridge/mask-secrets.ts';
 
 const longestMaskedText = 4000;
+/** Whatever is masked gets short, but a service may send an endless text. */
+const longestReadText = 1_000_000;
+
+/** JSON may write the slashes and marks of an address escaped, several times over. */
+const webAddress = /https?:(?:\\*\/){2}[^\s"'<>\\]*(?:\\+(?:\/|u[\da-f]{4})[^\s"'<>\\]*)*/gi;
 
 /** The text as it may be logged or shown: without tokens, addresses, prompts and passwords, and cut short. */
 export function maskText(text: string): string {
-  const masked = maskTokens(text).replace(/https?:\/\/[^\s"'<>\\]*/g, '<url>');
+  const masked = maskTokens(text.slice(0, longestReadText)).replace(webAddress, '<url>');
   return maskTextFields(masked, openingOfMaskedField).slice(0, longestMaskedText);
 }
 

@@ -2,7 +2,7 @@ import path from 'node:path';
 import type { DirectorProjectReply } from '../../bridge/projects.ts';
 import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
 import { defaultOutputRoot } from '../desktop/folders-and-links.ts';
-import { safeFilePart } from '../files/safe-name.ts';
+import { safeFilePart, withoutDevice } from '../files/safe-name.ts';
 import { replaceBytes } from '../files/save-bytes.ts';
 import { sellerFiles } from '../files/seller-files.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -26,7 +26,7 @@ export const defaultDirectorProjectRoot = (platform: Pick<Platform, 'folder'>): 
 /** In Coordinated Universal Time, as 20260318_143205. */
 export function directorProjectFolderName(projectName: unknown, now = new Date()): string {
   const [day, time] = now.toISOString().replace(/[-:]/g, '').split(/[T.]/);
-  return `${safeFilePart(trimmedText(projectName) || projects)}_${day}_${time}`;
+  return withoutDevice(`${safeFilePart(trimmedText(projectName) || projects)}_${day}_${time}`);
 }
 
 /** Writes a project of the director desk into its folder, with a place for everything that will belong to it. */

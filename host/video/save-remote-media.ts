@@ -6,7 +6,7 @@ import { withoutCredentials } from '../download/credentials.ts';
 import { isWebAddress } from '../download/public-address.ts';
 import { detectVideoExtension } from '../files/media-type.ts';
 import { takeName } from '../files/publish-file.ts';
-import { safeFilePart } from '../files/safe-name.ts';
+import { safeFilePart, withoutDevice } from '../files/safe-name.ts';
 import type { Platform } from '../platform/platform.ts';
 import { maskedError, maskedSellerMessage } from '../text/error-text.ts';
 import { type Download, filmLimits, withDownloadedMedia } from './download-media.ts';
@@ -32,7 +32,7 @@ export async function saveRemoteMedia(
   if (isInFolder && !path.isAbsolute(folder)) return failure('请先选择有效的视频保存目录。');
 
   try {
-    const name = `${safeFilePart(trimmedText(fileName).replace(/\.[^.]+$/, '') || '视频')}.mp4`;
+    const name = withoutDevice(`${safeFilePart(trimmedText(fileName).replace(/\.[^.]+$/, '') || '视频')}.mp4`);
     const target = isInFolder ? path.join(folder, name) : await pickTarget(platform, name);
     if (!target) return { ok: false, canceled: true, path: '' };
     const sent = headersFor(headers, address.origin === serviceOrigin);

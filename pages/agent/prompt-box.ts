@@ -22,16 +22,28 @@ export function createPromptBox() {
     else hidden.set(id, changed(hidden.get(id) ?? ''));
   }
 
+  /** Passes on what was typed for a conversation that did not exist yet. */
+  function rename(from: string, to: string): void {
+    if (from === to) return;
+    const { conversationId, text } = store.getState();
+    const textOf = (id: string) => (id === conversationId ? text : hidden.get(id)) ?? '';
+    const both = [textOf(to), textOf(from)].filter(Boolean).join('\n');
+    returned = returned.map((piece) => (piece.conversationId === from ? { ...piece, conversationId: to } : piece));
+    hidden.delete(from);
+    if ([from, to].includes(conversationId)) store.setState({ conversationId: to, text: both });
+    else hidden.set(to, both);
+  }
+
   return {
     store,
+    rename,
 
     /** What was typed before there was any conversation goes into the first. */
     open(conversationId: string): void {
       const box = store.getState();
       if (conversationId === box.conversationId) return;
       if (!box.conversationId) {
-        returned = returned.map((piece) => ({ ...piece, conversationId: piece.conversationId || conversationId }));
-        store.setState({ conversationId });
+        rename('', conversationId);
         return;
       }
       hidden.set(box.conversationId, box.text);
@@ -39,6 +51,9 @@ export function createPromptBox() {
     },
 
     write: (text: string): void => store.setState({ text }),
+
+    /** Below what is typed already. */
+    add: (piece: string): void => store.setState(({ text }) => ({ text: text.trim() ? `${text}\n${piece}` : piece })),
 
     /** Empties the box for sending. */
     take(): ReturnedText {

@@ -11,6 +11,8 @@ export interface AgentWorkspaceState {
   activeId: string;
   setActiveId: (id: string) => void;
   error: string;
+  /** A new conversation is being made; until it is there, none is active. */
+  creating?: boolean;
   uploading: boolean;
   availableModels: readonly string[];
   /** A message is on its way. */

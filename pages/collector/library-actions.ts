@@ -103,7 +103,8 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
     async deleteProduct({ id }: HotProduct): Promise<void> {
       if (!accessToken) return;
       const title = '确定要删除这条本地爆款商品记录吗？';
-      if (!(await confirm({ title, action: '确认删除', danger: true }))) return;
+      const body = '云端仍有这条商品时，下次同步会重新出现';
+      if (!(await confirm({ title, body, action: '确认删除', danger: true }))) return;
       await whileBusy('删除商品记录失败', async () => {
         await local.deleteProduct(id);
         if (view.getState().openProduct?.id === id) view.setState(close);

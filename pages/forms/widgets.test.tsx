@@ -6,6 +6,7 @@ import { beginAccountScope } from '../core/base/account-scope.ts';
 import { rememberDefaultOutputRoot, rememberedOutputDir } from '../core/tasks/output-folders.ts';
 import { createRuntime } from '../core/tasks/run-steps.ts';
 import { render } from '../ui/render.fixture.ts';
+import { pressElsewhere } from '../ui/second-click.fixture.ts';
 import { DraftBoundInput } from './draft-bound-field.tsx';
 import { FeedbackButton } from './feedback-button.tsx';
 import { FilePreviewImage } from './file-preview-image.tsx';
@@ -56,6 +57,7 @@ test('a submit button is blocked only until the task is sent', async () => {
 
   show(form('generating'));
   await expect.element(button).toHaveTextContent(/^开始生成（预计 1 点）$/);
+  pressElsewhere();
   await button.click();
   expect(submit).toHaveBeenCalledOnce();
   document.removeEventListener('submit', submit);

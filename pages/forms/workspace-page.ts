@@ -67,6 +67,9 @@ export interface SmartScriptApplication extends DirectorScript {
   id: number;
 }
 
+/** With it begin the ids of the pictures that the agent has got from a canvas. */
+export const canvasPicture = 'canvas-';
+
 /** Pictures of a canvas on their way to the agent. */
 export interface CanvasAgentHandoff {
   canvasId: string;

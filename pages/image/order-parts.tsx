@@ -17,19 +17,17 @@ export function OrderState({ orders: { workflow, isBusy, isWorking, shown } }: {
 
 type OrderDockProps = {
   orders: ImageOrders;
-  /** Why the form can't be sent once more, while nothing else is to be said. */
-  note?: string | false;
   /** What the button is called that saves the pictures of the chosen card again. */
   saveLabel?: string;
 };
 
 /** What stands above the main button, which so keeps its place. */
-export function OrderDock({ orders, note, saveLabel = '重新保存所选结果' }: OrderDockProps) {
-  const { workflow, outputDir, said } = orders;
+export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: OrderDockProps) {
+  const { workflow, outputDir, said, button } = orders;
   return (
     <>
       <PendingRequests requests={workflow.pending} onCancel={() => void workflow.cancelPending()} />
-      <WorkMessage message={publicText(said.message || note || '')} hasFailed={said.hasFailed} />
+      <WorkMessage message={publicText(said.message || button.sentText)} hasFailed={said.hasFailed} />
       <Message bare tone="warning">
         {orders.warning}
       </Message>

@@ -46,7 +46,9 @@ beforeEach(() => {
 /** Its first button orders pictures, one unless the test wants more. The test says when their photos are uploaded. */
 function OrderPage({ apiClient }: { apiClient: ApiClient }) {
   const base = { apiClient, session, businessMode: 'domestic' } as const;
-  const orders = useImageOrders(base, { ...poster, capabilityWorkflowId: 'poster' }, {});
+  const things = Array.from({ length: pictures }, (_, index) => `photo-${index + 1}`);
+  const posters = { ...poster, capabilityWorkflowId: 'poster', task: '任务' };
+  const orders = useImageOrders(base, posters, {}, { things, wishes: '' });
   const order = () => {
     const requests = Array.from({ length: pictures }, (_, index) => {
       const id = `order-${uploads.length + index + 1}`;
@@ -119,6 +121,8 @@ test('what was said of a lost reply goes once the picture is there', async () =>
 });
 
 test('before finished pictures are paid for once more with those that failed, the page says so', async () => {
+  // Something of another form waits to be sent.
+  pageLedger.mergeImageRecoveryRecords('domestic', posterRequests(1, folder), currentAccountScope(), poster);
   pictures = 2;
   isDrawn = true;
   submit = ({ id }) => {

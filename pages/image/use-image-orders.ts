@@ -8,15 +8,16 @@ import {
   type PendingImageRequest,
   unsentOfDraft,
 } from '../core/tasks/image-requests/pending-request.ts';
+import type { ShownOrder } from '../core/tasks/last-orders.ts';
 import type { OlderTask } from '../core/tasks/older-requests/older-task.ts';
 import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-requests/older-tasks.ts';
-import { remakeWarningOf } from '../core/tasks/repeated-order.ts';
+import { repeatWarning } from '../core/tasks/repeated-order.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
+import { useLastOrders } from '../forms/use-last-orders.ts';
 import { useNotice } from '../forms/use-notice.ts';
 import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../forms/workspace-page.ts';
-import { useStoredTasks } from '../tasks/cards/use-stored-tasks.ts';
 import { endText, type OrderWords, progressText } from './order-words.ts';
 
 type OrderPage = {
@@ -24,7 +25,14 @@ type OrderPage = {
   /** On the wire. */
   workspace: string;
   capabilityWorkflowId: string;
+  /** What the page calls an order. */
+  task: string;
 };
+
+interface FormOrder extends ShownOrder {
+  /** Of a form of the 3.5 model: what its requests carry, and the size that it asks for. */
+  newer?: { draftKey: string; tier: string } | false;
+}
 
 type OlderOrder = Pick<Together, 'atOnce' | 'summary'> & {
   requests: readonly OlderTask[];
@@ -34,17 +42,16 @@ type OlderOrder = Pick<Together, 'atOnce' | 'summary'> & {
 /** What the pages share whose press orders several pictures, on either road: folder, messages, and what is under way. */
 export function useImageOrders(
   { apiClient, session, businessMode }: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'>,
-  { page, workspace, capabilityWorkflowId }: OrderPage,
+  { page, workspace, capabilityWorkflowId, task }: OrderPage,
   form: Readonly<Record<string, unknown>>,
+  { newer, ...order }: FormOrder,
 ) {
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
   const notice = useNotice({ ...form, outputDir });
   const [isSubmitting, setSubmitting] = useState(false);
   /** Presses on the older road whose pictures are still to come. */
   const [openPresses, setOpenPresses] = useState(0);
-  /** The requests of the last press, by their ids. */
-  const [pressed, setPressed] = useState<readonly string[]>([]);
-  const tasks = useStoredTasks(page, businessMode);
+  const lastOrders = useLastOrders();
   /** What the page speaks of. Pictures of the 3.5 model can be saved once more. */
   const [shown, setShown] = useState({ taskId: '', canSaveAgain: false });
   const draftRevisionRef = useRef(0);
@@ -55,6 +62,13 @@ export function useImageOrders(
     onPreview: ({ taskId = '', generationRoute }, images) =>
       setShown({ taskId, canSaveAgain: generationRoute === 'v2' && images.length > 0 }),
   });
+
+  /** A page has one request for each thing, in their order. */
+  const note = (ids: readonly string[]) =>
+    lastOrders.note(
+      ids.map((id, place) => ({ thing: order.things[place] ?? '', id })),
+      order.wishes,
+    );
 
   async function sendOlder({ requests, words, ...together }: OlderOrder): Promise<void> {
     const tell = notice.press();
@@ -69,7 +83,7 @@ export function useImageOrders(
       }
       tell(progressText(words, counts, requests.length));
     };
-    setPressed(requests.map(({ task }) => task.id));
+    note(requests.map(({ task }) => task.id));
     setShown({ taskId: '', canSaveAgain: false });
     setSubmitting(true);
     setOpenPresses((count) => count + 1);
@@ -95,10 +109,18 @@ export function useImageOrders(
     const upload = async () => {
       const takeBack = tell('正在上传素材');
       const requests = await build().finally(takeBack);
-      setPressed(requests.map(({ id }) => id));
+      note(requests.map(({ id }) => id));
       return requests;
     };
     await workflow.beginQuote(upload, { draftKey });
+  }
+
+  /** What the main button does with a form of the 3.5 model. */
+  function newerButton({ draftKey, tier }: { draftKey: string; tier: string }) {
+    const { pending, busy, capability } = workflow;
+    const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
+    const sentText = sentDraftText(pending, draftKey, task);
+    return { isUnfinished, sentText, isOpen: !sentText && (isUnfinished || isTierOpen(capability, tier)) };
   }
 
   const changing =
@@ -107,6 +129,9 @@ export function useImageOrders(
       workflow.invalidateQuote();
       change(value);
     };
+
+  const isBusy = isSubmitting || workflow.busy;
+  const button = newer ? newerButton(newer) : { isUnfinished: false, sentText: '', isOpen: true };
 
   return {
     workflow,
@@ -118,25 +143,18 @@ export function useImageOrders(
       const unsent = workflow.busy ? [] : workflow.pending.filter(isUnsent);
       for (const { id } of unsent) workflow.changeFolder(id, folder);
     }),
-    isBusy: isSubmitting || workflow.busy,
+    isBusy,
     isWorking: openPresses > 0 || workflow.pending.some(mayHaveLeft),
     shown,
     /** What the page says. */
     said: notice.message ? notice : workflow,
-    /** The next press orders again all that the form shows, unless something waits to be sent. */
-    warning: workflow.pending.some(isUnsent) ? '' : remakeWarningOf(tasks.filter(({ id }) => pressed.includes(id))),
+    button,
+    /** What the next press would order anew. */
+    warning: isBusy || button.isUnfinished || button.sentText ? '' : repeatWarning(lastOrders.standing(order)),
     refuse: (reason: string) => void notice.press()(reason, true),
     sendOlder,
     sendNewer,
     changing,
-
-    /** What the main button does with a form of the 3.5 model. `task` is what the page calls an order. */
-    newerButton(draftKey: string, tier: string, task: string) {
-      const { pending, busy, capability } = workflow;
-      const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
-      const sentText = sentDraftText(pending, draftKey, task);
-      return { isUnfinished, sentText, isOpen: !sentText && (isUnfinished || isTierOpen(capability, tier)) };
-    },
   };
 }
 

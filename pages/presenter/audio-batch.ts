@@ -1,5 +1,5 @@
 import { noVoiceText } from './availability.ts';
-import { batchNotice, createBatchMemory, unconfirmedTone } from './batch-memory.ts';
+import { createBatchMemory, unconfirmedTone } from './batch-memory.ts';
 import { chosenEmotion, chosenVoice } from './choices.ts';
 import { presenterErrorText } from './error-text.ts';
 import { type PaidRequests, UncertainOutcome } from './paid-requests.ts';
@@ -26,7 +26,7 @@ function audioRequest(text: string, voiceId: string, form: PresenterForm, emotio
 /** One paid audio for each text. */
 export function createAudioBatch(work: PresenterBase, requests: PaidRequests, queries: TaskQueries) {
   const { apiClient, view, show, isWanted } = work;
-  const memory = createBatchMemory(requests, () => view.getState().audios);
+  const memory = createBatchMemory(requests, 'tts', () => view.getState().audios, work.now);
 
   function showFailure(error: unknown, isLast: boolean): void {
     if (error instanceof UncertainOutcome) {
@@ -47,45 +47,32 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
     if (scripts.length === 0) return show('请先填写或生成口播文案。', 'danger');
 
     await work.during('tts', async () => {
-      const batch = memory.begin();
-      let [ordered, open, known, waitedMs] = [0, 0, 0, 0];
+      const orders = scripts.map(({ text }) => {
+        const body = audioRequest(text, voice.id, form, chosenEmotion(form)?.id);
+        return { text, body, signature: digitalHumanRequestSignature('tts', body) };
+      });
+      const batch = memory.begin(orders.map(({ signature }) => signature));
+      let ordered = 0;
+      let current = orders[0];
       try {
-        for (const { text } of scripts) {
+        for (const order of orders) {
+          current = order;
           if (!(await requests.mayLeave())) return;
-          const body = audioRequest(text, voice.id, form, chosenEmotion(form)?.id);
-          const signature = digitalHumanRequestSignature('tts', body);
-          const openRequest = requests.openRequest('tts', signature);
-          if (openRequest) {
-            batch.sent(signature, openRequest.clientRequestId);
-            waitedMs = Math.max(waitedMs, work.now() - openRequest.createdAt);
-            open++;
-          } else if (batch.hasGot(signature)) {
-            known++;
-          } else {
-            const clientRequestId = body.client_request_id;
-            batch.sent(signature, clientRequestId);
-            const request = { kind: 'tts', clientRequestId, signature, body } as const;
-            const reply = await requests.send(request, apiClient.submitDigitalHumanTtsTask);
-            if (!isWanted()) return;
-            ordered++;
-            take(mergeTaskRecord({ script: text, ...body }, reply));
-          }
+          const { text, body, signature } = order;
+          if (batch.skips(signature)) continue;
+          const clientRequestId = body.client_request_id;
+          batch.sent(signature, clientRequestId);
+          const request = { kind: 'tts', clientRequestId, signature, body } as const;
+          const reply = await requests.send(request, apiClient.submitDigitalHumanTtsTask);
+          if (!isWanted()) return;
+          ordered++;
+          take(mergeTaskRecord({ script: text, ...body }, reply));
         }
-        batch.end(open === 0);
-        view.setState({
-          notice: batchNotice(
-            '音频生成任务',
-            ordered,
-            [
-              [open, '原任务仍在查询'],
-              [known, '上次已提交'],
-            ],
-            waitedMs,
-          ),
-        });
+        batch.end();
+        view.setState({ notice: batch.notice('音频生成任务', ordered) });
       } catch (error) {
-        batch.end(false);
-        showFailure(error, ordered + open + known === scripts.length - 1);
+        batch.end();
+        showFailure(error, current === orders.at(-1));
       }
     });
   };

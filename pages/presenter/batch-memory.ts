@@ -1,39 +1,68 @@
 import { repeatRefusal } from '../core/tasks/repeated-order.ts';
 import type { PaidRequests } from './paid-requests.ts';
 import type { Notice } from './presenter-base.ts';
-import { hasFailed, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+import { hasFailed, type PresenterTaskKind, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
 /**
- * When a batch broke off, or a task of it has failed or was removed since, the next press goes on with it: for the same
- * texts and settings it pays only for what is missing. Otherwise a press means new orders.
+ * What this page has ordered. A press pays only for what is new in it: what was never ordered with the same texts and
+ * settings, or has failed or was removed since. An order with nothing new in it is a new one, unless the last press left
+ * open what became of a part of it.
  */
-export function createBatchMemory(requests: PaidRequests, records: () => readonly TaskRecord[]) {
-  /** By signature: the request that was sent for it. */
-  let last = { requestIds: new Map<string, string>(), isWhole: true };
+export function createBatchMemory(
+  requests: PaidRequests,
+  kind: PresenterTaskKind,
+  records: () => readonly TaskRecord[],
+  now: () => number,
+) {
+  /** By signature: the request that was sent last for it. */
+  const requestIds = new Map<string, string>();
+  /** When the last batch ended, nobody knew what had become of these. */
+  let open: readonly string[] = [];
 
-  function isThere(requestId: string): boolean {
-    const taskId = requests.taskIdOf(requestId);
+  const taskIdFor = (signature: string) => requests.taskIdOf(requestIds.get(signature) ?? '');
+
+  function isThere(signature: string): boolean {
+    const taskId = taskIdFor(signature);
     return taskId !== '' && records().some((record) => taskIdOf(record) === taskId && !hasFailed(record));
   }
 
   return {
-    begin() {
-      const { requestIds: before, isWhole: wasWhole } = last;
-      const goesOn = !wasWhole || !Array.from(before.values()).every(isThere);
-      const requestIds = new Map<string, string>();
+    /** The seller wants another one. */
+    forget: (signature: string): void => void requestIds.delete(signature),
+
+    begin(signatures: readonly string[]) {
+      const goesOn = signatures.some((signature) => !isThere(signature) || open.includes(signature));
+      let unanswered = 0;
+      let known = 0;
+      let waitedMs = 0;
       return {
-        /** By this batch, or earlier and without an answer so far. */
-        sent: (signature: string, requestId: string) => requestIds.set(signature, requestId),
-        hasGot(signature: string): boolean {
-          const requestId = before.get(signature) ?? '';
-          const isKnown = goesOn && isThere(requestId);
-          if (isKnown) requestIds.set(signature, requestId);
-          return isKnown;
+        /** Asked right before each order. True: it isn't paid for again. */
+        skips(signature: string): boolean {
+          const request = requests.openRequest(kind, signature);
+          if (request) {
+            requestIds.set(signature, request.clientRequestId);
+            waitedMs = Math.max(waitedMs, now() - request.createdAt);
+            unanswered++;
+            return true;
+          }
+          if (!goesOn || !isThere(signature)) return false;
+          known++;
+          return true;
         },
-        end(isWhole: boolean): void {
-          const unreached = goesOn && !isWhole ? before : [];
-          last = { requestIds: new Map([...unreached, ...requestIds]), isWhole };
+        sent: (signature: string, requestId: string): void => void requestIds.set(signature, requestId),
+        end(): void {
+          open = signatures.filter((signature) => requestIds.has(signature) && taskIdFor(signature) === '');
         },
+        notice: (task: string, ordered: number): Notice =>
+          batchNotice(
+            task,
+            ordered,
+            [
+              [unanswered, '原任务仍在查询'],
+              [known, '上次已提交'],
+            ],
+            waitedMs,
+          ),
       };
     },
   };
@@ -43,11 +72,11 @@ export function createBatchMemory(requests: PaidRequests, records: () => readonl
 export const unconfirmedTone = (isLast: boolean): Notice['tone'] => (isLast ? 'busy' : 'info');
 
 /** What a batch has done that came to its end. One that ordered nothing is no success. `waitedMs`: for open orders of it. */
-export function batchNotice(
+function batchNotice(
   task: string,
   ordered: number,
   others: readonly (readonly [count: number, words: string])[],
-  waitedMs = 0,
+  waitedMs: number,
 ): Notice {
   const rest = others.filter(([count]) => count > 0).map(([count, words]) => `${count} 个${words}`);
   const sentence = (text: string) => `${repeatRefusal(text, waitedMs)}。`;

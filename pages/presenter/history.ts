@@ -102,11 +102,10 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
         show('历史记录缺少文案、图片或音色，无法重新生成。', 'danger');
         return;
       }
-      view.setState((state) => ({
+      work.change((state) => ({
         script,
         voiceId,
         portrait: { url: portrait, name: '历史图片' },
-        portraitCheck: undefined,
         ratio: readFirstText(record, ['aspect_ratio', 'aspectRatio']) || chosenRatio(state) || builtInRatios[0] || '',
         hasSubtitles: (record.subtitle_enabled ?? record.subtitleEnabled) !== false,
         subtitleStyle: readFirstText(record, ['subtitle_style', 'subtitleStyle']) || chosenStyle(state) || usualStyleId,
@@ -116,7 +115,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
       const isIts = (audio: TaskRecord) => spokenTextOf(audio) === script && voiceIdOf(audio) === voiceId;
       const [own] = newestFirst(view.getState().audios.filter(isReadyAudio).filter(isIts));
       const audioToRemake = own ? taskIdOf(own) : '';
-      view.setState({ audioToRemake });
+      view.setState({ audioToRemake, portraitCheck: undefined });
       work.selectAudios([audioToRemake]);
       show('已填入历史记录，请重新确认授权后提交生成；重新生成会重新扣点。', 'info');
     },

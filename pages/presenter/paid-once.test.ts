@@ -102,6 +102,24 @@ test.each([
   expect(page.sentTexts()).toEqual([...sent, '甲', '乙', '丙']);
 });
 
+test('a text that is added to a finished batch is paid for alone, and a part of it is a new order', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  work.change({ drafts: draftsOf('甲', '乙') });
+  await work.submitAudioBatch();
+  work.change({ drafts: draftsOf('丙', '甲', '乙') });
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(['甲', '乙', '丙']);
+  expect(work.view.getState().notice?.text).toBe('已提交 1 个音频生成任务，2 个上次已提交。');
+  work.change({ drafts: draftsOf('甲') });
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(['甲', '乙', '丙', '甲']);
+  // Other settings make other audios.
+  work.change({ speed: 1.2, drafts: draftsOf('甲', '乙') });
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(['甲', '乙', '丙', '甲', '甲', '乙']);
+});
+
 test('a press after an audio was removed orders that one alone', async () => {
   const page = presenterPage();
   const work = await page.open();
@@ -182,6 +200,27 @@ test('written texts are kept when a later one fails, and signing out stops the w
   await work.generatePresenterScripts();
   expect(page.sent).toHaveLength(4);
 });
+
+test.each([
+  ['generatePresenterScripts', '自己写的', '', '自己写的', '已生成 1 条文案，放在文案清单中，本次消耗 0.2 点。'],
+  ['generatePresenterScripts', '', '边等边写', '边等边写', '已生成 1 条文案，放在文案清单中，本次消耗 0.2 点。'],
+  ['generatePresenterScripts', '清单里的', '', '文案 1', '已生成 1 条文案，本次消耗 0.2 点。'],
+  ['rewritePresenterScript', '自己写的', '改了一半', '改了一半', '文案已改写，放在文案清单中，本次消耗 0.2 点。'],
+  ['rewritePresenterScript', '自己写的', '', '文案 1', '文案已改写，本次消耗 0.2 点。'],
+] as const)(
+  '%s over "%s", with "%s" typed meanwhile, leaves "%s" in the field',
+  async (write, before, meanwhile, left, said) => {
+    const page = presenterPage();
+    const work = await page.open();
+    work.change({ productName: '杯子', sellingPoints: '轻', script: before, drafts: draftsOf('清单里的') });
+    page.answers.reply = async () => {
+      if (meanwhile) work.change({ script: meanwhile });
+    };
+    await work[write]();
+    expect(work.view.getState()).toMatchObject({ script: left, notice: { text: said } });
+    expect(work.view.getState().drafts.map(({ text }) => text)).toEqual(['文案 1', '清单里的']);
+  },
+);
 
 test('a text whose reply got lost may have cost points, and its seller reads that', async () => {
   const page = presenterPage();
@@ -265,6 +304,17 @@ test('a video is made from each ticked audio, once', async () => {
   expect(videos.map(({ status }) => status)).toEqual(['succeeded', 'succeeded']);
 });
 
+test('an audio that is ticked besides those of a finished batch is paid for alone, and the others are named', async () => {
+  const { page, work } = await pageWithAudios('甲', '乙');
+  const audios = work.view.getState().selectedAudioIds;
+  work.selectAudios(audios.slice(0, 1));
+  await work.submitVideoBatch();
+  work.selectAudios(audios);
+  await work.submitVideoBatch();
+  expect(page.sentTexts()).toEqual(['乙', '甲']);
+  expect(work.view.getState().notice?.text).toBe('已提交 1 个视频合成任务，1 个上次已提交。');
+});
+
 test('an earlier video is made again from its own audio, whatever else is ticked', async () => {
   const { page, work } = await pageWithAudios('甲', '乙');
   await work.submitVideoBatch();
@@ -302,6 +352,8 @@ test('a video whose reply is late is looked up, and a refused one says why', asy
   await work.submitVideoBatch();
   expect(work.view.getState().notice?.text).toBe('视频提交响应超时，已找回 1 个任务并继续查询结果。');
   expect([page.journal(), work.view.getState().videos.length]).toEqual([[], 1]);
+  await work.submitVideoBatch();
+  expect(page.sent).toHaveLength(1);
 
   page.answers.refuse = () => {
     throw refusal(403, '人物图片不可用于合成');

@@ -1,9 +1,9 @@
-import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { type AccountScopeSnapshot, accountScopeOf, isAccountScopeCurrent } from '../core/base/account-scope.ts';
 import type { LoginSession } from '../core/base/login-session.ts';
 import type { TextStore } from '../core/base/page-storage.ts';
 import type { uploadFiles } from '../core/tasks/uploads/upload-files.ts';
+import { createSellerForm } from '../forms/seller-form.ts';
 import type { useConfirm } from '../ui/index.ts';
 import { availabilityOf } from './availability.ts';
 import type { PresenterOptions } from './options.ts';
@@ -50,8 +50,8 @@ interface CurrentVideo {
   record: TaskRecord;
 }
 
-/** All that the page shows. */
-export interface PresenterView extends PresenterForm {
+/** All that the page shows, besides what the seller fills in. */
+interface PresenterState {
   busy: PresenterAction | undefined;
   notice: Notice | undefined;
   options: PresenterOptions | undefined;
@@ -77,6 +77,8 @@ export interface PresenterView extends PresenterForm {
   journalRevision: number;
 }
 
+export type PresenterView = PresenterForm & PresenterState;
+
 /** Its task may turn up in any reply; from then on the page follows that. */
 function namedVideo(current: CurrentVideo, videos: readonly TaskRecord[]): CurrentVideo {
   if (current.id) return current;
@@ -88,8 +90,7 @@ function namedVideo(current: CurrentVideo, videos: readonly TaskRecord[]): Curre
 export function createPresenterBase({ account, apiClient, parts, page }: PresenterSetup) {
   const { store } = parts;
   const actorId = page().session?.actor_user_id;
-  const view = createStore<PresenterView>(() => ({
-    ...firstForm,
+  const firstState: PresenterState = {
     busy: undefined,
     notice: undefined,
     options: undefined,
@@ -106,7 +107,8 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
     estimate: undefined,
     estimateError: '',
     journalRevision: 0,
-  }));
+  };
+  const { view, change, asked } = createSellerForm(firstForm, firstState);
 
   const show = (text: string, tone: NoticeTone) => view.setState({ notice: { text, tone } });
   const journalChanged = () => view.setState(({ journalRevision }) => ({ journalRevision: journalRevision + 1 }));
@@ -117,6 +119,8 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
     account,
     apiClient,
     view,
+    change,
+    asked,
     show,
     /** Asked before anything is paid for and after every wait. */
     isWanted: () => isAccountScopeCurrent(account) && accountScopeOf(page().session) === account.accountScope,

@@ -93,3 +93,10 @@ export function scriptsToVoice({ drafts, script }: Pick<PresenterForm, 'drafts' 
   if (drafts.length > 0 || !text) return drafts;
   return [{ id: 'current-script', text, source: 'manual', createdAt: '' }];
 }
+
+/** What the seller reads while his text isn't among those that are spoken. */
+export function leftOutText({ drafts, script }: Pick<PresenterForm, 'drafts' | 'script'>): string {
+  const text = script.trim();
+  const isSpoken = text === '' || drafts.length === 0 || drafts.some((draft) => draft.text === text);
+  return isSpoken ? '' : `将为文案清单中的 ${drafts.length} 条文案配音，不含当前文案`;
+}

@@ -38,11 +38,13 @@ export function createPresenterWork(setup: PresenterSetup) {
     queryUnfinished: queries.queryUnfinished,
 
     /** A failure speaks of the form as it was. */
-    change: (changes: Partial<PresenterForm>): void =>
-      view.setState(({ notice }) => ({ ...changes, notice: notice?.tone === 'danger' ? undefined : notice })),
+    change(changes: Partial<PresenterForm>): void {
+      work.change(changes);
+      if (view.getState().notice?.tone === 'danger') view.setState({ notice: undefined });
+    },
     clearNotice: (): void => view.setState({ notice: undefined }),
     /** The limits of a number apply when its field is left: 0.8 begins with a 0. */
-    settleNumbers: (): void => view.setState(sentNumbers),
+    settleNumbers: (): void => work.change(sentNumbers),
 
     async loadOptions(): Promise<void> {
       if (!work.isSignedIn()) {

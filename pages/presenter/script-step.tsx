@@ -1,9 +1,9 @@
 import { FileText } from 'lucide-react';
-import { Badge, Button, Empty, Fold, SectionHead, TextArea } from '../ui/index.ts';
+import { Badge, Button, Empty, Fold, Message, SectionHead, TextArea } from '../ui/index.ts';
 import { NoticeLine } from './notice-line.tsx';
 import { unknownOptions } from './options.ts';
 import s from './presenter.module.css';
-import { scriptsToVoice } from './presenter-form.ts';
+import { leftOutText, scriptsToVoice } from './presenter-form.ts';
 import { scriptPriceText } from './prices.ts';
 import { ScriptBrief } from './script-brief.tsx';
 import type { StepProps } from './step-props.ts';
@@ -65,6 +65,7 @@ export function ScriptDock({ work, view, onStep }: StepProps) {
   return (
     <>
       <NoticeLine notice={view.notice} />
+      <Message bare>{leftOutText(view)}</Message>
       <Button kind="primary" size="l" wide disabled={!view.script && view.drafts.length === 0} onClick={goOn}>
         下一步：配音
       </Button>

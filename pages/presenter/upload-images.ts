@@ -19,8 +19,9 @@ export function createImageUploads(work: PresenterBase) {
       const [file] = acceptedImageFiles([picked], 'image/*');
       if (!file) return show('请上传 JPG、PNG 或 WebP 商品图片。', 'danger');
       await work.during('product_image', async () => {
+        const fill = work.asked();
         try {
-          view.setState({ productImage: await upload(file, '商品图上传失败，请稍后重试。') });
+          fill({ productImage: await upload(file, '商品图上传失败，请稍后重试。') });
           show('商品图已就绪，AI 生成文案时会识别商品类型、卖点和使用场景。', 'success');
         } catch (error) {
           show(presenterErrorText(error), 'danger');
@@ -33,9 +34,12 @@ export function createImageUploads(work: PresenterBase) {
       if (!file) return show('请上传 JPG、PNG 或 WebP 图片。', 'danger');
       await work.during('avatar', async () => {
         view.setState({ portraitCheck: undefined });
+        const fill = work.asked();
         try {
-          view.setState({ portrait: await upload(file, '图片上传失败，请稍后重试。') });
-          show('数字人图片已就绪，可进行质检。', 'success');
+          const portrait = await upload(file, '图片上传失败，请稍后重试。');
+          fill({ portrait });
+          // That of an earlier video may have been taken meanwhile.
+          if (view.getState().portrait === portrait) show('数字人图片已就绪，可进行质检。', 'success');
         } catch (error) {
           show(presenterErrorText(error), 'danger');
         }
@@ -51,6 +55,7 @@ export function createImageUploads(work: PresenterBase) {
       await work.during('avatar_check', async () => {
         try {
           const reply = await apiClient.checkDigitalHumanAvatar({ image_url: portrait.url });
+          if (view.getState().portrait !== portrait) return;
           const hasPassed = replyFlag(reply, ['passed']) === true;
           view.setState({ portraitCheck: { hasPassed } });
           const text = replyField(reply, ['message'], hasPassed ? '图片可用。' : '图片未通过质检。');

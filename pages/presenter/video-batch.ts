@@ -1,6 +1,6 @@
 import type { Fields } from '../core/base/read-first.ts';
 import { noVoiceText } from './availability.ts';
-import { batchNotice, createBatchMemory, unconfirmedTone } from './batch-memory.ts';
+import { createBatchMemory, unconfirmedTone } from './batch-memory.ts';
 import { chosenVoice } from './choices.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { VideoHistory } from './history.ts';
@@ -25,7 +25,7 @@ export function createVideoBatch(
   history: VideoHistory,
 ) {
   const { apiClient, view, show, isWanted } = work;
-  const memory = createBatchMemory(requests, () => view.getState().videos);
+  const memory = createBatchMemory(requests, 'video', () => view.getState().videos, work.now);
 
   function refusal(): string {
     const { portrait, isAuthorized, audios } = view.getState();
@@ -59,49 +59,40 @@ export function createVideoBatch(
     if (refused) return show(refused, 'danger');
     await work.during('video', async () => {
       const form = view.getState();
-      const batch = memory.begin();
+      const orders = selectedAudios(form).map((audio) => {
+        const body = videoRequest(form, audio);
+        const signature = digitalHumanRequestSignature('video', body, taskIdOf(audio));
+        if (taskIdOf(audio) === form.audioToRemake) memory.forget(signature);
+        return { body, signature };
+      });
+      const batch = memory.begin(orders.map(({ signature }) => signature));
       const accepted: TaskRecord[] = [];
-      let [open, known, waitedMs, requestId] = [0, 0, 0, ''];
+      let current = orders[0];
+      let requestId = '';
       try {
-        for (const audio of selectedAudios(form)) {
+        for (const order of orders) {
+          current = order;
           requestId = '';
           if (!(await requests.mayLeave())) return;
-          const body = videoRequest(form, audio);
-          const signature = digitalHumanRequestSignature('video', body, taskIdOf(audio));
-          const openRequest = requests.openRequest('video', signature);
-          if (openRequest) {
-            batch.sent(signature, openRequest.clientRequestId);
-            waitedMs = Math.max(waitedMs, work.now() - openRequest.createdAt);
-            open++;
-          } else if (taskIdOf(audio) !== form.audioToRemake && batch.hasGot(signature)) {
-            known++;
-          } else {
-            requestId = body.client_request_id;
-            batch.sent(signature, requestId);
-            expect(body);
-            const request = { kind: 'video', clientRequestId: requestId, signature, body } as const;
-            const reply = await requests.send(request, apiClient.submitDigitalHumanTask);
-            if (!isWanted()) return;
-            const record = { client_request_id: requestId, ...reply };
-            if (taskIdOf(record)) accepted.push(record);
-            take(requestId, record);
-          }
+          const { body, signature } = order;
+          if (batch.skips(signature)) continue;
+          requestId = body.client_request_id;
+          batch.sent(signature, requestId);
+          expect(body);
+          const request = { kind: 'video', clientRequestId: requestId, signature, body } as const;
+          const reply = await requests.send(request, apiClient.submitDigitalHumanTask);
+          if (!isWanted()) return;
+          const record = { client_request_id: requestId, ...reply };
+          if (taskIdOf(record)) accepted.push(record);
+          take(requestId, record);
         }
-        batch.end(open === 0);
+        batch.end();
         const [first] = accepted;
         if (first) view.setState({ currentVideo: { id: taskIdOf(first), record: first } });
-        const skipped = [
-          [open, '原任务仍在查询'],
-          [known, '上次已提交'],
-        ] as const;
-        const notice = first
-          ? batchNotice('视频合成任务', accepted.length, [])
-          : batchNotice('视频合成任务', 0, skipped, waitedMs);
-        view.setState({ notice });
+        view.setState({ notice: batch.notice('视频合成任务', accepted.length) });
       } catch (error) {
-        batch.end(false);
-        const isLast = accepted.length + open + known === selectedAudios(form).length - 1;
-        if (isWanted()) await showFailure(error, requestId, isLast);
+        batch.end();
+        if (isWanted()) await showFailure(error, requestId, current === orders.at(-1));
       }
     });
   }

@@ -30,6 +30,7 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
           ? `画面 ${part('video_points', 'videoPoints')} 点 · 音频 ${part('audio_points', 'audioPoints')} 点 · 计费时长 ${part('billable_seconds', 'billableSeconds')} 秒`
           : `${videoPriceText(options.billing)}，最终扣点以服务端返回为准`}
       </p>
+      {hasPointValue(estimated) && <p className="hint">按当前文案估算，实际按勾选的音频扣点</p>}
       <Message bare tone="danger">
         {estimateError}
       </Message>

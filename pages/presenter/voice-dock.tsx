@@ -6,7 +6,7 @@ import { NoticeLine } from './notice-line.tsx';
 import { unknownOptions } from './options.ts';
 import s from './presenter.module.css';
 import type { PresenterView } from './presenter-base.ts';
-import { scriptsToVoice, sentNumbers } from './presenter-form.ts';
+import { leftOutText, scriptsToVoice, sentNumbers } from './presenter-form.ts';
 import { audioEstimateText, audioPriceText } from './prices.ts';
 import type { StepProps } from './step-props.ts';
 
@@ -33,6 +33,7 @@ export function VoiceDock({ work, view, permissions, onStep }: VoiceDockProps) {
         </Message>
       )}
       <AudioCost work={work} view={view} permissions={permissions} />
+      <Message bare>{leftOutText(view)}</Message>
       <Button
         kind="spend"
         size="l"

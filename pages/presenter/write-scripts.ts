@@ -42,15 +42,28 @@ export function createScriptWriting(work: PresenterBase) {
     return sellingPointList(sellingPoints).length > 0 ? '' : '请至少填写一个卖点，或上传商品图让 AI 识别卖点。';
   }
 
+  /** All go into the list, and the first also into the field, if `fill` may. Gives the words for one that didn't. */
+  function keep(texts: readonly string[], fill: ReturnType<PresenterBase['asked']>): string {
+    const [first] = texts;
+    if (!first) return '';
+    work.change(({ drafts }) => ({ drafts: withDrafts(drafts, texts, 'ai') }));
+    fill({ script: first });
+    return view.getState().script === first ? '' : '，放在文案清单中';
+  }
+
   async function generatePresenterScripts(): Promise<void> {
     const refused = refusal();
     if (refused) return show(refused, 'danger');
     await work.during('script', async () => {
       const form = view.getState();
+      const fill = work.asked();
+      const typed = form.script.trim();
+      const mayReplace = typed === '' || form.drafts.some(({ text }) => text === typed);
       const { seconds, scriptCount } = sentNumbers(form);
       const productImageUrl = form.productImage?.url.trim();
       const texts: string[] = [];
       let charged = 0;
+      let failure: unknown;
       try {
         for (let number = 1; number <= scriptCount && isWanted(); number++) {
           const angle = scriptCount > 1 && `请生成第 ${number} 条不同角度的口播文案，避免和同批其他文案重复。`;
@@ -70,14 +83,14 @@ export function createScriptWriting(work: PresenterBase) {
           texts.push(text);
           charged += Number(formatExactPoints(chargeOf(reply)));
         }
-        if (!isWanted()) return;
-        const cost = charged > 0 ? `，本次消耗 ${formatExactPoints(charged)} 点` : '';
-        show(`已生成 ${texts.length} 条文案${cost}。`, 'success');
       } catch (error) {
-        show(presenterErrorText(error, 'AI 口播文案通道暂未开通，请联系管理员处理。'), 'danger');
+        failure = error;
       }
-      const [first] = texts;
-      if (first) view.setState(({ drafts }) => ({ script: first, drafts: withDrafts(drafts, texts, 'ai') }));
+      if (!isWanted()) return;
+      const place = keep(texts, mayReplace ? fill : () => {});
+      const cost = charged > 0 ? `，本次消耗 ${formatExactPoints(charged)} 点` : '';
+      if (failure) show(presenterErrorText(failure, 'AI 口播文案通道暂未开通，请联系管理员处理。'), 'danger');
+      else show(`已生成 ${texts.length} 条文案${place}${cost}。`, 'success');
     });
   }
 
@@ -88,6 +101,7 @@ export function createScriptWriting(work: PresenterBase) {
     if (!script.trim()) return show('请先填写或生成口播文案。', 'danger');
     if (!rewriteInstruction.trim()) return show('请填写改写要求。', 'danger');
     await work.during('rewrite', async () => {
+      const fill = work.asked();
       try {
         const request = apiClient.rewriteDigitalHumanScript({
           current_script: script.trim(),
@@ -99,9 +113,10 @@ export function createScriptWriting(work: PresenterBase) {
         const reply = await paidText(request);
         const text = scriptOf(reply);
         if (!text) throw new Error('服务端未返回改写后的完整文案。');
-        view.setState(({ drafts }) => ({ script: text, drafts: withDrafts(drafts, [text], 'ai') }));
+        const place = keep([text], fill);
         const charged = chargeOf(reply);
-        show(charged ? `文案已改写，本次消耗 ${formatExactPoints(charged)} 点。` : '文案已改写。', 'success');
+        const cost = charged && `，本次消耗 ${formatExactPoints(charged)} 点`;
+        show(`文案已改写${place}${cost}。`, 'success');
       } catch (error) {
         show(presenterErrorText(error, 'AI 改写通道暂未开通，请联系管理员处理。'), 'danger');
       }
@@ -116,12 +131,12 @@ export function createScriptWriting(work: PresenterBase) {
       const { script, drafts } = view.getState();
       const text = script.trim();
       const isNew = text !== '' && !drafts.some((draft) => draft.text === text);
-      if (isNew) view.setState({ drafts: withDrafts(drafts, [text], 'manual') });
+      if (isNew) work.change({ drafts: withDrafts(drafts, [text], 'manual') });
       if (text) show('已加入文案列表。', 'success');
       else show('请先填写或生成口播文案。', 'danger');
     },
 
     removeDraft: (id: string): void =>
-      view.setState(({ drafts }) => ({ drafts: drafts.filter((draft) => draft.id !== id) })),
+      work.change(({ drafts }) => ({ drafts: drafts.filter((draft) => draft.id !== id) })),
   };
 }

@@ -1,10 +1,14 @@
-import { expect, test, vi } from 'vitest';
+import type { ReactNode } from 'react';
+import { useState } from 'react';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { Button } from './index.ts';
-import { render } from './render.fixture.ts';
+import { Button, Dialog, Layer, Select } from './index.ts';
+import { box, render } from './render.fixture.ts';
+
+const spend = vi.fn();
+beforeEach(() => void spend.mockClear());
 
 test('a key that is held down presses a button once', async () => {
-  const spend = vi.fn();
   render(<Button onClick={spend}>立即生成</Button>);
   await expect.element(page.getByRole('button')).toBeVisible();
   await userEvent.keyboard('{Tab}');
@@ -12,4 +16,73 @@ test('a key that is held down presses a button once', async () => {
   expect(spend).toHaveBeenCalledOnce();
   await userEvent.keyboard('{Enter}');
   expect(spend).toHaveBeenCalledTimes(2);
+});
+
+let hand: PointerEvent;
+const follow = (event: PointerEvent) => {
+  hand = event;
+};
+window.addEventListener('pointerup', follow, true);
+
+/** Whether the paid button takes a click so much later and so far from where the hand pressed last. */
+function pays(later = 400, away = 5): boolean {
+  const place = { clientX: hand.clientX + away, clientY: hand.clientY };
+  const click = new MouseEvent('click', { bubbles: true, detail: 1, ...place });
+  Object.defineProperty(click, 'timeStamp', { value: hand.timeStamp + later });
+  const before = spend.mock.calls.length;
+  box.querySelector('[data-kind=spend]')?.dispatchEvent(click);
+  return spend.mock.calls.length > before;
+}
+
+/** The paid button fills the window, so that everything else lies over it. */
+const Paid = ({ children }: { children?: ReactNode }) => (
+  <Layer>
+    <Button kind="spend" onClick={spend} style={{ position: 'fixed', inset: 0, height: 'auto' }}>
+      立即生成图片
+    </Button>
+    <div style={{ position: 'fixed', top: 100, left: 100 }}>{children}</div>
+  </Layer>
+);
+
+function Question() {
+  const [isOpen, setIsOpen] = useState(true);
+  const close = () => setIsOpen(false);
+  return isOpen && <Dialog title="选择姿势" onClose={close} actions={<Button onClick={close}>按下</Button>} />;
+}
+
+test('a double click orders once, and the next press orders again', async () => {
+  render(<Paid />);
+  await page.getByRole('button').click();
+  expect(spend).toHaveBeenCalledOnce();
+  expect(pays()).toBe(false);
+  expect(pays(800)).toBe(false); // the third click of an impatient hand
+  expect(pays(1400)).toBe(true);
+  expect(pays(1500, 40)).toBe(true);
+  await userEvent.keyboard('{Enter}');
+  expect(spend).toHaveBeenCalledTimes(4);
+});
+
+test.each([
+  ['a button that closes its dialog', Question, true],
+  ['a button that is busy', () => <Button busy="按下">保存</Button>, true],
+  ['a button that is disabled', () => <Button disabled>按下</Button>, false],
+])('%s, and the paid one under it', async (_, Above, isTaken) => {
+  render(
+    <Paid>
+      <Above />
+    </Paid>,
+  );
+  await page.getByRole('button', { name: '按下' }).click({ force: true });
+  expect(pays()).toBe(!isTaken);
+});
+
+test('an option that closes its list, and the paid button under it', async () => {
+  render(
+    <Paid>
+      <Select aria-label="模型" value="Ombrix3.0" options={['Ombrix3.0', 'Ombrix3.5']} onChange={() => {}} />
+    </Paid>,
+  );
+  await page.getByRole('combobox').click();
+  await page.getByRole('option', { name: 'Ombrix3.5' }).click();
+  expect(pays()).toBe(false);
 });

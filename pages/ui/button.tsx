@@ -3,11 +3,14 @@ import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import s from './button.module.css';
 import { classes } from './classes.ts';
 import { Icon } from './icon.tsx';
+import { isSecondClick } from './second-click.ts';
 import { Spinner } from './spinner.tsx';
 
 type Look = {
   /** `spend` is yellow and starts a paid run; `primary` is the main free step; `quiet` repeats in rows, cards and bars. */
   kind?: 'plain' | 'primary' | 'spend' | 'quiet';
+  /** A press costs points, so the second click of a double one isn't taken. `spend` always does. */
+  paid?: boolean;
   /** Deletes, clears or gives up. */
   danger?: boolean;
   /** 40, 32, 28 or 24 pixels high. */
@@ -69,6 +72,7 @@ export function ButtonRow({ children }: { children: ReactNode }) {
 
 function Press({
   kind = 'plain',
+  paid = kind === 'spend',
   danger,
   size,
   busy,
@@ -78,13 +82,17 @@ function Press({
   ...rest
 }: Look & ComponentProps<'button'>) {
   // A busy button stays focusable, so that the keyboard keeps its place.
-  const click = busy ? (event: MouseEvent) => event.preventDefault() : onClick;
+  const click = (event: MouseEvent<HTMLButtonElement>) => {
+    if (busy || (paid && isSecondClick())) event.preventDefault();
+    else onClick?.(event);
+  };
   return (
     <button
       type="button"
       {...rest}
       className={classes(s.button, className)}
       data-kind={kind}
+      data-paid={paid || undefined}
       data-danger={danger || undefined}
       data-size={size}
       aria-busy={busy ? true : undefined}

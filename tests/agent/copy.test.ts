@@ -23,7 +23,7 @@ afterEach(async () => {
 /** Pages that were opened before stay behind the visible one. */
 const field = (label: string): Locator => program.page.getByLabel(label, { exact: true }).filter({ visible: true });
 const press = (name: string): Promise<void> =>
-  program.page.getByRole('button', { name, exact: true }).filter({ visible: true }).click();
+  shell.press(program.page.getByRole('button', { name, exact: true }).filter({ visible: true }));
 const told = (text: string): Promise<void> => program.page.getByText(text).filter({ visible: true }).first().waitFor();
 
 test('copy for both platforms is written, edited and copied', async () => {

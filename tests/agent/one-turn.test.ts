@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { AgentRuntime } from '../../pages/agent/runtime/runtime.ts';
 import type { Fault } from '../../service/faults.ts';
 import { type Service, startService } from '../../service/service.ts';
@@ -160,6 +160,76 @@ test('a file that is chosen before the first conversation is there comes into it
   expect(current(agent)).toMatchObject({ assets: [{ name: 'a.png' }], selectedAssetIds: [expect.any(String)] });
 });
 
+describe('while a new conversation is being made', () => {
+  async function begin() {
+    const agent = await computer.start();
+    await isReady(agent);
+    const { activeId: old } = agent.view.getState();
+    agent.box.write('旧的');
+    service.faults.order({ path: '/conversations', method: 'POST', kind: 'hold-reply' });
+    const created = Promise.all([agent.create(), agent.create()]);
+    await until(() => expect(service.faults.list()).toEqual([]));
+    const text = () => agent.box.store.getState().text;
+    return { agent, old, created, text };
+  }
+
+  test('no message goes to the old one, and what is typed and added comes into the new one', async () => {
+    const { agent, old, created, text } = await begin();
+    expect(text()).toBe('');
+    expect(await say(agent, '做一张图')).toBe(false);
+    const added = agent.addFile(new File(['x'], 'a.png'));
+    service.faults.release();
+    await Promise.all([created, added]);
+    expect(conversations()).toHaveLength(2);
+    expect(agent.view.getState().activeId).not.toBe(old);
+    expect(current(agent)).toMatchObject({ assets: [{ name: 'a.png' }], selectedAssetIds: [expect.any(String)] });
+    expect(text()).toBe('做一张图');
+    agent.setActiveId(old);
+    expect([text(), current(agent)?.assets]).toEqual(['旧的', []]);
+  });
+
+  test('who opens another one stays there, and the text waits in the new one', async () => {
+    const { agent, old, created, text } = await begin();
+    agent.box.write('做一张图');
+    agent.setActiveId(old);
+    service.faults.release();
+    await created;
+    expect([agent.view.getState().activeId, text()]).toEqual([old, '旧的']);
+    agent.setActiveId(agent.view.getState().conversations.find(({ id }) => id !== old)?.id ?? '');
+    expect(text()).toBe('做一张图');
+  });
+
+  test('the old one comes back with the text when the service does not make it', async () => {
+    const agent = await computer.start();
+    await isReady(agent);
+    const { activeId } = agent.view.getState();
+    service.faults.order({ path: '/conversations', method: 'POST', kind: 'refuse', status: 500, body: {} });
+    const created = agent.create();
+    agent.box.write('做一张图');
+    expect(await created).toBe(false);
+    expect(agent.view.getState()).toMatchObject({ activeId, error: expect.stringMatching(/./) });
+    expect(agent.box.store.getState().text).toBe('做一张图');
+  });
+});
+
+test('the model that is chosen while a file is being noted holds for the next message', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  const settings = { model: 'image_gpt_2_5', resolution: '2K', ratio: '1:1' };
+  service.faults.order({ method: 'PATCH', kind: 'hold-reply' });
+  const added = agent.addFile(new File(['x'], 'a.png'));
+  await until(() => expect(service.faults.list()).toEqual([]));
+  agent.patch({ settings });
+  await agent.lookAfter();
+  service.faults.release();
+  await added;
+  expect(current(agent)).toMatchObject({
+    settings,
+    assets: [{ name: 'a.png' }],
+    selectedAssetIds: [expect.any(String)],
+  });
+});
+
 test('a file that was just added stays, also when an older record comes late', async () => {
   const agent = await computer.start();
   await isReady(agent);
@@ -230,14 +300,32 @@ test('words that are sent again while their turn is being found start no second 
   expect(agent.box.store.getState().text).toBe('');
 });
 
-test('a refused message may be sent again', async () => {
+test.each([
+  [422, '消息或引用素材不可用，请检查后再发送'],
+  [401, '登录已过期，请重新登录'],
+  [402, '主账号余额不足，请充值后再试'],
+  [429, '发送太频繁，请稍后重试'],
+])('a message that was refused with %i may be sent again', async (status, reason) => {
   const agent = await computer.start();
   await isReady(agent);
-  service.faults.order({ path: '/messages', kind: 'refuse', status: 422, body: {} });
+  service.faults.order({ path: '/messages', kind: 'refuse', status, body: {} });
   expect(await say(agent, '你好')).toBe(false);
-  expect(agent.view.getState().error).toBe('消息或引用素材不可用，请检查后再发送');
+  expect(agent.view.getState().error).toBe(reason);
   expect(agent.box.store.getState().text).toBe('你好');
   expect(await say(agent, '你好')).toBe(true);
+});
+
+test('a message that the service has taken is not sent again, though a gateway refused it', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  service.faults.order({ path: '/messages', kind: 'error-after', status: 403 });
+  service.faults.order({ path: '/conversations/', method: 'GET', kind: 'drop-request', times: 50 });
+  expect(await say(agent, '做一张图')).toBe(false);
+  expect(await say(agent, '做一张图')).toBe(false);
+  service.faults.clear();
+  await agent.recover();
+  expect(turnsOfService()).toHaveLength(1);
+  expect(agent.box.store.getState().text).toBe('');
 });
 
 test('a message that our own host refused has never left, and may be sent again', async () => {
@@ -350,14 +438,29 @@ test('a finished answer keeps its text while its steps are read again over a bad
   await until(() => expect(next.view.getState().turns[0]?.tools).toMatchObject([{ status: 'done' }]));
 });
 
-test('what the canvas leaves becomes one conversation', async () => {
+test('what the canvas leaves becomes one conversation, and what it leaves meanwhile another', async () => {
   const { asset_id: id, ...asset } = reference(1);
-  const handoff = { canvasId: 'canvas-1', assets: [{ id, ...asset }], instruction: '保持构图' };
-  computer.handoffs.set('plrn-agent-v1:account:actor-1001:handoff', JSON.stringify(handoff));
+  const leave = (instruction: string) => {
+    const handoff = { canvasId: 'canvas-1', assets: [{ id, ...asset }], instruction };
+    computer.handoffs.set('plrn-agent-v1:account:actor-1001:handoff', JSON.stringify(handoff));
+  };
+  leave('保持构图');
   const agent = await computer.start();
   await isReady(agent);
   await Promise.all([agent.shown(), agent.shown()]);
   await until(() => expect(computer.handoffs.size).toBe(0));
   await until(() => expect(current(agent)).toMatchObject({ title: '来自画布的创作', selectedAssetIds: ['a1'] }));
-  expect(conversations().filter(({ title }) => title === '来自画布的创作')).toHaveLength(1);
+  const carried = () => conversations().filter(({ title }) => title === '来自画布的创作');
+  expect(carried()).toHaveLength(1);
+
+  leave('换成室内');
+  service.faults.order({ path: '/conversations', method: 'POST', kind: 'hold-reply' });
+  const taken = agent.shown();
+  await until(() => expect(service.faults.list()).toEqual([]));
+  leave('换成室外');
+  void agent.shown();
+  service.faults.release();
+  await taken;
+  expect(carried()).toHaveLength(3);
+  expect(current(agent)?.instructions).toBe('换成室外');
 });

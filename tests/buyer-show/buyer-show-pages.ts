@@ -33,6 +33,8 @@ export class BuyerShowPages {
   button = (name: string | RegExp): Locator =>
     this.page.getByRole('main').getByRole('button', { name, exact: typeof name === 'string' });
 
+  order = (name: string): Promise<void> => this.shell.press(this.button(name));
+
   says = (text: string | RegExp): Locator => this.page.getByRole('main').getByText(text).first();
 
   /** A file into the place that is called so. */

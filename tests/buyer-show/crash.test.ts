@@ -15,7 +15,7 @@ const works = {
       await pages.bring('上传商品图', photo('mug-white.jpg'));
       await pages.fill('商品名称', '手作陶瓷咖啡杯');
       await pages.page.getByLabel('同时生成评语').uncheck();
-      await pages.button('生成 4 张买家秀').click();
+      await pages.order('生成 4 张买家秀');
     },
   },
   买家秀批量: {
@@ -24,7 +24,7 @@ const works = {
     async start(pages: BuyerShowPages) {
       await pages.fill('批量商品类型', '家居用品');
       await pages.bring('上传商品图', photo('mug-white.jpg'), photo('lamp-white.jpg'));
-      await pages.button('开始生成 2 个任务').click();
+      await pages.order('开始生成 2 个任务');
     },
   },
 };
@@ -42,7 +42,8 @@ test.concurrent.each(
     const program = await launchProgram({ service, ...(home && { home }) });
     if (home) await letTasksAge(program.page, 1);
     const pages = new BuyerShowPages(program);
-    await pages.open(name);
+    // What was paid for comes without the page.
+    await (home ? pages.shell.enter() : pages.open(name));
     const savedCount = () => Object.values(pages.files(folder)).reduce((sum, count) => sum + count, 0);
     return { service, program, pages, savedCount };
   };

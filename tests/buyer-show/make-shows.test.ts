@@ -28,7 +28,7 @@ test('a product photo and one of a buyer become four photos with a comment that 
   await pages.fill('商品名称', '红色小羊皮手提包');
   await pages.fill('使用场景', '下班路上和朋友见面');
   service.state.taskMs = 5_000;
-  await pages.button('生成 4 张买家秀').click();
+  await pages.order('生成 4 张买家秀');
   await pages.says('这份任务正在处理').waitFor();
   await pages.shell.picture('buyer-show-running');
   await expect.poll(() => pages.files('buyer_show')).toEqual({ buyer_show: 4 });
@@ -63,7 +63,7 @@ test('ten products, one upload broken, stopped and continued: each is paid once 
   await pages.bring('参考图 1', photo('mug-sand.jpg'));
   await pages.bring('参考图 2', import.meta.filename);
   await pages.says('仅支持 JPG、PNG、WEBP 图片').waitFor();
-  await pages.button('开始生成 10 个任务').click();
+  await pages.order('开始生成 10 个任务');
   await pages.says('请填写每行商品类型').waitFor();
   // The first field that is missing has the focus.
   await pages.page.keyboard.type('女包');
@@ -82,7 +82,7 @@ test('ten products, one upload broken, stopped and continued: each is paid once 
     times: 9,
   });
   service.faults.order({ path: 'generation-v2/submit', kind: 'hold-reply', times: 4 });
-  await pages.button('开始生成 10 个任务').click();
+  await pages.order('开始生成 10 个任务');
   await pages.says('提交中').waitFor();
   await pages.shell.picture('buyer-batch-sending');
   await expect.poll(() => charges().length).toBe(4);
@@ -93,12 +93,12 @@ test('ten products, one upload broken, stopped and continued: each is paid once 
   expect(charges()).toHaveLength(4);
   service.faults.clear();
 
-  await pages.button('开始生成 5 个任务').click();
+  await pages.order('开始生成 5 个任务');
   await pages.says('生成中').waitFor();
   await pages.shell.picture('buyer-batch-running');
   await pages.says('完成 9 / 10 · 失败 1').waitFor();
   await pages.says('本批已处理完成').waitFor();
-  await pages.button('重试生成失败').click();
+  await pages.order('重试生成失败');
   await pages.says('完成 10 / 10').waitFor();
   await pages.says('本批已处理完成').waitFor();
   await pages.shell.picture('buyer-batch-done');
@@ -120,7 +120,7 @@ test('on the cross-border side nothing speaks of comments, and none is paid for'
   const { program, pages } = await openPage('买家秀生成', '跨境电商');
   await pages.bring('上传商品图', photo('mug-white.jpg'));
   await pages.fill('商品类目', '马克杯');
-  await pages.button('生成 4 张买家秀').click();
+  await pages.order('生成 4 张买家秀');
   await pages.says('已保存 4 张买家秀').waitFor();
   expect(pages.files('buyer_show', 'cross_border')).toEqual({ buyer_show: 4 });
   await expect.poll(pages.shownPhotos).toBe(4);
@@ -139,7 +139,7 @@ test('what goes wrong is said beside its cause, and a failed comment costs no ph
     buffer: Buffer.from('%PDF'),
   });
   await pages.says('仅支持 JPG、PNG、WEBP 图片').waitFor();
-  await pages.button('生成 4 张买家秀').click();
+  await pages.order('生成 4 张买家秀');
   await pages.says('请上传商品图').waitFor();
   await pages.bring('上传商品图', photo('mug-white.jpg'));
   await pages.fill('商品名称', '手作陶瓷咖啡杯');
@@ -155,13 +155,13 @@ test('what goes wrong is said beside its cause, and a failed comment costs no ph
   const payer = service.state.account(1001);
   const { image: points } = payer;
   payer.image = 0;
-  await pages.button('生成 4 张买家秀').click();
+  await pages.order('生成 4 张买家秀');
   await pages.says('点数不足').waitFor();
   await pages.shell.picture('buyer-show-refused');
   payer.image = points;
 
   service.faults.order({ path: 'v2/submit', kind: 'refuse', status: 409, body: { error_code: 'QUOTE_CHANGED' } });
-  await pages.button('生成 4 张买家秀').click();
+  await pages.order('生成 4 张买家秀');
   await pages.button('继续生成').waitFor();
   await pages.says('继续原请求').waitFor();
   // The button now orders something new.
@@ -177,7 +177,7 @@ test('what goes wrong is said beside its cause, and a failed comment costs no ph
     outcome: 'complete',
     size: { width: 1215, height: 1620 },
   });
-  await pages.button('生成 4 张买家秀').click();
+  await pages.order('生成 4 张买家秀');
   await pages.says('文案接口暂未上线，请联系管理员').waitFor();
   await pages.says(/^已保存 4 张买家秀；母图实际 1215×1620，已完整四切/).waitFor();
   expect([pages.files('buyer_show'), charges().length]).toEqual([{ buyer_show: 4 }, 1]);

@@ -205,3 +205,33 @@ test('the board stays where it is when a card outside of the window takes the fo
   await canvas.card('海报 深蓝').getByRole('button', { name: '从本地上传' }).first().focus();
   expect(await canvas.placeOf('商品原图')).toEqual(before);
 });
+
+test('a photo that is added while a card with a picture is selected gets a card of its own', async () => {
+  const before = storedCard('amber')?.current_payload;
+  await canvas.select('主图 琥珀');
+  await canvas.insertMedia('本地上传', 'shoe-white.jpg');
+  await expect.poll(() => stored().nodes.at(-1)?.current_payload?.file_name).toBe('shoe-white.jpg');
+  expect(storedCard('amber')?.current_payload).toEqual(before);
+});
+
+test('whoever adds a text card writes in it at once, whatever he wrote in before', async () => {
+  const { page } = canvas;
+  await page.getByLabel('画布名称').click();
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'hold-reply' });
+  await canvas.insert('文本');
+  await page.keyboard.type('米白鞋底，');
+  service.faults.release();
+  await page.getByText('已添加节点').waitFor();
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => stored().nodes.at(-1)?.current_payload?.text).toBe('米白鞋底');
+  expect(stored().title).toBe('春季帆布鞋上新');
+});
+
+test('the board is tidied right after typing, and the text is kept', async () => {
+  const { page } = canvas;
+  await canvas.card('卖点文案').getByLabel('节点正文').fill('米白鞋底，防滑');
+  await page.getByRole('button', { name: '自动整理卡片' }).click();
+  await page.getByText('是否保留此次整理结果？').waitFor();
+  expect(storedCard('text')?.current_payload?.text).toBe('米白鞋底，防滑');
+});

@@ -52,16 +52,22 @@ export class CanvasPage {
     await this.page.getByRole('menuitem', { name: '全部画布' }).click();
   }
 
-  async #insert(kind: string): Promise<void> {
+  /** An entry of the menu of new cards. */
+  async insert(entry: string): Promise<void> {
     await this.page.getByRole('button', { name: '添加节点' }).click();
-    await this.page.getByRole('menuitem', { name: kind, exact: true }).click();
+    await this.page.getByRole('menuitem', { name: entry, exact: true }).click();
+  }
+
+  /** An entry that asks for a file. */
+  async insertMedia(entry: string, file?: string): Promise<void> {
+    const chooser = this.page.waitForEvent('filechooser');
+    await this.insert(entry);
+    await (await chooser).setFiles(file ? path.join(samples, file) : []);
   }
 
   /** A new card for a picture or video. Without a file it stays empty. */
   async addMedia(kind: '图片' | '视频', title: string, file?: string): Promise<void> {
-    const chooser = this.page.waitForEvent('filechooser');
-    await this.#insert(kind);
-    await (await chooser).setFiles(file ? path.join(samples, file) : []);
+    await this.insertMedia(kind, file);
     await this.rename(`${kind}节点`, title);
     if (file)
       await this.card(title)
@@ -71,7 +77,7 @@ export class CanvasPage {
   }
 
   async addText(title: string, text: string): Promise<void> {
-    await this.#insert('文本');
+    await this.insert('文本');
     await this.rename('文本节点', title);
     await this.card(title).getByLabel('节点正文').fill(text);
     await this.card(title).getByLabel('节点正文').press('Escape');

@@ -128,6 +128,17 @@ test('a card that was started elsewhere is followed, also before its run has a n
   await expectSound(canvas);
 });
 
+test('whoever writes on while a lost run is looked for keeps the field', async () => {
+  service.faults.order({ path: '/run', kind: 'drop-reply' });
+  await generate(canvas, card);
+  let isClosed = false;
+  canvas.document.subscribe(({ submittingNodeIds }) => {
+    isClosed ||= submittingNodeIds.has(card);
+  });
+  await computer.passUntil(() => journal() === '[]');
+  expect(isClosed).toBe(false);
+});
+
 test('a request that never arrived frees its card, and the points are read again', async () => {
   service.faults.order({ path: '/run', kind: 'drop-request' });
   await generate(canvas, card);
@@ -195,15 +206,32 @@ test('a run that the service has stopped is over at once', async () => {
   expect([journal(), computer.quotaChanges()]).toEqual(['[]', 1]);
 });
 
-test('a late answer to 停止 leaves the next run of the card alone', async () => {
+test.each([
+  ['停止', 'cancelCanvasRun', 'cancelRun'],
+  ['a look-up', 'refreshCanvasRun', 'recoverGeneration'],
+] as const)('a late answer to %s leaves the next run of the card alone', async (_case, request, ask) => {
   let answer = (_run: unknown) => {};
   const answered = new Promise<unknown>((resolve) => {
     answer = resolve;
   });
-  const open = await computer.open({ ...computer.client, cancelCanvasRun: () => answered });
+  let isAsked = false;
+  const open = await computer.open({
+    ...computer.client,
+    [request]: (...ids: [string, string]) => {
+      if (isAsked) return computer.client[request](...ids);
+      isAsked = true;
+      return answered;
+    },
+  });
   await generate(open, card);
   const run = open.document.getState().runs[card];
-  const stopping = open.cancelRun(card);
+  const stopping = open[ask](card);
+  if (ask === 'recoverGeneration') {
+    await computer.pass(1);
+    const body = { data: { ...run, status: 'cancelled' } };
+    service.faults.order({ path: '/cancel', kind: 'refuse', status: 200, body });
+    await open.cancelRun(card);
+  }
   await computer.passUntil(() => isFree(open));
   service.faults.order({ path: '/run', kind: 'hold-reply' });
   void generate(open, card);

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { connect } from '../../pages/canvas/board/gestures/connecting.ts';
 import { toScreen } from '../../pages/canvas/board/viewport.ts';
+import type { CanvasNode } from '../../pages/canvas/document/canvas-records.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
@@ -183,6 +184,26 @@ test('a text that could not be saved waits until the canvas is opened again, or 
   expect([later.unsavedText(text)?.text, noticeOf(later)]).toEqual(['黑色鞋底', goneForGood]);
 });
 
+test('what was typed into a new card that the service then did not make goes on in the next one', async () => {
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {} });
+  const adding = canvas.insertNode('markdown');
+  const refused = canvas.screen.getState().newTextId ?? '';
+  const typing = canvas.saveCardText(refused, '米白鞋底', ['']);
+  expect([await adding, await typing, kept()?.nodes]).toEqual([undefined, false, []]);
+  await canvas.insertNode('markdown');
+  await until(() => kept()?.nodes[0]?.current_payload?.text === '米白鞋底');
+  await canvas.insertNode('markdown');
+  expect(kept()?.nodes[1]?.current_payload?.text).toBeUndefined();
+});
+
+test('whoever clicks a card while a new one is being made keeps it selected', async () => {
+  const picture = await add('image');
+  const adding = canvas.insertNode('markdown');
+  canvas.pressNode(picture, false);
+  await adding;
+  expect(canvas.document.getState().selectedId).toBe(picture);
+});
+
 const goneForGood = '已删除的节点无法恢复，需要的内容请先下载或复制';
 
 test('undo shows a deleted card as it was last, says that it is gone for good, and lets nothing be done with it', async () => {
@@ -198,6 +219,20 @@ test('undo shows a deleted card as it was last, says that it is gone for good, a
   expect(canvas.runRefusal({ ...card, editor_state: { message: '放在晨光里' } })).toBe(goneForGood);
   await canvas.reload();
   expect(canvas.document.getState().nodes).toEqual([]);
+});
+
+test('whoever undoes the adding of a card that runs reads how to find it, until it shows again with its picture', async () => {
+  canvas.takeUndoSnapshot();
+  const picture = await add('image');
+  await generate(canvas, picture);
+  await canvas.undoCanvas();
+  const hidden = { text: '新加的卡片暂不显示，按 Ctrl+Shift+Z 或重新打开画布找回', hasFailed: false };
+  expect([canvas.nodeOf(picture), canvas.notices.getState()]).toMatchObject([undefined, [hidden]]);
+  await canvas.redoCanvas();
+  expect([cardOf(canvas, picture).id, noticeOf(canvas)]).toEqual([picture, '']);
+  await canvas.undoCanvas();
+  await computer.passUntil(() => canvas.nodeOf(picture)?.status === 'ready');
+  expect(noticeOf(canvas)).toBe('');
 });
 
 test('undo shows no copy that the service never made, and drops the others with the next reading', async () => {
@@ -272,6 +307,18 @@ test('what is done with a copy reaches it as soon as the service has made it', a
   open.selectNodes(ids());
   await open.deleteMultiSelection();
   expect([kept()?.nodes, noticeOf(open)]).toEqual([[], '']);
+});
+
+test('a copy that is still being made can be grouped, and become the cover', async () => {
+  const picture = await add('image');
+  await canvas.writeNodePayload(picture, { preview_url: 'https://cdn.example/shoe.png' });
+  const copying = canvas.duplicateNode(picture);
+  const { nodes } = canvas.document.getState();
+  const [, copy] = nodes;
+  const grouping = canvas.createGroup(nodes);
+  await canvas.setCanvasCoverNode(copy as CanvasNode);
+  const id = (await copying)?.id;
+  expect([await grouping, kept()?.groups[0]?.node_ids, kept()?.coverId]).toEqual([true, [picture, id], id]);
 });
 
 test('a copy of a text that is still being saved has that text, and what is written on from there', async () => {

@@ -74,16 +74,23 @@ test('a grid that is made anew leaves the cards of a later one alone', async () 
   expect(made().map(numberOf)).toEqual([0, 0, 1, 2, 3]);
 });
 
-test('a video is split once, also when its length is saved before the second press', async () => {
-  await canvas.runDerivative(film, 'video_shot_clips');
-  expect(await canvas.persistVideoMetadata(cardOf(canvas, film), 12)).toBe(true);
-  await canvas.runDerivative(film, 'video_shot_clips');
-  expect([computer.charges().length, made().length]).toEqual([1, 1]);
-  // Another video in its card may be split meanwhile.
-  await canvas.writeNodePayload(film, { download_url: 'https://cdn.example/other.mp4' });
-  await canvas.runDerivative(film, 'video_shot_clips');
-  expect(computer.charges()).toHaveLength(2);
-});
+test.each([
+  ['video_shot_clips', '这个视频正在按镜头拆分，可以继续操作其他视频'],
+  ['video_script_breakdown', '这个视频正在拆解脚本，可以继续操作其他视频'],
+] as const)(
+  '%s is ordered once, also when the length of the video is saved before the second press',
+  async (action, reason) => {
+    await canvas.runDerivative(film, action);
+    expect(await canvas.persistVideoMetadata(cardOf(canvas, film), 12)).toBe(true);
+    await canvas.runDerivative(film, action);
+    expect([computer.charges().length, made().length, noticeOf(canvas)]).toEqual([1, 1, reason]);
+    expect(canvas.document.getState().selectedId).toBe(made()[0]?.id);
+    // Another video in its card may be worked on meanwhile.
+    await canvas.writeNodePayload(film, { download_url: 'https://cdn.example/other.mp4' });
+    await canvas.runDerivative(film, action);
+    expect(computer.charges()).toHaveLength(2);
+  },
+);
 
 test('nothing is made of a deleted video that undo shows again', async () => {
   canvas.takeUndoSnapshot();
@@ -92,6 +99,73 @@ test('nothing is made of a deleted video that undo shows again', async () => {
   canvas.clearNotice('screen');
   await canvas.runDerivative(film, 'video_shot_clips');
   expect([noticeOf(canvas), made()]).toEqual(['已删除的节点无法恢复，需要的内容请先下载或复制', []]);
+});
+
+test('Ctrl+Z while a grid is made hides its cards, and each gets its picture all the same', async () => {
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  await canvas.undoCanvas();
+  expect(made()).toEqual([]);
+  await settle();
+  expect([made().map(numberOf), computer.charges().length]).toEqual([[0, 1, 2, 3], 1]);
+});
+
+const busy = '此节点正在处理中，可继续操作其他节点';
+const refuse = (card: string, status: number, times: number) =>
+  service.faults.order({ path: `nodes/${card}`, method: 'PATCH', kind: 'refuse', status, body: {}, times });
+
+test('a picture that the service refuses for a while comes later, and the others are free at once', async () => {
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  const [first = '', , third = ''] = made().map(({ id }) => id);
+  refuse(third, 500, 5);
+  const states = () => made().map(({ status }) => status);
+  await computer.passUntil(() => service.faults.list()[0]?.left === 3);
+  await until(() => states().filter((status) => status === 'running').length === 1);
+  expect([states()[2], noticeOf(canvas)]).toEqual(['running', '']);
+  canvas.select(first);
+  await canvas.runSelectedNode();
+  expect([noticeOf(canvas), computer.charges().length]).toEqual([busy, 1]);
+  canvas.clearNotice('document');
+  await computer.passUntil(() => journal() === '[]');
+  expect([made().map(numberOf), noticeOf(canvas)]).toEqual([[0, 1, 2, 3], '']);
+  await canvas.runSelectedNode();
+  expect(computer.charges()).toHaveLength(2);
+});
+
+test('a grid no longer waits for a picture whose card was deleted', async () => {
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  const [first = '', second = ''] = made().map(({ id }) => id);
+  refuse(second, 500, 99);
+  await computer.passUntil(() => made().filter(({ status }) => status === 'running').length === 1);
+  await canvas.removeNode(second);
+  canvas.select(first);
+  await canvas.runSelectedNode();
+  expect(computer.charges()).toHaveLength(2);
+  await settle();
+  expect(made().map(numberOf)).toEqual([0, 2, 3]);
+});
+
+test('a picture that the service refuses for good is told of once', async () => {
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  refuse(made()[1]?.id ?? '', 422, 1);
+  await settle();
+  expect([noticeOf(canvas), made().map(({ status }) => status)]).toEqual([
+    '分镜图写回失败',
+    ['ready', 'idle', 'idle', 'idle'],
+  ]);
+  expect(made().map(numberOf)).toEqual([0, Number.NaN, 2, 3]);
+  // Whichever of its cards is run, the whole grid is made anew, and each picture lands on its own.
+  canvas.select(made()[1]?.id ?? '');
+  await canvas.runSelectedNode();
+  await settle();
+  expect([made().map(numberOf), computer.charges().length]).toEqual([[0, 1, 2, 3], 2]);
+  expect(new Set(made().map(({ current_payload: payload }) => payload?.preview_url)).size).toBe(4);
+
+  await canvas.removeNode(made()[0]?.id ?? '');
+  const [card] = made();
+  expect(card && canvas.runRefusal(card)).toBe('这组分镜的第一张已删除，请从原视频重新抽帧');
+  canvas.select(card?.id ?? '');
+  await canvas.runSelectedNode();
+  expect(computer.charges()).toHaveLength(2);
 });
 
 /** Where the program dies while a grid is made. */

@@ -45,7 +45,7 @@ export class ImagePage {
     await this.page.getByLabel('生成张数').selectOption({ label: `${count} 张` });
   }
 
-  generate = (): Promise<void> => this.page.getByRole('button', { name: '立即生成图片' }).click();
+  generate = (): Promise<void> => this.shell.press(this.page.getByRole('button', { name: '立即生成图片' }));
 
   /** Cards in that state. */
   cards = (state: string): Locator => this.page.getByRole('main').getByRole('listitem').filter({ hasText: state });

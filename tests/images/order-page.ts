@@ -64,7 +64,7 @@ export class OrderPage {
   bring = (...files: string[]): Promise<void> =>
     this.page.getByLabel(pages[this.#name].upload, { exact: true }).setInputFiles(files);
 
-  order = (): Promise<void> => this.page.getByRole('button', { name: pages[this.#name].button }).click();
+  order = (): Promise<void> => this.shell.press(this.page.getByRole('button', { name: pages[this.#name].button }));
 
   chooseModel = (label: string): Promise<unknown> => this.page.getByLabel(/模型$/).selectOption({ label });
 

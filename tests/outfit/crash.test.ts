@@ -34,11 +34,12 @@ test.concurrent.each(Object.entries(crashPoints))('the program dies %s', async (
   const open = async (home?: string): Promise<Shop> => {
     const program = await launchProgram({ service, ...(home && { home }) });
     const outfit = new OutfitPage(program);
-    await outfit.open();
+    await outfit.shell.enter();
     return { service, program, outfit };
   };
 
   const first = await open();
+  await first.outfit.show();
   await first.outfit.add('衣服', pieces);
   await first.outfit.add('模特', models);
   await first.outfit.chooseModel('Ombrix2.0');
@@ -56,6 +57,7 @@ test.concurrent.each(Object.entries(crashPoints))('the program dies %s', async (
   await pause(500);
   const charged = chargedIds(first).length;
 
+  // What was paid for comes without the page.
   const later = await open(first.program.home);
   const { outfit } = later;
   /** May have left, and never arrived: nobody can know that, so these are looked up for good. */
@@ -67,6 +69,7 @@ test.concurrent.each(Object.entries(crashPoints))('the program dies %s', async (
   });
   expect([chargedIds(later).length, outfit.files().length]).toEqual([charged, charged]);
 
+  await outfit.show();
   // What never left can be given up, and is ordered anew.
   await outfit.submit().and(outfit.page.locator(':not([aria-busy])')).waitFor();
   const cancel = outfit.page.getByRole('button', { name: '取消未提交请求' });

@@ -23,6 +23,10 @@ export class OutfitPage {
 
   async open(title = '批量换装'): Promise<void> {
     await this.shell.enter();
+    await this.show(title);
+  }
+
+  async show(title = '批量换装'): Promise<void> {
     await this.shell.navigation().getByRole('button', { name: title, exact: true }).click();
     await this.page.getByRole('heading', { name: title }).waitFor();
     await this.untilFree();

@@ -39,7 +39,7 @@ export class PackagePage {
 
   start = async (): Promise<void> => {
     await this.openStep('执行');
-    await this.page.getByRole('button', { name: '开始生成' }).click();
+    await this.shell.press(this.page.getByRole('button', { name: '开始生成' }));
   };
 
   get #root(): string {

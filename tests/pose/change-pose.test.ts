@@ -32,7 +32,7 @@ test.each(['Ombrix3.5', 'Ombrix2.1'])(
     await poses.bringPhoto();
     await poses.choosePoses('双手叉腰', '侧身坐姿');
     await poses.page.getByLabel('现有图片模型').selectOption({ label: model });
-    await poses.start().click();
+    await poses.order();
     await expect.poll(poses.pictures, patiently).toBe(2);
     await expect.poll(() => poses.files().length, patiently).toBe(2);
     expect(charges()).toHaveLength(2);
@@ -49,7 +49,7 @@ test('what was sent before the program was killed comes back, and is paid once',
   await poses.choosePoses('双手叉腰', '侧身坐姿');
   // The reply to one of the requests never arrives.
   service.faults.order({ path: 'pose/generate', kind: 'hold-reply' });
-  await poses.start().click();
+  await poses.order();
   await expect.poll(() => charges().length, patiently).toBe(2);
   await program.crash();
   service.faults.clear();
@@ -69,7 +69,7 @@ test('of two text runs, one right after the other, both pictures are saved', asy
   await poses.selectMode('文字换姿');
   for (const words of ['双手叉腰', '侧身回眸']) {
     await poses.page.getByRole('textbox', { name: '生成提示词' }).fill(words);
-    await poses.start().click();
+    await poses.order();
     await poses.start().and(poses.page.locator(':not([aria-busy=true])')).waitFor();
     await poses.shell.picture(`pose-text-${words}`);
   }
@@ -83,17 +83,17 @@ test('a new run comes into view after the wall has moved down to a text run', as
   await poses.page.setViewportSize({ width: 1100, height: 720 });
   await poses.bringPhoto();
   await poses.choosePoses('双手叉腰');
-  await poses.start().click();
+  await poses.order();
   await expect.poll(poses.pictures, patiently).toBe(1);
   await poses.selectMode('文字换姿');
   await poses.page.getByRole('textbox', { name: '生成提示词' }).fill('侧身回眸');
-  await poses.start().click();
+  await poses.order();
   const top = async () => (await poses.cards('姿势 1').first().boundingBox())?.y;
   await expect.poll(top, patiently).toBeLessThan(100);
 
   await poses.selectMode('以图换姿');
   await poses.choosePoses('侧身坐姿');
-  await poses.start().click();
+  await poses.order();
   await expect.poll(top, patiently).toBeGreaterThan(100);
   await program.closeWindow();
 });
@@ -105,12 +105,12 @@ test('without points the seller reads why, and orders the same after a recharge'
   const { program, poses } = await open();
   await poses.bringPhoto();
   await poses.choosePoses('双手叉腰');
-  await poses.start().click();
+  await poses.order();
   await poses.cards('点数不足，请充值后再试').waitFor();
   await poses.shell.picture('pose-page-failed');
 
   seller.image = before;
-  await poses.start().click();
+  await poses.order();
   await expect.poll(() => poses.files().length, patiently).toBe(1);
   expect(charges()).toHaveLength(1);
   await program.closeWindow();

@@ -45,7 +45,7 @@ test('every photo of a folder that can be opened gets both poses, also when the 
   await poses.shell.picture('pose-folder-filled');
   // All that are sent at once: the sixth can't leave before the program ends.
   service.faults.order({ path: 'pose/generate', kind: 'hold-reply', times: 5 });
-  await poses.start().click();
+  await poses.order();
   await expect.poll(() => charges().length, patiently).toBe(5);
   await poses.shell.picture('pose-folder-busy');
   await program.crash();
@@ -60,7 +60,7 @@ test('every photo of a folder that can be opened gets both poses, also when the 
   await again.poses.page.getByText('文件夹内容与上次批次不一致，请选择原始文件夹').waitFor();
   await again.poses.bringFolder(models);
   await again.poses.page.getByText('4 张模特图 × 2 个姿势 = 8 个独立任务，最多 5 个并发').waitFor();
-  await again.poses.start().click();
+  await again.poses.order();
   await expect.poll(() => again.poses.files().length, patiently).toBe(6);
   await expect.poll(again.poses.pictures, patiently).toBe(6);
   await again.poses.cards('图片无法读取：坏图.jpg').nth(1).waitFor();

@@ -31,7 +31,7 @@ test('a picture of the seller becomes a pose and is used', async () => {
   await poses.page.getByText('已选 2/10 按选择顺序分别生成').waitFor();
   await poses.shell.picture('pose-own-ready');
   await poses.page.getByRole('button', { name: '确认选择' }).click();
-  await poses.start().click();
+  await poses.order();
   await expect.poll(() => poses.files().length, patiently).toBe(2);
   expect(charges()).toEqual([50, 50, 150, 150]);
   await poses.shell.picture('pose-own-used');

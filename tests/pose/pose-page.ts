@@ -53,6 +53,8 @@ export class PosePage {
 
   start = (): Locator => this.page.getByRole('button', { name: '立即生成' });
 
+  order = (): Promise<void> => this.shell.press(this.start());
+
   /** Cards in that state. */
   cards = (state: string): Locator => this.page.getByRole('main').getByRole('listitem').filter({ hasText: state });
 

@@ -26,7 +26,7 @@ export class PresenterPage {
     await this.page.getByRole('tablist', { name: '数字人口播步骤' }).waitFor();
   }
 
-  press = (name: string): Promise<void> => this.page.getByRole('button', { name, exact: true }).click();
+  press = (name: string): Promise<void> => this.shell.press(this.page.getByRole('button', { name, exact: true }));
 
   step = (name: string): Promise<void> => this.page.getByRole('tab', { name }).click();
 

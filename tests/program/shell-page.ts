@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { Locator, Page } from 'playwright';
+import { pressElsewhere } from '../../pages/ui/second-click.fixture.ts';
 
 const screens = path.join(import.meta.dirname, '../../test-results/screens');
 
@@ -38,6 +39,12 @@ export class ShellPage {
   navigation = (): Locator => this.page.getByRole('navigation', { name: '功能导航' });
 
   heading = (): Locator => this.page.getByRole('heading', { level: 1 });
+
+  /** A press that was meant, also where the last one has just been: a paid button ignores the second click of a double one. */
+  async press(button: Locator): Promise<void> {
+    await this.page.evaluate(pressElsewhere);
+    await button.click();
+  }
 
   async signOut(): Promise<void> {
     await this.page.getByRole('button', { name: '设置菜单' }).click();

@@ -50,7 +50,7 @@ export class BatchPage {
     }
   }
 
-  press = (name: string): Promise<void> => this.page.getByRole('button', { name, exact: true }).click();
+  press = (name: string): Promise<void> => this.shell.press(this.page.getByRole('button', { name, exact: true }));
 
   /** Lines of the table that say so. */
   lines = (text: string | RegExp): Locator => this.page.getByRole('row').filter({ hasText: text });

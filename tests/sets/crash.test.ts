@@ -92,12 +92,11 @@ test.concurrent.each(
   await sets.choose('套图数量', '2 张');
   await sets.choose('模型', model);
   await sets.write(2);
-  const press = (name: string) => () => sets.button(name).click();
-  if (what === 'a set') await reach({ ...first, order: press('生成套图') });
+  if (what === 'a set') await reach({ ...first, order: sets.order });
   else {
-    await press('生成套图')();
+    await sets.order();
     await sets.says('全部生成完成').waitFor();
-    await reach({ ...first, order: press('重新生成第 2 张图片') });
+    await reach({ ...first, order: () => sets.makeAnew(2) });
   }
   await first.program.crash();
   service.faults.clear();

@@ -37,7 +37,7 @@ test('a seller has prompts written, makes a set of twelve and one of four, and o
   expect(await sets.prompt(6).textContent()).toBe('@图片1 2 只并排');
   await sets.shell.picture('designer-prompts');
 
-  await sets.button('生成套图').click();
+  await sets.order();
   await sets.prompt(1).press('End');
   await sets.page.keyboard.type('，这是下一套的', { delay: 50 });
   await sets.says('全部生成完成').waitFor(patiently);
@@ -49,10 +49,10 @@ test('a seller has prompts written, makes a set of twelve and one of four, and o
   await sets.choose('套图数量', '4 张');
   await sets.choose('模型', 'Ombrix3.0');
   await sets.write(4);
-  await sets.button('生成套图').click();
+  await sets.order();
   await expect.poll(charges, patiently).toHaveLength(16);
   await sets.says('全部生成完成').waitFor(patiently);
-  await sets.button('重新生成第 3 张图片').click();
+  await sets.makeAnew(3);
   await expect.poll(charges, patiently).toHaveLength(17);
   await sets.says('全部生成完成').waitFor(patiently);
   expect(sets.files().map(({ length }) => length)).toEqual([4, 1, 12]);

@@ -44,6 +44,14 @@ export class SetDesigner {
 
   button = (name: string): Locator => this.page.getByRole('button', { name, exact: true });
 
+  order = (): Promise<void> => this.shell.press(this.button('生成套图'));
+
+  /** Its button takes a pointer that has come to the picture before. */
+  async makeAnew(index: number): Promise<void> {
+    await this.button(`第 ${index} 张生成结果`).hover();
+    await this.button(`重新生成第 ${index} 张图片`).click();
+  }
+
   /** A line above the main button. */
   says = (text: string | RegExp): Locator => this.page.getByRole('main').getByText(text);
 

@@ -30,7 +30,7 @@ export class VideoPage {
     await this.shell.navigation().getByRole('button', { name, exact: true }).click();
   }
 
-  press = (name: string): Promise<void> => this.page.getByRole('button', { name, exact: true }).click();
+  press = (name: string): Promise<void> => this.shell.press(this.page.getByRole('button', { name, exact: true }));
 
   /** Of the samples. */
   add = (label: string, ...files: string[]): Promise<void> =>

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { transportError } from '../../core/base/request-errors.ts';
 import { box, render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { ContentAgentPage } from './content-agent-page.tsx';
 import { SocialCopyPage } from './social-copy-page.tsx';
 
@@ -24,7 +25,10 @@ test.each([
   render(show({ generateContentPackage } as unknown as ApiClient));
   await page.getByLabelText('商品名称').fill('云朵台灯');
   await page.getByLabelText('核心卖点').fill('暖光从下方散开');
-  const write = () => page.getByRole('button', { name: button }).click();
+  const write = () => {
+    pressElsewhere();
+    return page.getByRole('button', { name: button }).click();
+  };
   const text = () => box.textContent;
 
   await write();

@@ -5,20 +5,48 @@ import type { CanvasAgentHandoff } from '../../forms/workspace-page.ts';
 import { agentDefaultImageSettings, newAgentId } from '../conversation.ts';
 import { changeContext } from './context-drafts.ts';
 import { agentFileKind } from './file-kind.ts';
-import { agentReferenceToWire, conversationIdOf } from './records.ts';
+import { agentReferenceToWire, conversationFromServer, conversationIdOf } from './records.ts';
 import { mergeConversation } from './refresh.ts';
-import { type AgentRuntimeState, activeConversation } from './runtime-state.ts';
+import { type AgentRuntimeState, activeConversation, conversationOf } from './runtime-state.ts';
 import { draw } from './shown-conversations.ts';
 
 const mostSelected = 100;
 
-/** Makes `show` see the new conversation. False when there is none. */
+/** Makes `show` see a new conversation. False when there is none. A second press while one is being made makes no other. */
 export async function createConversation(
   state: AgentRuntimeState,
   show: (id: string) => void,
   handoff?: CanvasAgentHandoff,
 ): Promise<boolean> {
+  while (handoff && state.creation) await state.creation;
   if (!state.isLive()) return false;
+  state.creation ??= makeConversation(state, show, handoff).finally(() => {
+    state.creation = undefined;
+  });
+  return (await state.creation) !== '';
+}
+
+/** Until it is there no other one is active, or what is typed for it would be sent to that. */
+async function makeConversation(
+  state: AgentRuntimeState,
+  show: (id: string) => void,
+  handoff: CanvasAgentHandoff | undefined,
+): Promise<string> {
+  const { view, box } = state;
+  const { activeId: previous } = view.getState();
+  const placeInBox = newAgentId();
+  view.setState({ activeId: '', creating: true });
+  box.open(placeInBox);
+  draw(state);
+  const id = await requestConversation(state, handoff);
+  view.setState({ creating: false });
+  box.rename(placeInBox, id || previous);
+  // Who has opened another one meanwhile stays there.
+  if (!view.getState().activeId) show(id || previous);
+  return id;
+}
+
+async function requestConversation(state: AgentRuntimeState, handoff: CanvasAgentHandoff | undefined): Promise<string> {
   const context = {
     settings: agentDefaultImageSettings,
     instructions: handoff?.instruction ?? '',
@@ -30,14 +58,13 @@ export async function createConversation(
   };
   try {
     const record = await state.api.create(context, handoff ? '来自画布的创作' : '新的创作');
-    if (!state.isLive()) return false;
+    if (!state.isLive()) return '';
     mergeConversation(state, record);
-    show(conversationIdOf(record));
     state.clearError();
-    return true;
+    return conversationIdOf(record);
   } catch (error) {
     state.fail(error);
-    return false;
+    return '';
   }
 }
 
@@ -49,32 +76,32 @@ export async function addFile(state: AgentRuntimeState, file: File): Promise<voi
     const kind = agentFileKind(file);
     view.setState({ uploading: true });
     state.clearError();
+    const made = (await state.creation) ?? '';
     // Chosen while the conversations are still being read.
     while (state.isLive() && !activeConversation(state)) await state.clock.pause(100);
-    const conversation = activeConversation(state);
+    const conversation = conversationOf(state, made) ?? activeConversation(state);
     if (!conversation) return;
     const [url] = await state.upload(state.apiClient, [file], kind === 'video' ? 'video_reference' : 'product');
     if (!state.isLive()) return;
     if (!url) throw new Refusal('素材上传未完成');
     const reference = agentReferenceToWire({ id: newAgentId(), name: file.name, url, kind, role: 'reference' });
-    const record = await changeContext(state, conversation.id, { references: [reference] });
+    const { id } = conversation;
+    const changesTaken = state.changesTaken.get(id) ?? 0;
+    const record = await changeContext(state, id, { references: [reference] });
     if (!state.isLive()) return;
-    const { id, assets, selectedAssetIds } = mergeConversation(state, record);
-    const added = assets.find((asset) => asset.url === url);
-    if (!added) return;
-    const others = selectedAssetIds.filter((selected) => selected !== added.id);
-    select(state, id, [...others, added.id].slice(-mostSelected));
+    const added = conversationFromServer(record).assets.find((asset) => asset.url === url);
+    if (added) {
+      const others = (state.selections.get(id) ?? conversation.selectedAssetIds).filter((one) => one !== added.id);
+      state.selections.set(id, [...others, added.id].slice(-mostSelected));
+    }
+    // The record may be older than another change that the service took meanwhile, and would undo it here.
+    if (state.changesTaken.get(id) === changesTaken + 1) mergeConversation(state, record);
+    else await state.refresh(id);
   } catch (error) {
     state.fail(error);
   } finally {
     view.setState({ uploading: false });
   }
-}
-
-function select(state: AgentRuntimeState, id: string, selectedAssetIds: readonly string[]): void {
-  state.selections.set(id, selectedAssetIds);
-  state.conversations = state.conversations.map((known) => (known.id === id ? { ...known, selectedAssetIds } : known));
-  draw(state);
 }
 
 /** Takes over what the canvas has left. It stays there until a conversation exists for it. */
@@ -85,7 +112,11 @@ export async function takeHandoff(state: AgentRuntimeState, show: (id: string) =
   if (text === null) return;
   state.isTakingHandoff = true;
   try {
-    if (await createConversation(state, show, parseHandoff(text))) state.runStorage.removeItem(key);
+    for (let next: string | null = text; next !== null; next = state.runStorage.getItem(key)) {
+      if (!(await createConversation(state, show, parseHandoff(next)))) return;
+      // The canvas may have left another one meanwhile.
+      if (state.runStorage.getItem(key) === next) state.runStorage.removeItem(key);
+    }
   } catch (error) {
     state.fail(error);
   } finally {

@@ -16,6 +16,8 @@ export interface AgentPendingMessage {
   };
   /** Milliseconds. Earlier versions didn't write it down. */
   createdAt?: number;
+  /** The service, or a gateway before it, said no. It leaves the list once the conversation shows no turn of it. */
+  refused?: true;
 }
 
 const pendingKey = 'plrn-agent-pending-v1';
@@ -69,8 +71,16 @@ export function removePendingMessage(
   return removed;
 }
 
-export const isPending = (state: AgentRuntimeState, { conversationId, body }: AgentPendingMessage): boolean =>
-  pendingMessages(state).some(isThis(conversationId, body.client_request_id));
+export function noteRefusal(state: AgentRuntimeState, { conversationId, body }: AgentPendingMessage): void {
+  const isRefused = isThis(conversationId, body.client_request_id);
+  write(
+    state,
+    pendingMessages(state).map((message) => (isRefused(message) ? { ...message, refused: true } : message)),
+  );
+}
+
+export const refusedMessages = (state: AgentRuntimeState, id: string): AgentPendingMessage[] =>
+  pendingMessages(state).filter(({ conversationId, refused }) => conversationId === id && refused);
 
 /** The service has the message. What came back into the box for want of an answer is taken out again. */
 export function messageArrived(state: AgentRuntimeState, conversationId: string, requestId: string): void {
@@ -82,14 +92,16 @@ export function messageArrived(state: AgentRuntimeState, conversationId: string,
   state.clearError('message');
 }
 
-const refusedByService = [400, 403, 404, 413, 422];
+const refusedByService = [400, 401, 402, 403, 404, 413, 422, 429];
 /** Refusals of our own host: nothing has left. */
 const refusedByHost = ['untrusted_sender', 'invalid_sender', 'invalid_stream_request', 'stream_limit'];
 
-/** Whether it is certain that the message started no turn. */
-export function isMessageRefused(error: unknown): boolean {
+export const isRefusedByService = (error: unknown): boolean =>
+  error instanceof ApiRequestError && refusedByService.includes(error.status);
+
+/** Whether it is certain that the message is still here. */
+export function isStillHere(error: unknown): boolean {
   if (!(error instanceof ApiRequestError)) return false;
   const code = isRecord(error.payload) ? String(error.payload.code) : '';
-  const isByHost = error.status === 0 && refusedByHost.includes(code);
-  return refusedByService.includes(error.status) || isByHost || hasNeverLeft(error);
+  return (error.status === 0 && refusedByHost.includes(code)) || hasNeverLeft(error);
 }

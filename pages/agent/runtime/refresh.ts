@@ -1,6 +1,6 @@
 import type { AgentConversation } from '../conversation.ts';
 import { isTurnOver } from '../stream/turn.ts';
-import { messageArrived } from './pending-messages.ts';
+import { messageArrived, refusedMessages, removePendingMessage } from './pending-messages.ts';
 import { type AgentTurnRecord, conversationFromServer, onlyAssetsOf, recordsOf, textOf, turnsOf } from './records.ts';
 import { type AgentRuntimeState, conversationOf } from './runtime-state.ts';
 import { draw } from './shown-conversations.ts';
@@ -57,6 +57,7 @@ function startRefresh(state: AgentRuntimeState, id: string, resume: boolean): Pr
 async function readConversation(state: AgentRuntimeState, id: string, resume: boolean): Promise<void> {
   if (!state.isLive()) return;
   const changesTaken = state.changesTaken.get(id);
+  const refused = refusedMessages(state, id);
   const record = await state.api.detail(id);
   if (!state.isLive()) return;
   // The record may be older than a change that the service took meanwhile, and would undo it here.
@@ -70,6 +71,7 @@ async function readConversation(state: AgentRuntimeState, id: string, resume: bo
     if (turn.requestId) messageArrived(state, id, turn.requestId);
     if (resume && hasMoreToTell(state, turn)) void openTurnEvents(state, id, turn.id);
   }
+  for (const { body } of refused) removePendingMessage(state, id, body.client_request_id);
   const localRuns = recordsOf(record.pending_local_runs);
   if (localRuns.length === 0) state.clearError('local');
   for (const run of localRuns) state.runLocally(id, textOf(run.run_id) || textOf(run.id));

@@ -48,7 +48,9 @@ interface SendingMessage {
 
 interface AgentRuntimeView {
   conversations: readonly AgentConversation[];
+  /** '' until the first is there, and while a new one is being made. */
   activeId: string;
+  creating: boolean;
   error: string;
   uploading: boolean;
   /** A message is being sent. */
@@ -89,6 +91,7 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
   const view = createStore<AgentRuntimeView>(() => ({
     conversations: [],
     activeId: '',
+    creating: false,
     error: '',
     uploading: false,
     planning: false,
@@ -112,6 +115,8 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
     pages: 0,
     loads: 0,
     isTakingHandoff: false,
+    /** The conversation that is being made; gives its id, or '' when the service didn't make it. */
+    creation: undefined as Promise<string> | undefined,
 
     /** As the service told them, with the drafts laid over. */
     conversations: [] as readonly AgentConversation[],

@@ -150,6 +150,7 @@ async function takeList(
   const others = listed.filter(({ id }) => !conversationOf(state, id));
   state.conversations = [...state.conversations, ...others];
   draw(state);
+  await state.creation;
   const [first] = state.conversations;
   if (!first) return create();
   if (state.view.getState().activeId) return true;

@@ -6,9 +6,10 @@ import { flushContextDraft } from './context-drafts.ts';
 import {
   type AgentPendingMessage,
   addPendingMessage,
-  isMessageRefused,
-  isPending,
+  isRefusedByService,
+  isStillHere,
   messageArrived,
+  noteRefusal,
   pendingMessages,
   removePendingMessage,
 } from './pending-messages.ts';
@@ -88,12 +89,12 @@ async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendin
   } catch (error) {
     close();
     if (!state.isLive()) return false;
-    const isRefused = isMessageRefused(error);
-    if (isRefused) removePendingMessage(state, conversationId, body.client_request_id);
+    if (isStillHere(error)) removePendingMessage(state, conversationId, body.client_request_id);
+    else if (isRefusedByService(error)) noteRefusal(state, message);
     state.fail(error, 'message');
     await state.refresh(conversationId);
     // Only the answer was lost: the turn runs, and the text must not go back into the box.
-    const hasArrived = !isRefused && !isPending(state, message);
+    const hasArrived = [...state.turnRecords.values()].some(({ requestId }) => requestId === body.client_request_id);
     if (hasArrived) state.clearError('message');
     return hasArrived;
   }

@@ -6,19 +6,21 @@ import {
   imageModelResolutionOptions,
 } from '../../core/contracts/image-models/catalogue.ts';
 import { normalizeImageModelSelection } from '../../core/contracts/image-models/selection.ts';
+import { canvasPicture } from '../../forms/workspace-page.ts';
 import { Button, FieldGrid, IconButton, SectionHead, Select, TextArea } from '../../ui/index.ts';
 import type { AgentConversation, AgentImageSettings } from '../conversation.ts';
 import type { AgentWorkspaceState } from '../workspace-state.ts';
 import s from './context-panel.module.css';
 import { AgentMediaThumb } from './media-thumb.tsx';
 
-type ContextPanelProps = Pick<AgentWorkspaceState, 'current' | 'availableModels' | 'patch'> & {
+type ContextPanelProps = Pick<AgentWorkspaceState, 'current' | 'availableModels' | 'uploading' | 'patch'> & {
   onAddMaterial: () => void;
   onClose: () => void;
 };
 
 /** What holds for the whole conversation: settings of its pictures, lasting wishes, and its material. */
-export function ContextPanel({ current, availableModels, patch, onAddMaterial, onClose }: ContextPanelProps) {
+export function ContextPanel({ current, availableModels, onClose, ...materials }: ContextPanelProps) {
+  const { patch } = materials;
   return (
     <aside className={s.panel} aria-label="本次创作">
       <header>
@@ -42,7 +44,7 @@ export function ContextPanel({ current, availableModels, patch, onAddMaterial, o
             value={current.instructions}
             onChange={(instructions) => patch({ instructions })}
           />
-          <Materials conversation={current} patch={patch} onAddMaterial={onAddMaterial} />
+          <Materials conversation={current} {...materials} />
         </div>
       )}
     </aside>
@@ -89,10 +91,11 @@ function ImageSettings({ settings, availableModels, onChange }: ImageSettingsPro
 }
 
 function Materials({
-  conversation: { assets, selectedAssetIds, canvasId },
+  conversation: { assets, selectedAssetIds },
+  uploading,
   patch,
   onAddMaterial,
-}: Pick<ContextPanelProps, 'patch' | 'onAddMaterial'> & { conversation: AgentConversation }) {
+}: Pick<ContextPanelProps, 'uploading' | 'patch' | 'onAddMaterial'> & { conversation: AgentConversation }) {
   const toggle = (id: string) => {
     const others = selectedAssetIds.filter((selected) => selected !== id);
     patch({ selectedAssetIds: others.length < selectedAssetIds.length ? others : [...others, id] });
@@ -115,13 +118,13 @@ function Materials({
         </div>
       ) : (
         <div className={s.none}>
-          <Button wide onClick={onAddMaterial}>
+          <Button wide busy={uploading && '正在添加…'} onClick={onAddMaterial}>
             放入图片或视频
           </Button>
           <p className="hint">上传的素材会一直留在这里</p>
         </div>
       )}
-      {canvasId && <p className="hint">已带入画布选中的素材</p>}
+      {assets.some(({ id }) => id.startsWith(canvasPicture)) && <p className="hint">已带入画布选中的素材</p>}
     </>
   );
 }

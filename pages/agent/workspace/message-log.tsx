@@ -19,18 +19,20 @@ type MessageLogProps = {
 };
 
 export function MessageLog({ state, isPreview, onUse, onStart }: MessageLogProps) {
-  const { current, error, planning, sending, runtime, activeId } = state;
+  const { current, creating = false, error, planning, sending, runtime, activeId } = state;
   const log = useLogEnd(activeId, planning);
   const messages = current?.messages ?? [];
   return (
     <div ref={log} className={s.log} role="log" aria-label="对话消息">
       <div className={s.column}>
-        {!current && !error && (
+        {!current && !creating && !error && (
           <Message bare busy>
             正在读取对话
           </Message>
         )}
-        {current && messages.length === 0 && !planning && <Welcome isPreview={isPreview} onStart={onStart} />}
+        {(current || creating) && messages.length === 0 && !planning && (
+          <Welcome isPreview={isPreview} onStart={onStart} />
+        )}
         {current &&
           messages.map((message) => (
             <LoggedMessage

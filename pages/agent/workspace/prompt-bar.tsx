@@ -25,7 +25,7 @@ export function PromptBar({ state, isPreview, input, onAddMaterial }: PromptBarP
   const selected = current?.assets.filter(({ id }) => current.selectedAssetIds.includes(id)) ?? [];
 
   async function send() {
-    if (planning || uploading || !text.trim()) return;
+    if (!current || planning || uploading || !text.trim()) return;
     const typed = box.take();
     if (!(await state.send(typed.text))) box.giveBack(typed);
   }
@@ -94,10 +94,10 @@ export function PromptBar({ state, isPreview, input, onAddMaterial }: PromptBarP
 
 /** Why the button can't be pressed; '' when it can. */
 function reasonNotToSend(state: AgentWorkspaceState, text: string): string {
-  const { current, planning, uploading, availableModels, runtime } = state;
+  const { current, creating, planning, uploading, availableModels, runtime } = state;
   if (planning) return '正在发送上一条消息';
   if (uploading) return '正在添加素材';
-  if (!current) return '请先新建对话';
+  if (!current) return creating ? '正在新建对话' : '请先新建对话';
   if (runtime ? !runtime.ready : !availableModels.includes(current.settings.model)) return 'Agent 对话服务尚未就绪';
   return text.trim() ? '' : '请先输入消息';
 }

@@ -38,7 +38,7 @@ export function AgentWorkspaceScreen({ state, isPreview = false }: AgentWorkspac
     input.current?.focus();
   }
   function start(text: string) {
-    state.box.write(text);
+    state.box.add(text);
     input.current?.focus();
   }
 

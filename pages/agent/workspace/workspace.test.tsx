@@ -94,15 +94,31 @@ test('Enter sends, and a text that did not leave comes back before what was type
   let fail = () => {};
   const send = vi.fn(() => new Promise<boolean>((resolve) => (fail = () => resolve(false))));
   open(send);
-  await page.getByRole('button', { name: '帮我规划一组服装品牌图' }).click();
   const input = page.getByLabelText('给 Agent 的消息');
+  await input.fill('红色');
+  await page.getByRole('button', { name: '帮我规划一组服装品牌图' }).click();
   await expect.element(input).toHaveFocus();
   await userEvent.keyboard('{Shift>}{Enter}{/Shift}蓝色{Enter}');
-  expect(send).toHaveBeenCalledWith('帮我规划一组服装品牌图\n蓝色');
+  expect(send).toHaveBeenCalledWith('红色\n帮我规划一组服装品牌图\n蓝色');
   await expect.element(input).toHaveValue('');
   await userEvent.keyboard('还有');
   fail();
-  await expect.element(input).toHaveValue('帮我规划一组服装品牌图\n蓝色\n还有');
+  await expect.element(input).toHaveValue('红色\n帮我规划一组服装品牌图\n蓝色\n还有');
+});
+
+test('pictures of the canvas are spoken of only when there are any', async () => {
+  const state = open(async () => true);
+  const show = (...ids: string[]) => {
+    const picture = { name: '红鞋', url: 'https://x.example/a', kind: 'image', role: 'reference' } as const;
+    const assets = ids.map((id) => ({ ...picture, id }));
+    state.setState(({ current }) => ({ current: current && { ...current, canvasId: 'c1', assets } }));
+  };
+  const hint = page.getByText('已带入画布选中的素材');
+  show('uploaded');
+  await expect.element(page.getByText('1 个', { exact: true })).toBeInTheDocument();
+  expect(hint.elements()).toEqual([]);
+  show('uploaded', 'canvas-n1');
+  await expect.element(hint).toBeInTheDocument();
 });
 
 test('the log follows its end while the reader is there', async () => {

@@ -47,8 +47,11 @@ export function createArrangement(parts: ArrangeParts): Pick<CanvasWorkspace, 'a
   }
 
   async function arrange(selection: ReadonlySet<string> | undefined): Promise<void> {
+    const keys = selection && new Set([...selection].map(document.keyOf));
+    // The press itself saves what was typed before it, and that changes the canvas.
+    await document.turn(async () => {});
     const { nodes, edges } = state.getState();
-    const chosen = selection ? nodes.filter(({ id }) => selection.has(id)) : nodes;
+    const chosen = keys ? nodes.filter(({ id }) => keys.has(document.keyOf(id))) : nodes;
     const origin = selection
       ? {
           x: Math.min(...chosen.map(({ position }) => position.x)),

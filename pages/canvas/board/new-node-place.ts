@@ -1,5 +1,11 @@
-import type { CanvasViewport, Point, Size } from '../document/canvas-records.ts';
-import { type Box, overlaps, roundedPoint } from './boxes.ts';
+import {
+  type CanvasNode,
+  type CanvasViewport,
+  canvasNodeDefaultSize,
+  type Point,
+  type Size,
+} from '../document/canvas-records.ts';
+import { type Box, boxOf, overlaps, roundedPoint } from './boxes.ts';
 import { visibleBox } from './viewport.ts';
 
 /** The next of nine places around the middle of what is in sight. */
@@ -23,4 +29,15 @@ export function freePlace(wanted: Box, taken: readonly Box[]): Point {
   const place = { ...wanted };
   while (taken.some((box) => overlaps(box, place))) place.y += newRowHeight;
   return { x: place.x, y: place.y };
+}
+
+const besideCard = 120;
+
+type Placed = Pick<CanvasNode, 'position' | 'size'>;
+
+/** Room for so many cards to the right of one, below what stands there already. */
+export function placeBeside({ position, size }: Placed, taken: readonly Placed[], count = 1): Point {
+  const { width, height } = canvasNodeDefaultSize;
+  const stack = { width, height: (count - 1) * newRowHeight + height };
+  return freePlace({ ...stack, x: position.x + size.width + besideCard, y: position.y }, taken.map(boxOf));
 }

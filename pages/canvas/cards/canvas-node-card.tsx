@@ -42,6 +42,7 @@ export const CanvasNodeCard = memo(function CanvasNodeCard({
           node={node}
           busyLabel={busyLabel}
           isUploadingAny={uploadingNodeId !== ''}
+          isNewText={canvas.screen.getState().newTextId === id}
           unsavedText={() => canvas.unsavedText(id)}
           onEditText={(text, began) => canvas.saveCardText(id, text, began)}
           onDimensions={(width, height) => onMediaSize(node, width, height)}

@@ -21,6 +21,8 @@ export type NodeBodyProps = MediaSources & {
   /** What it is busy with; '' while it isn't. */
   busyLabel: string;
   isUploadingAny: boolean;
+  /** It was just added to be written in. */
+  isNewText: boolean;
   /** Typed earlier. */
   unsavedText: () => UnsavedText | undefined;
   onEditText: (text: string, began: readonly string[]) => Promise<boolean>;
@@ -29,8 +31,7 @@ export type NodeBodyProps = MediaSources & {
 };
 
 export function NodeBody(props: NodeBodyProps) {
-  const { node, busyLabel, isUploadingAny, unsavedText, onEditText, onDimensions, onDuration, onUpload, onPickAsset } =
-    props;
+  const { node, busyLabel, isUploadingAny, onDimensions, onDuration, onUpload, onPickAsset } = props;
   // A text stays in its field: a run of the card must not take what is being typed.
   if (node.type === 'markdown') {
     return (
@@ -38,8 +39,9 @@ export function NodeBody(props: NodeBodyProps) {
         <NodeTextEditor
           text={nodeDocumentText(node)}
           readOnly={isUploadingAny || isDeletedNode(node)}
-          unsaved={unsavedText}
-          onCommit={onEditText}
+          autoFocus={props.isNewText}
+          unsaved={props.unsavedText}
+          onCommit={props.onEditText}
         />
         {busyLabel && <NodeLoadingOverlay label={busyLabel} />}
       </>

@@ -8,6 +8,7 @@ interface NodeTextEditorProps {
   text: string;
   /** A file is on its way into a card, and would take what is typed with it. */
   readOnly: boolean;
+  autoFocus?: boolean;
   /** What was typed the last time and could not be saved. */
   unsaved?: () => UnsavedText | undefined;
   /** It may take the place of the texts in `began` only. */
@@ -15,7 +16,7 @@ interface NodeTextEditorProps {
 }
 
 /** What is typed stays here until it is saved, whatever arrives meanwhile. */
-export function NodeTextEditor({ text, readOnly, unsaved, onCommit }: NodeTextEditorProps) {
+export function NodeTextEditor({ text, readOnly, autoFocus, unsaved, onCommit }: NodeTextEditorProps) {
   const [before] = useState(unsaved);
   const [typed, setTyped] = useState(before?.text);
   /** What the typing began from, and what of it was sent since. */
@@ -67,6 +68,8 @@ export function NodeTextEditor({ text, readOnly, unsaved, onCommit }: NodeTextEd
       placeholder="请输入您的指令、提示词或脚本等..."
       spellCheck={false}
       readOnly={readOnly}
+      // biome-ignore lint/a11y/noAutofocus: only when the seller has just added the card to write in it
+      autoFocus={autoFocus}
       value={typed ?? text}
       onChange={(event) => type(event.currentTarget.value)}
       onKeyDown={onKeyDown}

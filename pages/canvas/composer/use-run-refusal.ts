@@ -1,6 +1,7 @@
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { CanvasNode } from '../document/canvas-records.ts';
+import { nodeToRun } from '../video-actions/keyframe-images.ts';
 import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
 
 /** The cards that feed this one. Moving another card renders nothing. */
@@ -15,6 +16,13 @@ export function useRunRefusal(node: CanvasNode): string {
   // All that the answer depends on.
   useStore(canvas.drafts);
   useUpstreamNodes(node.id);
-  useDocument(useShallow((state) => [state.models, state.submittingNodeIds, state.linkedReferenceImageIds]));
+  useDocument(
+    useShallow((state) => [
+      state.models,
+      state.submittingNodeIds,
+      state.linkedReferenceImageIds,
+      nodeToRun(node, state.nodes),
+    ]),
+  );
   return canvas.runRefusal(node);
 }

@@ -134,6 +134,7 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     if (phase === 'create-unknown') {
       throw new Refusal('目标节点创建结果尚未确认，请刷新画布并选择已创建的拼接节点，勿重复新建');
     }
+    const setbackSince = document.setbacks.watch();
     check(given, '视频拼接能力尚未确认');
     const known = targetId === null ? undefined : nodeOf(targetId);
     if (targetId !== null && !(known && isFilmNode(known) && (targetId !== existingTargetId || joinsVideos(known)))) {
@@ -153,7 +154,7 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     check(params);
     const earlierRunId = state.getState().runs[id]?.run_id;
     store.setState({ phase: 'unknown', runId: undefined, earlierRunId, earlierVersion: nodeOf(id)?.current_version });
-    await preparation.runNode(id);
+    await preparation.runNode(id, { setbackSince });
   }
 
   return {

@@ -15,15 +15,13 @@ import type { LayoutSaving } from './layout-saving.ts';
 import type { LocalNodes } from './local-nodes.ts';
 import { isDeletedNode, nodeTypeLabel } from './node-reading.ts';
 import { madeCanvasNode, readCanvasRecord } from './read-records.ts';
+import { unsavedChange, unsavedMedia, unsavedText } from './setbacks.ts';
 
 /** Changes of cards, lines and title. Each is one request; what it answers takes the place of what the page had. */
 export function createDocumentChanges(document: CanvasDocumentBase, layout: LayoutSaving, local: LocalNodes) {
-  const { apiClient, canvasId, state, currentId } = document;
+  const { apiClient, canvasId, state, currentId, setbacks } = document;
   const { flushLayout } = layout;
 
-  /** Cards whose last content could not be saved, each with the number of that failure. */
-  const failedWrites = new Map<string, number>();
-  let failureCount = 0;
   /** Cards whose field shows a text that the canvas doesn't have. */
   const unsavedTextIds = new Set<string>();
 
@@ -52,30 +50,30 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     return isSaved === true;
   }
 
-  /** A card that is gone already counts as removed. */
+  /** A card that is gone already counts as removed. It takes its turn at once, so that no later run comes before it. */
   async function removeNode(nodeId: string): Promise<boolean> {
-    if (!(await flushLayout())) return false;
+    const isLayoutSaved = flushLayout();
     const isHeld = () => document.isHeld(currentId(nodeId));
     await document.change(
       '节点删除失败',
       ({ expected_revision }) => apiClient.deleteCanvasNode(canvasId, currentId(nodeId), expected_revision),
       () => document.release(currentId(nodeId)),
-      isHeld,
+      async () => (await isLayoutSaved) && isHeld(),
     );
     const id = currentId(nodeId);
     const isStillToBeMade = isLocalNode(id) && document.nodeOf(id) !== undefined;
-    if (isHeld() || isStillToBeMade) return false;
+    if (isHeld() || isStillToBeMade) {
+      for (const edge of state.getState().edges) {
+        if (edge.source_node_id === id) setbacks.add('lines', edge.target_node_id, unsavedChange);
+      }
+      return false;
+    }
     local.removeNodeLocal(id);
     return true;
   }
 
   return {
     patchNode,
-    /** Gives what tells whether the last content of a card could not be saved since now. */
-    watchWrites(): (nodeId: string) => boolean {
-      const before = failureCount;
-      return (nodeId) => (failedWrites.get(nodeId) ?? 0) > before;
-    },
     unsavedTextIds,
 
     addNode: (type: CanvasNodeType, { x, y }: Point): Promise<CanvasNode | undefined> =>
@@ -106,13 +104,11 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     ): Promise<boolean> {
       const content = { current_payload: payload, commit_reason: reason };
       const isSaved = await patchNode(nodeId, content, '内容未能保存', isNeeded);
-      const id = currentId(nodeId);
       if (isSaved) {
-        failedWrites.delete(id);
-        local.endDerivative(id);
+        setbacks.clearContent(nodeId);
+        local.endDerivative(currentId(nodeId));
       } else {
-        failureCount += 1;
-        failedWrites.set(id, failureCount);
+        setbacks.add('content', nodeId, document.nodeOf(nodeId)?.type === 'markdown' ? unsavedText : unsavedMedia);
       }
       return isSaved;
     },
@@ -189,10 +185,13 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         },
         () => !isFed(),
       );
-      return isAdded === true || isFed();
+      if (isAdded === true || isFed()) return true;
+      setbacks.add('lines', targetId, unsavedChange);
+      return false;
     },
 
     async removeEdge(edgeId: string): Promise<boolean> {
+      const edge = () => state.getState().edges.find(({ id }) => id === edgeId);
       void flushLayout();
       const isGone = await document.change(
         '连线删除失败',
@@ -202,8 +201,10 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
           return true;
         },
         // It may have gone with its card.
-        () => state.getState().edges.some(({ id }) => id === edgeId),
+        () => edge() !== undefined,
       );
+      const { target_node_id: targetId } = edge() ?? {};
+      if (targetId) setbacks.add('lines', targetId, unsavedChange);
       return isGone === true;
     },
 

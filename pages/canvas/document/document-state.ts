@@ -1,6 +1,8 @@
 import type { DocumentState } from '../workspace/workspace.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from './canvas-records.ts';
 import { isLocalEdge, isLocalNode } from './canvas-records.ts';
+import { feedAlike, isNodeBusy } from './node-reading.ts';
+import { changedElsewhere, type Setback, stillRunning } from './setbacks.ts';
 
 export const emptyDocument: DocumentState = {
   loading: true,
@@ -47,6 +49,33 @@ export function mergedDocument(
   return { ...next, edges: [...reply.edges.map((edge) => sameOr(edgeById.get(edge.id), edge)), ...localEdges] };
 }
 
+/** What a reading of the canvas brings that the board hasn't shown, as setbacks. */
+export function foreignChanges(
+  { nodeById, edges }: Pick<DocumentState, 'nodeById' | 'edges'>,
+  held: ReadonlyMap<string, CanvasNode>,
+  reply: CanvasDocument,
+): Setback[] {
+  const contents = reply.nodes.flatMap((node): Setback[] => {
+    const shown = nodeById.get(node.id);
+    // A text that was just typed shows before the service has it.
+    const isKnown = shown && [shown, held.get(node.id) ?? shown].some((known) => feedAlike(known, node));
+    return isKnown ? [] : [['content', node.id, shown && isNodeBusy(shown) ? stillRunning : changedElsewhere]];
+  });
+  const lines = [...without(reply.edges, edges), ...without(edges, reply.edges)]
+    .filter(({ edge_type }) => edge_type !== 'derived')
+    .map(({ target_node_id: id }): Setback => ['lines', id, changedElsewhere]);
+  return [...contents, ...lines];
+}
+
+/** What a line joins. Its id changes when it is drawn anew. */
+export const joinedBy = ({ source_node_id, target_node_id, edge_type }: CanvasEdge): string =>
+  JSON.stringify([source_node_id, target_node_id, edge_type]);
+
+function without(edges: readonly CanvasEdge[], others: readonly CanvasEdge[]): CanvasEdge[] {
+  const joined = new Set(others.map(joinedBy));
+  return edges.filter((edge) => !joined.has(joinedBy(edge)));
+}
+
 function sameOr<Item extends CanvasNode | CanvasEdge>(known: Item | undefined, next: Item): Item {
   return known && isSame(known, next) ? known : next;
 }
@@ -63,11 +92,14 @@ export function isSame(one: unknown, other: unknown): boolean {
   );
 }
 
-/** The cards that feed this one, apart from the video that it was cut from. */
+/** Of the cards that feed this one, apart from the video that it was cut from. */
+export const feedingIds = ({ edges }: Pick<DocumentState, 'edges'>, nodeId: string): readonly string[] =>
+  edges
+    .filter((edge) => edge.target_node_id === nodeId && edge.edge_type !== 'derived')
+    .map(({ source_node_id: id }) => id);
+
+/** Those of them that show. */
 export const upstreamNodes = (
   { edges, nodeById }: Pick<DocumentState, 'edges' | 'nodeById'>,
   nodeId: string,
-): readonly CanvasNode[] =>
-  edges
-    .filter((edge) => edge.target_node_id === nodeId && edge.edge_type !== 'derived')
-    .flatMap((edge) => nodeById.get(edge.source_node_id) ?? []);
+): readonly CanvasNode[] => feedingIds({ edges }, nodeId).flatMap((id) => nodeById.get(id) ?? []);

@@ -5,10 +5,11 @@ import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
 import type { DocumentState } from '../workspace/workspace.ts';
 import { canvasErrorText, canvasRevisionConflict } from './canvas-error-text.ts';
 import type { CanvasNode } from './canvas-records.ts';
-import { emptyDocument, mergedDocument, placeOf, withNodes } from './document-state.ts';
+import { emptyDocument, foreignChanges, mergedDocument, placeOf, withNodes } from './document-state.ts';
 import { nextCanvasOpId } from './operation-ids.ts';
 import { readCanvasDocument, readCanvasNode } from './read-records.ts';
 import { requestQueue } from './request-queue.ts';
+import { changedElsewhere, createSetbacks } from './setbacks.ts';
 
 export interface DocumentSetup {
   account: AccountScopeSnapshot;
@@ -20,6 +21,12 @@ export interface DocumentSetup {
 export interface ChangeMark {
   client_op_id: string;
   expected_revision: number;
+}
+
+/** A file on its way into a card. */
+export interface Arrival {
+  /** The card has it. */
+  isSaved: boolean;
 }
 
 /**
@@ -37,8 +44,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   let selectionCount = 0;
   /** Cards whose place the service doesn't know yet. */
   const unsavedPlaces = new Set<string>();
-  /** Cards that the service has. Undo can show others. */
-  let heldIds = new Set<string>();
+  /** The cards that the service has, as it gave them last. Undo can show others. */
+  let held = new Map<string, CanvasNode>();
   /** What became of cards that the page had shown before the service knew them. */
   const heldIdOf = new Map<string, string>();
   const firstIdOf = new Map<string, string>();
@@ -46,9 +53,13 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   const releasedNodes = new Map<string, CanvasNode>();
   /** Cards that get their content from the run of another one. The service doesn't say that they run. */
   const awaitingIds = new Set<string>();
+  /** The file that was chosen last for each card, by the card's key, while it is on its way. */
+  const arrivals = new Map<string, Arrival>();
 
   const isWanted = () => isAccountScopeCurrent(account);
   const currentId = (id: string) => heldIdOf.get(id) ?? id;
+  const keyOf = (id: string) => firstIdOf.get(id) ?? id;
+  const setbacks = createSetbacks(keyOf);
   const show = (changes: Partial<DocumentState>) => isWanted() && state.setState(changes);
   const showNodes = (nodes: readonly CanvasNode[]) => show(withNodes(nodes));
 
@@ -67,7 +78,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
         isFirst && countBefore === selectionCount ? (reply.workspace.last_selected_node_id ?? null) : shown.selectedId;
       revision = reply.workspace.revision;
       isOutdated = false;
-      heldIds = new Set(reply.nodes.map(({ id }) => id));
+      if (!isFirst) for (const change of foreignChanges(shown, held, reply)) setbacks.add(...change);
+      held = new Map(reply.nodes.map((node) => [node.id, node]));
       show({
         ...merged,
         record: reply.workspace,
@@ -103,7 +115,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     }
     isOutdated = true;
     unsavedPlaces.clear();
-    show({ conflict, notice: '画布已在别处更新，已为你刷新' });
+    show({ conflict, notice: changedElsewhere });
     void reload(() => isOutdated);
   }
 
@@ -121,13 +133,13 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     fallback: string,
     send: (mark: ChangeMark) => Promise<unknown>,
     onDone: (reply: unknown) => Result,
-    isNeeded = () => true,
+    isNeeded: () => boolean | Promise<boolean> = () => true,
   ): Promise<Result | undefined> {
     return turn(async () => {
       if (!isWanted()) return undefined;
       try {
         const mark = await nextChange();
-        if (!isNeeded()) return undefined;
+        if (!(await isNeeded())) return undefined;
         const reply = await send(mark);
         if (!isWanted()) return undefined;
         revision += 1;
@@ -141,7 +153,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
 
   /** Undo can show a card that the service no longer has. Whoever works on it learns so, and the card goes. */
   function checkHeld(id: string): void {
-    if (heldIds.has(id)) return;
+    if (held.has(id)) return;
     void reload();
     throw new Error('节点已不存在，请重试');
   }
@@ -166,6 +178,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     updateNode,
     unsavedPlaces,
     awaitingIds,
+    arrivals,
+    setbacks,
 
     isOpen: () => isOpen && isWanted(),
     close: () => {
@@ -174,12 +188,15 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
 
     /** Also by the id under which it showed first. */
     nodeOf: (id: string) => state.getState().nodeById.get(currentId(id)),
-    isHeld: (id: string) => heldIds.has(id),
+    isHeld: (id: string) => held.has(id),
+    /** As the service gave it last, also while undo hides it. */
+    heldNode: (id: string) => held.get(id),
+    heldNodes: () => [...held.values()],
     checkHeld,
     /** The service's id of a card that was shown before the service knew it. */
     currentId,
     /** Stays the same for as long as the card shows: the id under which it showed first. */
-    keyOf: (id: string) => firstIdOf.get(id) ?? id,
+    keyOf,
 
     /** The next change reads the canvas first. */
     forgetRevision: () => {
@@ -194,7 +211,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
 
     /** The service has a new card, which may take the place of one that only the page had. */
     hold(node: CanvasNode, localId?: string): void {
-      heldIds.add(node.id);
+      held.set(node.id, node);
       if (!localId) return;
       heldIdOf.set(localId, node.id);
       firstIdOf.set(node.id, localId);
@@ -205,14 +222,17 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     release(id: string): void {
       const node = state.getState().nodeById.get(id);
       if (node) releasedNodes.set(id, node);
-      heldIds.delete(id);
+      held.delete(id);
+      awaitingIds.delete(id);
       unsavedPlaces.delete(id);
     },
 
     /** The service's record of a card, without its place. */
     takeNode(reply: unknown): void {
       const next = readCanvasNode(reply);
-      if (next) updateNode(next.id, (node) => ({ ...next, ...placeOf(node) }));
+      if (!next) return;
+      held.set(next.id, next);
+      updateNode(next.id, (node) => ({ ...next, ...placeOf(node) }));
     },
 
     /** Counts, so that the first reading of the canvas doesn't undo a choice. */

@@ -112,7 +112,8 @@ export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSav
             z_index,
             editor_state,
           }),
-        ({ status }) => ({ status }),
+        // A card that is cut from a video says that it runs before its run has begun.
+        ({ status }) => (status === 'running' ? { status } : {}),
       );
       if (node?.editor_state?.canvas_derivative_spec) derivativeIds.add(node.id);
       return node;

@@ -39,13 +39,15 @@ export function nodeMediaAddress({ current_payload }: Pick<CanvasNode, 'current_
 
 const mediaFields = ['asset_id', 'assetId', 'preview_url', 'download_url', 'url', 'thumbnail_url'];
 
+const mediaOf = ({ current_payload }: Content) =>
+  mediaFields.map((field) => current_payload?.[field]).find((value) => value);
+
 /**
  * Names what a card shows; '' without a picture or video. The card's version stays out of it: it also rises when only the
  * length of a video was saved.
  */
 export function mediaKeyOf(node: CanvasNode): string {
-  if (node.type === 'markdown' || isAudioNode(node)) return '';
-  const media = mediaFields.map((field) => node.current_payload?.[field]).find((value) => value);
+  const media = node.type !== 'markdown' && !isAudioNode(node) && mediaOf(node);
   return media ? JSON.stringify([node.type, media]) : '';
 }
 
@@ -55,6 +57,10 @@ export function nodeDocumentText({ current_payload, editor_state }: Content): st
     firstTextOf(current_payload, ['markdown', 'text', 'excerpt']) || firstTextOf(editor_state, ['current_markdown'])
   );
 }
+
+/** Whether both give the same to the cards that they feed. */
+export const feedAlike = (one: CanvasNode, other: CanvasNode): boolean =>
+  one.type === 'markdown' ? nodeDocumentText(one) === nodeDocumentText(other) : mediaOf(one) === mediaOf(other);
 
 /** The service's id of an upload that the signed-in account has made. */
 export const nodeAssetId = ({ current_payload }: Pick<CanvasNode, 'current_payload'>) =>

@@ -13,6 +13,13 @@ const longestTitle = 200;
 
 type Action = 'create' | 'rename' | 'delete';
 
+interface Change {
+  title?: string;
+  /** The keys of the cards. */
+  node_ids?: readonly string[];
+  bbox?: Box;
+}
+
 /** The groups of an open canvas, one change at a time. A change that is tried again is sent as it was the first time. */
 export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }: LayoutSaving) {
   const { apiClient, canvasId } = document;
@@ -66,17 +73,19 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
   }
 
   /** The revision, the change and the reading after it share a turn: groups don't tell which revision they lead to. */
-  async function change(action: Action, groupId: string, body: object): Promise<boolean> {
+  async function change(action: Action, groupId: string, { node_ids, ...body }: Change): Promise<boolean> {
     if (!document.isWanted() || isLocked) return false;
     isLocked = true;
     readCount += 1;
     show({ busy: true, error: '' });
-    const signature = JSON.stringify([action, groupId, body]);
+    const signature = JSON.stringify([action, groupId, body, node_ids]);
     try {
       if (!(await flushLayout())) return false;
       await document.turn(async () => {
         if (!document.isWanted()) return;
-        await send(action, groupId, { ...body, ...(await markOf(signature)) });
+        // A copy may have got its id by now.
+        const members = node_ids && { node_ids: node_ids.map(document.currentId) };
+        await send(action, groupId, { ...body, ...members, ...(await markOf(signature)) });
         prepared.delete(signature);
         await document.read().catch(() => document.forgetRevision());
       });
@@ -103,7 +112,7 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
     refresh,
 
     createGroup(nodes: readonly CanvasNode[]): Promise<boolean> {
-      const ids = nodes.map(({ id }) => id);
+      const ids = nodes.map(({ id }) => document.keyOf(id));
       const isCount = ids.length > 0 && ids.length <= mostMembers && new Set(ids).size === ids.length;
       const bbox = boundsOf(nodes.map(boxOf));
       const isPlace = bbox && Object.values(bbox).every(Number.isFinite) && bbox.width > 0 && bbox.height > 0;

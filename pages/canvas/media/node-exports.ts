@@ -74,7 +74,8 @@ export function createNodeExports(parts: NodeExportParts): NodeExports {
       try {
         if (!(await layout.flushLayout())) return;
         await document.turn(async () => {
-          if (document.isWanted()) await document.apiClient.setCanvasCover(document.canvasId, node.id);
+          const id = document.currentId(node.id);
+          if (document.isWanted()) await document.apiClient.setCanvasCover(document.canvasId, id);
         });
         await document.reload();
         say('已设为画布封面', doneMs);

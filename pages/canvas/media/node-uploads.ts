@@ -4,9 +4,10 @@ import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { chooseFiles } from '../../forms/images/choose-files.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import type { CanvasDocumentBase } from '../document/document.ts';
+import type { Arrival, CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
+import { unsavedMedia } from '../document/setbacks.ts';
 import { busyCard } from '../runs/open-runs.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from '../workspace/workspace.ts';
@@ -17,6 +18,7 @@ interface NodeUploadParts {
   document: CanvasDocumentBase;
   changes: DocumentChanges;
   selectArrived: (nodeId: string) => void;
+  watchChoice: () => () => boolean;
   screen: StoreApi<ScreenState>;
   flights: StoreApi<FlightState>;
   upload: typeof uploadCanvasMedia;
@@ -31,17 +33,26 @@ type NodeUploads = Pick<
 
 /** Media on their way into cards. */
 export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
-  const { document, changes, selectArrived, screen, flights, upload, say, bringIntoSight } = parts;
+  const { document, changes, selectArrived, watchChoice, screen, flights, upload, say, bringIntoSight } = parts;
   const { isOpen } = document;
   /** The last upload: an earlier one no longer decides which card shows as uploading. */
-  let lastUpload: symbol | undefined;
+  let lastUpload: Arrival | undefined;
 
-  function beginUpload(nodeId: string): () => void {
-    const own = Symbol(nodeId);
-    lastUpload = own;
+  /** Of several files for one card only the one that was chosen last is wanted. */
+  function beginUpload(nodeId: string) {
+    const arrival = { isSaved: false };
+    const key = document.keyOf(nodeId);
+    const isLast = () => document.arrivals.get(key) === arrival;
+    lastUpload = arrival;
+    document.arrivals.set(key, arrival);
     flights.setState({ uploadingNodeId: document.currentId(nodeId) });
-    return () => {
-      if (lastUpload === own) flights.setState({ uploadingNodeId: '' });
+    return {
+      arrival,
+      isLast,
+      end(): void {
+        if (lastUpload === arrival) flights.setState({ uploadingNodeId: '' });
+        if (isLast()) document.arrivals.delete(key);
+      },
     };
   }
 
@@ -52,10 +63,14 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     return document.state.getState().recoveryNodeIds.has(id) || (node !== undefined && isNodeRunning(node));
   }
 
-  async function uploadIntoNode(nodeId: string, [file]: readonly File[], isWanted = isOpen): Promise<boolean> {
+  async function bring(
+    nodeId: string,
+    readFile: () => File | Promise<File>,
+    isWanted: () => boolean,
+  ): Promise<boolean> {
     const node = document.nodeOf(nodeId);
     // A picture in a text card would take the place of its text.
-    if (!isWanted() || !node || !file || node.type === 'markdown') return false;
+    if (!isWanted() || !node || node.type === 'markdown') return false;
     if (hasOpenRun(nodeId)) {
       say(busyCard);
       return false;
@@ -64,24 +79,33 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     const runBefore = lastRunId();
     // What a run has made meanwhile was paid for.
     const isFree = () => !hasOpenRun(nodeId) && lastRunId() === runBefore;
-    const end = beginUpload(nodeId);
+    const { arrival, isLast, end } = beginUpload(nodeId);
     try {
+      const file = await readFile();
       const kind = fileKind(file);
       checkKind(node, kind);
-      const uploaded = await upload(document.apiClient, file, isWanted, kind);
-      if (!(await changes.writeNodePayload(nodeId, mediaPayload(file, kind, uploaded), 'upload', isFree))) {
+      const uploaded = await upload(document.apiClient, file, () => isWanted() && isLast(), kind);
+      if (!isLast()) return false;
+      const payload = mediaPayload(file, kind, uploaded);
+      if (!(await changes.writeNodePayload(nodeId, payload, 'upload', isFree))) {
         if (!isWanted()) return false;
         throw new Error('素材上传成功，但节点未保存，请重试');
       }
+      arrival.isSaved = true;
       say('素材已添加', doneMs);
       return true;
     } catch (error) {
+      if (!isLast()) return false;
+      document.setbacks.add('content', nodeId, unsavedMedia);
       say(canvasErrorText(error, '素材上传失败'));
       return false;
     } finally {
       end();
     }
   }
+
+  const uploadIntoNode = async (nodeId: string, [file]: readonly File[], isWanted = isOpen): Promise<boolean> =>
+    file !== undefined && bring(nodeId, () => file, isWanted);
 
   /** Cards that were made for an asset and have stayed empty. */
   const emptyNodeIds = new Map<string, string>();
@@ -93,6 +117,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
       if (!isDone) throw new Error(message);
     };
     check(asset.kind === 'image' || asset.kind === 'video', '这类资产暂不支持放到画布上');
+    const hasChosenAnother = watchChoice();
     const file = await readCanvasAssetFile(asset, isWanted);
     const place = { x: 240 + Math.round(Math.random() * 160), y: 160 + Math.round(Math.random() * 160) };
     const node =
@@ -101,7 +126,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     check(node, '素材节点未能创建');
     if (!node) return;
     emptyNodeIds.set(asset.id, node.id);
-    selectArrived(node.id);
+    if (!hasChosenAnother()) selectArrived(node.id);
     bringIntoSight(node);
     check(await uploadIntoNode(node.id, [file], isWanted), '素材节点未能保存，请重试');
     emptyNodeIds.delete(asset.id);
@@ -125,14 +150,11 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     async placeLibraryAsset(nodeId, asset) {
       if (!isOpen()) return;
       screen.setState({ assetPickerNodeId: null });
-      const end = beginUpload(nodeId);
-      try {
-        await uploadIntoNode(nodeId, [await readCanvasAssetFile(asset, isOpen)]);
-      } catch (error) {
-        say(canvasErrorText(error, '资产读取失败'));
-      } finally {
-        end();
-      }
+      const readFile = () =>
+        readCanvasAssetFile(asset, isOpen).catch((cause) => {
+          throw new Error(canvasErrorText(cause, '资产读取失败'), { cause });
+        });
+      await bring(nodeId, readFile, isOpen);
     },
   };
 }

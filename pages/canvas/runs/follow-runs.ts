@@ -4,6 +4,7 @@ import type { CanvasRun } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DeliverKeyframes } from '../video-actions/keyframe-images.ts';
 import type { OpenRuns } from './open-runs.ts';
+import type { RunEntry } from './run-journal.ts';
 import { isCanvasRun, isRunOver } from './run-records.ts';
 
 export const reconnecting = '正在恢复连接';
@@ -12,7 +13,7 @@ const pollMs = 4_000;
 const latePollMs = 60_000;
 const lateAfterMs = 1_200_000;
 
-export interface FollowParts {
+interface FollowParts {
   document: CanvasDocumentBase;
   openRuns: OpenRuns;
   deliverKeyframes: DeliverKeyframes;
@@ -45,11 +46,18 @@ export function createRunFollower(parts: FollowParts) {
     }
   }
 
+  /** A grid stays open until its other cards have their pictures too: it is taken up again like a run that got lost. */
+  async function settle(entry: RunEntry): Promise<void> {
+    if (await deliverKeyframes(entry)) openRuns.forget(entry);
+    else openRuns.markFound(entry.nodeId);
+  }
+
   /** The service has put the result on the card, or its failure. */
-  async function finish(nodeId: string): Promise<void> {
+  async function finish(nodeId: string, runId: string): Promise<void> {
     const entry = openRuns.entryOf(nodeId);
-    if (entry) await deliverKeyframes(entry);
-    openRuns.forget(nodeId);
+    // The card has begun its next run.
+    if (entry && entry.runId !== runId) return;
+    if (entry) await settle(entry);
     // Until then the card looks as if nobody followed its run.
     await document.reload();
     loops.delete(nodeId);
@@ -66,7 +74,9 @@ export function createRunFollower(parts: FollowParts) {
       if (!document.isOpen() || loops.get(nodeId) !== loop) return;
       try {
         if (!(await askWhetherOver(nodeId, runId))) continue;
-        if (document.isWanted() && loops.get(nodeId) === loop) await finish(nodeId);
+        if (!document.isWanted() || loops.get(nodeId) !== loop) return;
+        await finish(nodeId, runId);
+        if (loops.get(nodeId) === loop) loops.delete(nodeId);
         return;
       } catch {
         // Asked again in a moment.
@@ -77,13 +87,15 @@ export function createRunFollower(parts: FollowParts) {
   return {
     showRun,
     follow,
+    settle,
     finish,
     isFollowed: (nodeId: string) => loops.has(nodeId),
 
     /** Asks at once, and goes on from there. */
     async takeUp(nodeId: string, runId: string): Promise<void> {
       loops.delete(nodeId);
-      if (await askWhetherOver(nodeId, runId)) await finish(nodeId);
+      const isOver = openRuns.isOver({ nodeId, runId }) || (await askWhetherOver(nodeId, runId));
+      if (isOver) await finish(nodeId, runId);
       else void follow(nodeId, runId);
     },
 
@@ -108,7 +120,7 @@ export function createRunFollower(parts: FollowParts) {
         if (entry && entry.runId !== run.run_id) return true;
         if (isCanvasRun(reply)) showRun(reply);
         // Otherwise it is followed until the service has stopped it.
-        if (isCanvasRun(reply) && isRunOver(reply)) await finish(nodeId);
+        if (isCanvasRun(reply) && isRunOver(reply)) await finish(nodeId, run.run_id);
         else await document.reload();
         return true;
       } catch (error) {

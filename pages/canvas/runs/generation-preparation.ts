@@ -4,13 +4,15 @@ import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
-import { upstreamNodes } from '../document/document-state.ts';
-import { isCloudAddress, nodeAssetId } from '../document/node-reading.ts';
+import { feedingIds, upstreamNodes } from '../document/document-state.ts';
+import { isCloudAddress, isNodeBusy, nodeAssetId } from '../document/node-reading.ts';
+import { changedElsewhere, type SetbackSince, stillRunning, unsavedText } from '../document/setbacks.ts';
 import type { CanvasUpload, uploadCanvasMedia } from '../media/canvas-upload.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
 import { canvasGenerationForm } from '../settings/normalize-settings.ts';
 import { canvasRoutesForNode, workflowImageModel } from '../settings/spec-options.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
+import { derivativeSpecOf, sourceIdsOf } from '../video-actions/derivative-spec.ts';
 import type { CanvasDraftImage } from '../workspace/workspace.ts';
 import type { OpenRuns } from './open-runs.ts';
 import { isRetiredModel, type RunReply, type RunSender, retiredModel } from './send-run.ts';
@@ -31,16 +33,51 @@ interface PreparationParts {
   sender: RunSender;
   businessMode: BusinessMode;
   upload: typeof uploadCanvasMedia;
+  /** Undefined while nothing is being undone. */
+  undoing: () => Promise<void> | undefined;
 }
+
+const stillUploading = '使用的素材还在上传，请稍候再生成';
 
 /** The way from the composer to a run: settings checked, own pictures uploaded and joined to the card. */
 export function createGenerationPreparation(parts: PreparationParts) {
-  const { document, changes, openRuns, sender, businessMode, upload } = parts;
+  const { document, changes, openRuns, sender, businessMode, upload, undoing } = parts;
   const { state } = document;
   const prepared = new Map<string, PreparedReference>();
   const keyOf = (nodeId: string, { id }: Reference) => `${nodeId}:${id}`;
   const routesOf = (node: CanvasNode) => canvasRoutesForNode(node, state.getState().models);
   const linkedIds = (nodeId: string) => state.getState().linkedReferenceImageIds[nodeId] ?? [];
+
+  /**
+   * Gives what tells why a card can't feed a run as the board has shown it; '' when it can. What went wrong before the press
+   * doesn't count, nor do files and runs that are begun from now on.
+   */
+  function watchSources(setbackSince: SetbackSince): (nodeId: string) => string {
+    const arrivals = new Map(document.arrivals);
+    const preparing = state.getState().submittingNodeIds;
+    return (id) => {
+      const source = document.nodeOf(id);
+      // Undo has hidden it, and its line is still there.
+      if (!source) return document.isHeld(id) ? changedElsewhere : '';
+      const isPreparing = preparing.has(id) && state.getState().submittingNodeIds.has(id);
+      if (isPreparing || isNodeBusy(source)) return stillRunning;
+      const setback = setbackSince('content', id) || (changes.unsavedTextIds.has(id) ? unsavedText : '');
+      return setback || (arrivals.get(document.keyOf(id))?.isSaved === false ? stillUploading : '');
+    };
+  }
+
+  /** Is asked in the run's turn, before its record is written, and fails with the reason why nothing may be paid for. */
+  function feedCheck(nodeId: string, setbackSince: SetbackSince): () => void {
+    const refusalOf = watchSources(setbackSince);
+    return () => {
+      const node = document.nodeOf(nodeId);
+      const spec = node && derivativeSpecOf(node);
+      const sourceIds = spec ? sourceIdsOf(spec) : feedingIds(state.getState(), nodeId);
+      const reason = [...sourceIds.map(refusalOf), setbackSince('lines', nodeId)].find((text) => text !== '');
+      if (reason === changedElsewhere) void document.reload();
+      if (reason) throw new Error(reason);
+    };
+  }
 
   /** The card's new settings. Fails with the reason why it can't run. */
   function checkedSettings(node: CanvasNode, form: CanvasGenerationForm, references: readonly Reference[]): Fields {
@@ -117,23 +154,25 @@ export function createGenerationPreparation(parts: PreparationParts) {
     document.show({ linkedReferenceImageIds: { ...linked, [node.id]: [...ids] } });
   }
 
+  /** The run takes its place in the line at once, behind all that was done before the press. */
+  async function send(nodeId: string, setbackSince: SetbackSince, settings?: Fields): Promise<RunReply | undefined> {
+    while (undoing()) await undoing();
+    return sender.send(nodeId, settings, feedCheck(nodeId, setbackSince));
+  }
+
   async function prepareAndSend(
     node: CanvasNode,
     form: CanvasGenerationForm,
     references: readonly Reference[],
+    setbackSince: SetbackSince,
   ): Promise<RunReply | undefined> {
-    const hasFailedSince = changes.watchWrites();
     const settings = checkedSettings(node, form, references);
     for (const reference of references) await uploadReference(node.id, reference, form.model);
     for (const [position, reference] of references.entries()) {
       if (!document.isOpen()) return undefined;
       await linkReference(node, reference, position);
     }
-    return sender.send(node.id, settings, () => {
-      // A text that was just typed may still have been on its way.
-      const isUnsaved = ({ id }: CanvasNode) => changes.unsavedTextIds.has(id) || hasFailedSince(id);
-      if (upstreamNodes(state.getState(), node.id).some(isUnsaved)) throw new Error('文字节点保存失败，尚未生成');
-    });
+    return send(node.id, setbackSince, settings);
   }
 
   /** Does one thing with a card that may run, and says why it failed. */
@@ -142,11 +181,13 @@ export function createGenerationPreparation(parts: PreparationParts) {
     fallback: string,
     work: (node: CanvasNode) => Promise<unknown>,
   ): Promise<unknown> {
-    const node = document.nodeOf(nodeId);
-    const end = node && openRuns.beginSubmission(node.id);
+    const id = document.currentId(nodeId);
+    const end = openRuns.beginSubmission(id);
     if (!end) return undefined;
     try {
-      return await work(node);
+      while (undoing()) await undoing();
+      const node = document.nodeOf(id);
+      return node && (await work(node));
     } catch (error) {
       if (document.isOpen()) document.show({ notice: canvasErrorText(error, fallback) });
       return undefined;
@@ -157,12 +198,17 @@ export function createGenerationPreparation(parts: PreparationParts) {
 
   return {
     routesOf,
+    watchSources,
 
-    submitGeneration: (nodeId: string, form: CanvasGenerationForm, references: readonly Reference[]) =>
-      submit(nodeId, '生成准备失败，尚未提交任务', (node) => prepareAndSend(node, form, references)),
+    submitGeneration(nodeId: string, form: CanvasGenerationForm, references: readonly Reference[]) {
+      const setbackSince = document.setbacks.watch();
+      return submit(nodeId, '生成准备失败，尚未提交任务', (node) =>
+        prepareAndSend(node, form, references, setbackSince),
+      );
+    },
 
-    /** Runs the card with the settings that it has. */
-    runNode: (nodeId: string, { dryRun = false } = {}): Promise<unknown> =>
+    /** Runs the card with the settings that it has. Whoever had work to do since the press watches from there. */
+    runNode: (nodeId: string, { dryRun = false, setbackSince = document.setbacks.watch() } = {}): Promise<unknown> =>
       submit(nodeId, '当前节点暂不可生成', async (node) => {
         const settings = node.editor_state ?? {};
         if (!settings.canvas_derivative_spec) {
@@ -170,7 +216,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
           const form = canvasGenerationForm(settings, message);
           validateCanvasGeneration(node, routesOf(node), form, upstreamNodes(state.getState(), node.id));
         }
-        return dryRun ? sender.tryOut(node.id) : sender.send(node.id);
+        return dryRun ? sender.tryOut(node.id) : send(node.id, setbackSince);
       }),
   };
 }

@@ -2,7 +2,6 @@ import { isRecord } from '../../core/base/read-first.ts';
 import { type CanvasEdge, type CanvasNode, type CanvasRun, runStatuses } from '../document/canvas-records.ts';
 import { isSame } from '../document/document-state.ts';
 import { nodeAssetId } from '../document/node-reading.ts';
-import { otherGridNodeIds } from '../video-actions/keyframe-images.ts';
 import type { RunEntry } from './run-journal.ts';
 
 export const isCanvasRun = (value: unknown): value is CanvasRun =>
@@ -29,6 +28,7 @@ export function runSnapshot(
   node: CanvasNode,
   edges: readonly CanvasEdge[],
   nodeById: ReadonlyMap<string, CanvasNode>,
+  otherNodeIds: readonly string[],
 ): RunEntry['snapshot'] {
   const settings = node.editor_state ?? {};
   const references = edges
@@ -46,7 +46,6 @@ export function runSnapshot(
   const editor = Object.fromEntries(
     editorFields.filter((name) => (settings[name] ?? undefined) !== undefined).map((name) => [name, settings[name]]),
   );
-  const otherNodeIds = otherGridNodeIds(node, [...nodeById.values()]);
   const cards = otherNodeIds.length > 0 && { otherNodeIds };
   return JSON.parse(JSON.stringify({ editor, references, version: node.current_version, ...cards }));
 }

@@ -1,7 +1,10 @@
+import type { Clock } from '../../core/tasks/clock.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { isLocalNode } from '../document/canvas-records.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
 import { isNodeBusy } from '../document/node-reading.ts';
-import { type FollowParts, type RunFollower, reconnecting } from './follow-runs.ts';
+import { type RunFollower, reconnecting } from './follow-runs.ts';
+import type { OpenRuns } from './open-runs.ts';
 import type { RunEntry } from './run-journal.ts';
 import { hasNewResult } from './run-records.ts';
 
@@ -10,14 +13,19 @@ const sweepPauseMs = 15_000;
 /** So long may a request that got no answer still be on its way. */
 const lateArrivalMs = 300_000;
 
-interface RecoveryParts extends FollowParts {
+interface RecoveryParts {
+  document: CanvasDocumentBase;
+  openRuns: OpenRuns;
   follower: RunFollower;
+  clock: Clock;
+  onQuotaChanged: () => void;
 }
 
 /** Finds the runs again that nobody follows: after a lost answer, a restart, or a start on another computer. */
 export function createRunRecovery(parts: RecoveryParts) {
-  const { document, openRuns, follower, deliverKeyframes, clock, onQuotaChanged } = parts;
+  const { document, openRuns, follower, clock, onQuotaChanged } = parts;
   const pacing = createRecoveryPollThrottle(clock.now);
+  const looking = new Set<string>();
   /** When the service first showed no run for a request that got no answer, by the id of the request. */
   const missingSince = new Map<string, number>();
 
@@ -35,7 +43,7 @@ export function createRunRecovery(parts: RecoveryParts) {
     if (!(await document.reload())) return;
     const node = document.nodeOf(nodeId);
     if (node?.active_run) {
-      openRuns.remember({ ...entry, runId: node.active_run });
+      openRuns.nameRun(entry, node.active_run);
       await follower.takeUp(nodeId, node.active_run);
       return;
     }
@@ -43,28 +51,27 @@ export function createRunRecovery(parts: RecoveryParts) {
       missingSince.delete(request.client_op_id);
       return;
     }
-    // New pictures show that its run has ended, however long nobody could ask.
-    const hasEnded =
-      openRuns.isSettled(nodeId) ||
-      (await deliverKeyframes(entry)) ||
-      (node !== undefined && hasNewResult(node, entry));
+    const hasEnded = openRuns.isSettled(nodeId) || (node !== undefined && hasNewResult(node, entry));
     if (!hasEnded && !missingSince.has(request.client_op_id)) {
       missingSince.set(request.client_op_id, clock.now());
     } else if (hasEnded || isGivenUp(entry)) {
       // Otherwise it never arrived, or has ended without a trace.
-      openRuns.forget(nodeId);
+      missingSince.delete(request.client_op_id);
+      await follower.settle(entry);
       onQuotaChanged();
     }
   }
+
+  const isLookedAfter = (nodeId: string) =>
+    looking.has(nodeId) || document.state.getState().submittingNodeIds.has(nodeId);
 
   /** Looks for the card's run once. */
   async function recoverGeneration(nodeId: string): Promise<void> {
     const entry = openRuns.entryOf(nodeId);
     const node = document.nodeOf(nodeId);
     const runId = entry ? entry.runId : node?.active_run;
-    const isHeld = document.state.getState().submittingNodeIds.has(nodeId);
-    if (!document.isOpen() || isHeld || !(entry || (node && isNodeBusy(node)))) return;
-    const end = openRuns.hold(nodeId);
+    if (!document.isOpen() || isLookedAfter(nodeId) || !(entry || (node && isNodeBusy(node)))) return;
+    looking.add(nodeId);
     try {
       if (runId) await follower.takeUp(nodeId, runId);
       else if (entry) await lookForRun(entry);
@@ -75,19 +82,18 @@ export function createRunRecovery(parts: RecoveryParts) {
     } catch {
       document.show({ notice: reconnecting });
     } finally {
-      end();
+      looking.delete(nodeId);
     }
   }
 
   /** A card may have been deleted while nobody knew what became of its run. */
   function sweep(): void {
-    const { nodeById, submittingNodeIds } = document.state.getState();
+    const { nodeById } = document.state.getState();
     for (const id of new Set([...nodeById.keys(), ...openRuns.nodeIds()])) {
       const entry = openRuns.entryOf(id);
       const node = nodeById.get(id);
       const isOpen = entry || (node && isNodeBusy(node) && !isLocalNode(id) && !document.awaitingIds.has(id));
-      const isLookedAfter = follower.isFollowed(id) || submittingNodeIds.has(id);
-      if (!isOpen || isLookedAfter || !(isGivenUp(entry) || pacing.begin(id))) continue;
+      if (!isOpen || follower.isFollowed(id) || isLookedAfter(id) || !(isGivenUp(entry) || pacing.begin(id))) continue;
       // Every try counts as a failed one: so they get rarer.
       void recoverGeneration(id).finally(() => pacing.finish(id, true));
     }

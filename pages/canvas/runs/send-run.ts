@@ -7,6 +7,7 @@ import { canvasErrorText, canvasRevisionConflict } from '../document/canvas-erro
 import type { CanvasNode, CanvasRun } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
+import { otherGridNodeIds } from '../video-actions/keyframe-images.ts';
 import { type RunFollower, reconnecting } from './follow-runs.ts';
 import type { OpenRuns } from './open-runs.ts';
 import type { RunEntry } from './run-journal.ts';
@@ -55,12 +56,15 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
         document.takeNode(reply);
       }
       await refuseFullDisk();
+      // The canvas may have been read again.
       const request = await document.nextChange();
+      check();
       const { nodeById, edges } = state.getState();
       const node = nodeById.get(nodeId);
       // It may have been started elsewhere, or the canvas been closed.
       if (!document.isOpen() || !node || node.active_run) return undefined;
-      const entry = { nodeId, request, snapshot: runSnapshot(node, edges, nodeById) };
+      const otherNodeIds = otherGridNodeIds(node, document.heldNodes());
+      const entry = { nodeId, request, snapshot: runSnapshot(node, edges, nodeById, otherNodeIds) };
       openRuns.remember(entry);
       return entry;
     } catch (error) {
@@ -83,7 +87,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
       }
       return reply as RunReply;
     } catch (error) {
-      if (document.isWanted()) endUnaccepted(nodeId, error);
+      if (document.isWanted()) endUnaccepted(entry, error);
       return undefined;
     }
   }
@@ -94,27 +98,27 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
     follower.showRun(run);
     document.updateNode(nodeId, (node) => ({ ...node, status: 'running', active_run: run.run_id }));
     try {
-      openRuns.remember({ ...entry, runId: run.run_id });
+      openRuns.nameRun(entry, run.run_id);
     } catch (error) {
       // Without its id the run is found through its card.
       document.show({ notice: canvasErrorText(error) });
     }
-    if (isRunOver(run)) follower.finish(nodeId).catch(() => document.show({ notice: reconnecting }));
+    if (isRunOver(run)) follower.finish(nodeId, run.run_id).catch(() => document.show({ notice: reconnecting }));
     else void follower.follow(nodeId, run.run_id);
   }
 
   /** A refusal ends the run. Without an answer it may be on its way to being charged. */
-  function endUnaccepted(nodeId: string, error: unknown): void {
+  function endUnaccepted(entry: RunEntry, error: unknown): void {
     const isRefused = error instanceof ApiRequestError && !isLostReply(error);
     document.handleFailure(error, '任务提交失败');
     if (isRefused) {
       try {
-        openRuns.forget(nodeId);
+        openRuns.forget(entry);
       } catch (cause) {
         document.show({ notice: canvasErrorText(cause) });
       }
     } else {
-      openRuns.markUncertain(nodeId);
+      openRuns.markUncertain(entry.nodeId);
       document.show({ notice: reconnecting });
     }
     if (!canvasRevisionConflict(error)) void document.reload();
@@ -122,8 +126,8 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
 
   return {
     /**
-     * Sends what the card holds. New settings are saved in the same turn, so that nothing comes between. `check` fails when
-     * something that was asked for before has kept the run from being what the seller sees.
+     * Sends what the card holds, in the turn that it takes at once: what is changed from now on comes after it. New settings
+     * are saved in the same turn. `check` fails when the run wouldn't be what the seller has seen.
      */
     async send(nodeId: string, settings?: Fields, check = () => {}): Promise<RunReply | undefined> {
       const node = document.nodeOf(nodeId);
@@ -132,10 +136,11 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
         document.show({ notice: retiredModel });
         return undefined;
       }
-      if (!(await layout.flushLayout())) return undefined;
+      // Begun before the turn: inside it the layout would wait for ever.
+      const isLayoutSaved = layout.flushLayout();
       return document.turn(async () => {
-        const entry = await prepare(nodeId, settings, check);
-        return entry && leave(entry);
+        const entry = (await isLayoutSaved) && (await prepare(nodeId, settings, check));
+        return entry ? leave(entry) : undefined;
       });
     },
 

@@ -1,24 +1,18 @@
-import { boxOf } from '../board/boxes.ts';
-import { freePlace, newRowHeight } from '../board/new-node-place.ts';
+import { newRowHeight, placeBeside } from '../board/new-node-place.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
-import {
-  type CanvasNode,
-  canvasNodeDefaultSize,
-  isLocalNode,
-  localEdgeId,
-  type Point,
-} from '../document/canvas-records.ts';
+import { type CanvasNode, isLocalNode, localEdgeId } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
 import { deletedForGood, isDeletedNode } from '../document/node-reading.ts';
+import type { SetbackSince } from '../document/setbacks.ts';
 import { findActiveShotSplit } from '../runs/active-shot-split.ts';
 import type { GenerationPreparation } from '../runs/generation-preparation.ts';
 import { isRunOver } from '../runs/run-records.ts';
 import type { RunReply } from '../runs/send-run.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace } from '../workspace/workspace.ts';
-import { actionRefusal, type DerivedCards, derivedCards, notOffered } from './derivative-spec.ts';
+import { actionRefusal, type DerivedCards, derivedCards, notOffered, type VideoAction } from './derivative-spec.ts';
 
 interface DerivativeParts {
   document: CanvasDocumentBase;
@@ -30,7 +24,11 @@ interface DerivativeParts {
   takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
 }
 
-const besideSource = 120;
+/** What isn't ordered a second time while it is being made. */
+const stillMade: Partial<Record<VideoAction, string>> = {
+  video_shot_clips: '这个视频正在按镜头拆分，可以继续操作其他视频',
+  video_script_breakdown: '这个视频正在拆解脚本，可以继续操作其他视频',
+};
 
 /** New cards that the service fills from a video: frames, clips, its sound or a script. */
 export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWorkspace, 'runDerivative'> {
@@ -38,21 +36,11 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
   const { state, isOpen } = document;
   const underWay = new Set<string>();
 
-  /** To the right of the video, below what has been made of it before. */
-  function placeBeside({ position, size }: CanvasNode, count: number): Point {
-    const { width, height } = canvasNodeDefaultSize;
-    const stack = { width, height: (count - 1) * newRowHeight + height };
-    return freePlace(
-      { ...stack, x: position.x + size.width + besideSource, y: position.y },
-      state.getState().nodes.map(boxOf),
-    );
-  }
-
   /** They show at once. When one of them can't be kept, none stays. */
-  async function makeCards(source: CanvasNode, { count, type, ...fields }: DerivedCards): Promise<string[]> {
-    const { x, y } = placeBeside(source, count);
-    const shown = Array.from({ length: count }, (_, row) =>
-      local.addNodeOptimistic(type, { x, y: y + row * newRowHeight }, fields, source.id),
+  async function makeCards(source: CanvasNode, { type, title, editorStates }: DerivedCards): Promise<string[]> {
+    const { x, y } = placeBeside(source, state.getState().nodes, editorStates.length);
+    const shown = editorStates.map((editor_state, row) =>
+      local.addNodeOptimistic(type, { x, y: y + row * newRowHeight }, { title, editor_state }, source.id),
     );
     const ids: string[] = [];
     try {
@@ -71,10 +59,10 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
     }
   }
 
-  async function order(source: CanvasNode, cards: DerivedCards): Promise<void> {
+  async function order(source: CanvasNode, cards: DerivedCards, setbackSince: SetbackSince): Promise<void> {
     takeUndoSnapshot();
     const [first = ''] = await makeCards(source, cards);
-    const reply = (await preparation.runNode(first)) as RunReply | undefined;
+    const reply = (await preparation.runNode(first, { setbackSince })) as RunReply | undefined;
     // The cards have said that they run since they were made.
     if (!reply) await document.reload();
     else if (reply.run && isRunOver(reply.run) && reply.run.status !== 'succeeded') {
@@ -88,21 +76,24 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
       const source = document.nodeOf(sourceId);
       if (!source || !isOpen() || underWay.has(key)) return;
       const { nodes, recoveryNodeIds, models } = state.getState();
-      const split =
-        action === 'video_shot_clips' && findActiveShotSplit(nodes, source, (id) => recoveryNodeIds.has(id));
-      if (split) {
-        select(split.id);
-        say('这个视频正在按镜头拆分，可以继续操作其他视频', doneMs);
+      const reason = stillMade[action];
+      const made = reason && findActiveShotSplit(nodes, source, (id) => recoveryNodeIds.has(id), action);
+      if (made) {
+        select(made.id);
+        say(reason, doneMs);
         return;
       }
-      const refusal = isDeletedNode(source) ? deletedForGood : actionRefusal(models, action, notOffered);
+      const setbackSince = document.setbacks.watch();
+      const refusal = isDeletedNode(source)
+        ? deletedForGood
+        : actionRefusal(models, action, notOffered) || preparation.watchSources(setbackSince)(source.id);
       if (refusal) {
         say(refusal);
         return;
       }
       underWay.add(key);
       try {
-        await order(source, derivedCards(source, action, params));
+        await order(source, derivedCards(source, action, params), setbackSince);
       } catch (error) {
         say(canvasErrorText(error, '派生操作失败'));
       } finally {

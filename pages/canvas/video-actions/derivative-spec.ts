@@ -1,6 +1,7 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import type { CanvasNode, CanvasNodeType } from '../document/canvas-records.ts';
 import { mediaKeyOf } from '../document/node-reading.ts';
+import { nextCanvasOpId } from '../document/operation-ids.ts';
 import type { CanvasModelRoutes } from '../settings/model-routes.ts';
 
 /** What the service makes of a video. */
@@ -24,6 +25,12 @@ export interface CanvasDerivativeSpec {
 
 export const derivativeSpecOf = ({ editor_state }: Pick<CanvasNode, 'editor_state'>) =>
   (editor_state?.canvas_derivative_spec ?? undefined) as CanvasDerivativeSpec | undefined;
+
+/** The videos that a card is made of. */
+export function sourceIdsOf({ action, params, source_node_id }: CanvasDerivativeSpec): readonly string[] {
+  const clips = action === 'video_concat' && Array.isArray(params.clips) ? params.clips : [{ source_node_id }];
+  return clips.map((clip) => String(clip?.source_node_id));
+}
 
 type SingleSourceAction = Exclude<VideoAction, 'video_concat'>;
 
@@ -58,11 +65,18 @@ function keyframeParams({ split_strategy, max_keyframes, max_grid_images, includ
   };
 }
 
+/** Where a card belongs in a grid of pictures. */
+export interface GridPlace {
+  /** Of the grid. */
+  id: string;
+  index: number;
+}
+
 export interface DerivedCards {
   type: CanvasNodeType;
   title: string;
-  count: number;
-  editor_state: Fields;
+  /** One for each card. */
+  editorStates: readonly Fields[];
 }
 
 /** The cards that an action fills. Only the first of them is run. */
@@ -78,17 +92,17 @@ export function derivedCards(source: CanvasNode, action: SingleSourceAction, giv
     target_role: 'primary',
     schema_version: 1,
   };
+  const settings = {
+    canvas_derivative_spec: spec,
+    source_media: mediaKeyOf(source),
+    ...(action === 'video_shot_clips' && { shot_split_source_version: source.current_version }),
+  };
+  const id = nextCanvasOpId();
+  const places = Array.from({ length: grid?.max_grid_images ?? 0 }, (_, index): GridPlace => ({ id, index }));
   return {
     type,
     title: grid ? `${title}-${splitLabels[grid.split_strategy] ?? splitLabels.per_second}` : title,
-    count: grid?.max_grid_images ?? 1,
-    editor_state: {
-      canvas_derivative_spec: spec,
-      ...(action === 'video_shot_clips' && {
-        shot_split_source_version: source.current_version,
-        shot_split_source_media: mediaKeyOf(source),
-      }),
-    },
+    editorStates: grid ? places.map((keyframe_grid) => ({ ...settings, keyframe_grid })) : [settings],
   };
 }
 

@@ -1,82 +1,112 @@
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
-import type { DocumentChanges } from '../document/document-changes.ts';
-import { isSame } from '../document/document-state.ts';
 import { canvasNodeAsset } from '../media/node-asset.ts';
 import type { RunEntry } from '../runs/run-journal.ts';
-import { derivativeSpecOf } from './derivative-spec.ts';
+import type { GridPlace } from './derivative-spec.ts';
 
-/** The run of a grid fills its own card only. These get the other pictures: made next, for the same order. */
+const gridPlaceOf = ({ editor_state }: Pick<CanvasNode, 'editor_state'>) =>
+  (editor_state?.keyframe_grid ?? undefined) as GridPlace | undefined;
+
+/** The cards of a grid by their number in it. A copy of one only takes its place when it is gone. */
+function gridNodes({ id }: GridPlace, nodes: readonly CanvasNode[]): (CanvasNode | undefined)[] {
+  const cards: (CanvasNode | undefined)[] = [];
+  for (const node of nodes) {
+    const place = gridPlaceOf(node);
+    if (place?.id === id) cards[place.index] ??= node;
+  }
+  return cards;
+}
+
+/** The card that is run for this one: of a grid the first, which may be gone. */
+export function nodeToRun(node: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode | undefined {
+  const place = gridPlaceOf(node);
+  return place ? gridNodes(place, nodes)[0] : node;
+}
+
+/** The run of a grid fills its own card only. These get the other pictures. */
 export function otherGridNodeIds(node: CanvasNode, nodes: readonly CanvasNode[]): string[] {
-  const spec = derivativeSpecOf(node);
-  if (spec?.action !== 'video_keyframe_grid') return [];
-  const sameOrder = nodes
-    .filter((other) => isSame(derivativeSpecOf(other), spec))
-    .toSorted((one, other) => one.created_at.localeCompare(other.created_at));
-  const next = sameOrder.findIndex(({ id }) => id === node.id) + 1;
-  const others = sameOrder.slice(next, next + Number(spec.params.max_grid_images) - 1);
-  // Where another run is under way, the cards of its own grid begin.
-  const end = others.findIndex(({ active_run }) => active_run);
-  return (end < 0 ? others : others.slice(0, end)).map(({ id }) => id);
+  const place = gridPlaceOf(node);
+  const others = place ? gridNodes(place, nodes).slice(1) : [];
+  return others.flatMap((other) => other?.id ?? []);
 }
 
 const imagesOf = (result: Fields | null | undefined) => recordOrEmpty(result?.derivative).images;
 
-/**
- * Puts the pictures of a finished grid onto its other cards. A card that holds something else by now keeps it. False: there
- * was nothing new for any of them. Fails while the service can't be reached.
- */
-export function createKeyframeImages(document: CanvasDocumentBase, changes: DocumentChanges) {
-  const { state } = document;
+/** With these answers the service takes the picture never. */
+const refusals: readonly unknown[] = [400, 403, 404, 413, 422];
 
-  async function readResult({ nodeId, runId }: RunEntry): Promise<Fields | undefined> {
+/** Puts the pictures of a finished grid onto its other cards. */
+export function createKeyframeImages(document: CanvasDocumentBase) {
+  const { apiClient, canvasId, state, awaitingIds } = document;
+
+  function resultOf({ nodeId, runId }: RunEntry): Fields | undefined {
     const last = state.getState().runs[nodeId];
     const run = last?.run_id === runId ? last : undefined;
     if (run?.status === 'failed' || run?.status === 'cancelled') return undefined;
     if (imagesOf(run?.result)) return run?.result ?? undefined;
-    if (!(await document.reload())) throw new Error('画布加载失败');
-    const node = document.nodeOf(nodeId);
+    const node = document.heldNode(nodeId);
     const output = node?.status === 'failed' ? undefined : node?.last_output_payload;
     return imagesOf(output) ? (output ?? undefined) : undefined;
   }
 
-  /** The canvas may have changed elsewhere, so a refused picture gets a second try. */
-  async function write(nodeId: string, payload: Fields): Promise<boolean> {
-    const attempt = () => changes.writeNodePayload(nodeId, payload, 'derivative_result');
-    if (await attempt()) return true;
-    if (!(await document.reload())) throw new Error('分镜图写回失败');
-    return attempt();
+  /** For use inside a turn. A card that holds something else by now keeps it. */
+  async function put(id: string, result: Fields): Promise<void> {
+    const mark = await document.nextChange();
+    const card = document.heldNode(id);
+    const index = card && gridPlaceOf(card)?.index;
+    if (!index) return;
+    const held = canvasNodeAsset(card);
+    const images = imagesOf(result);
+    const image = Array.isArray(images) ? images[index] : undefined;
+    const url = isRecord(image) && typeof image.url === 'string' ? image.url : '';
+    const isItsOwn = recordOrEmpty(card.current_payload?.derivative).image_index === index;
+    if (held && (!isItsOwn || held.url === url)) return;
+    if (!url) {
+      document.show({ notice: `第 ${index + 1} 张分镜图未返回` });
+      return;
+    }
+    const payload = {
+      ...result,
+      preview_url: url,
+      download_url: url,
+      file_name: `video-keyframes-${index + 1}.png`,
+      derivative: { ...recordOrEmpty(result.derivative), image_index: index },
+    };
+    const content = { current_payload: payload, commit_reason: 'derivative_result' };
+    const reply = await apiClient.patchCanvasNode(canvasId, id, { ...content, ...mark });
+    document.raiseRevision();
+    document.takeNode(reply);
   }
 
-  return async function deliverKeyframes(entry: RunEntry): Promise<boolean> {
-    const { otherNodeIds = [] } = entry.snapshot;
-    const result = otherNodeIds.length > 0 && (await readResult(entry));
-    if (!result) return false;
-    let isNew = false;
-    const images = imagesOf(result);
-    for (const [position, id] of otherNodeIds.entries()) {
-      const index = position + 1;
-      const card = document.nodeOf(id);
-      const held = card && canvasNodeAsset(card);
-      const isItsOwn = recordOrEmpty(card?.current_payload?.derivative).image_index === index;
-      if (!card || (held && !isItsOwn)) continue;
-      const image = Array.isArray(images) ? images[index] : undefined;
-      const url = isRecord(image) && typeof image.url === 'string' ? image.url : '';
-      if (held?.url === url) continue;
-      isNew = true;
-      const payload = {
-        ...result,
-        preview_url: url,
-        download_url: url,
-        file_name: `video-keyframes-${index + 1}.png`,
-        derivative: { ...recordOrEmpty(result.derivative), image_index: index },
-      };
-      if (!url) document.show({ notice: `第 ${index + 1} 张分镜图未返回` });
-      else if (!(await write(id, payload))) document.show({ notice: '分镜图写回失败' });
+  /** True: nothing is left to be done for this card. */
+  async function deliver(id: string, result: Fields): Promise<boolean> {
+    // The canvas may have changed elsewhere, so a refused picture gets a second try.
+    for (let tries = 0; tries < 2 && document.isWanted(); tries += 1) {
+      try {
+        await document.turn(() => put(id, result));
+        return true;
+      } catch (error) {
+        document.forgetRevision();
+        if (!refusals.includes(errorStatusOf(error))) continue;
+        document.show({ notice: '分镜图写回失败' });
+        return true;
+      }
     }
-    return isNew;
+    return false;
+  }
+
+  /** False: a card still waits for its picture. Fails while the service can't be reached. */
+  return async function deliverKeyframes(entry: RunEntry): Promise<boolean> {
+    const ids = (entry.snapshot.otherNodeIds ?? []).filter((id) => awaitingIds.has(id));
+    if (ids.length === 0) return true;
+    // Shows the first picture, and cards that undo has hidden.
+    if (!(await document.reload())) throw new Error('画布加载失败');
+    const result = resultOf(entry);
+    for (const id of ids) if (!result || (await deliver(id, result))) awaitingIds.delete(id);
+    return !ids.some((id) => awaitingIds.has(id));
   };
 }
 

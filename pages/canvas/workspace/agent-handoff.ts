@@ -1,4 +1,4 @@
-import type { CanvasAgentHandoff } from '../../forms/workspace-page.ts';
+import { type CanvasAgentHandoff, canvasPicture } from '../../forms/workspace-page.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { canvasNodeAsset } from '../media/node-asset.ts';
 
@@ -9,5 +9,5 @@ export const agentHandoff = (canvasId: string, nodes: readonly CanvasNode[]): Ca
     .filter(({ type }) => type === 'image')
     .flatMap((node) => canvasNodeAsset(node) ?? [])
     .filter(({ url }) => /^https:/i.test(url))
-    .map(({ id, name, url }) => ({ id: `canvas-${id}`, name, url, kind: 'image', role: 'reference' })),
+    .map(({ id, name, url }) => ({ id: canvasPicture + id, name, url, kind: 'image', role: 'reference' })),
 });

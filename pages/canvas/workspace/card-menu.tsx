@@ -2,13 +2,18 @@ import { Copy, FileText, Trash2 } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
 import { ContextMenu } from '../../ui/index.ts';
 import { useCanvas, useScreen } from './open-canvas.tsx';
+import { isEditable } from './typing.ts';
 
-/** The menu of the card under the pointer. The empty board has none. */
+/** The menu of the card under the pointer. Its fields have the one for texts, and the empty board has none. */
 export function CardMenu({ children }: { children: ReactNode }) {
   const canvas = useCanvas();
   const nodeId = useScreen(({ contextMenu }) => contextMenu?.nodeId) ?? '';
 
   function chooseCard(event: MouseEvent): void {
+    if (isEditable(event.target)) {
+      event.stopPropagation();
+      return;
+    }
     const card = (event.target as Element).closest<HTMLElement>('[data-canvas-node-shell-id]');
     const id = card?.dataset.canvasNodeShellId;
     if (id) {

@@ -74,6 +74,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     contextMenu: null,
     modelPicker: null,
     directGenerationNodeId: null,
+    newTextId: null,
     assetPickerNodeId: null,
     arrangedFrom: null,
     panel: null,
@@ -109,24 +110,44 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     saveView: layout.saveView,
   });
 
+  const say = createSay(screen, document.isOpen);
+  const history = createUndoHistory(document, layout, changes, say);
+  const { takeUndoSnapshot, undoing } = history;
+
   const { clock, store, upload } = parts;
   const onQuotaChanged = () => page().onQuotaChanged();
   const journal = createCanvasRunJournal(canvasId, account, store);
   const openRuns = createOpenRuns(document, local, journal);
-  const deliverKeyframes = createKeyframeImages(document, changes);
+  const deliverKeyframes = createKeyframeImages(document);
   const follower = createRunFollower({ document, openRuns, deliverKeyframes, clock, onQuotaChanged });
   const sender = createRunSender({ document, layout, openRuns, follower });
-  const recovery = createRunRecovery({ document, openRuns, follower, deliverKeyframes, clock, onQuotaChanged });
-  const preparation = createGenerationPreparation({ document, changes, openRuns, sender, businessMode, upload });
+  const recovery = createRunRecovery({ document, openRuns, follower, clock, onQuotaChanged });
+  const preparation = createGenerationPreparation({
+    document,
+    changes,
+    openRuns,
+    sender,
+    businessMode,
+    upload,
+    undoing,
+  });
 
-  const say = createSay(screen, document.isOpen);
-  const history = createUndoHistory(document, layout, changes, say);
-  const { takeUndoSnapshot } = history;
   const drafts = createDrafts({ document, changes, preparation, screen });
   const outputDir = () => page().outputDir;
   const refreshGroups = groups.refresh;
   const selection = createSelection({ document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups });
   const uploads = createNodeUploads({ document, changes, screen, flights, upload, say, ...selection, ...board });
+  const texts = createDocumentText({
+    board,
+    document,
+    changes,
+    unsavedTexts: createUnsavedTexts({ account, canvasId, businessMode, store }),
+    screen,
+    flights,
+    say,
+    takeUndoSnapshot,
+    ...drafts,
+  });
 
   const { recoverGeneration } = recovery;
 
@@ -169,17 +190,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...createDerivativeActions({ document, local, changes, preparation, say, takeUndoSnapshot, ...selection }),
     ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
     ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection, ...board }),
-    ...createDocumentText({
-      board,
-      document,
-      changes,
-      unsavedTexts: createUnsavedTexts({ account, canvasId, businessMode, store }),
-      screen,
-      flights,
-      say,
-      takeUndoSnapshot,
-      ...drafts,
-    }),
+    ...texts,
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await Promise.all([document.reload(), groups.refresh()])),
     clearNotice(from) {
@@ -187,7 +198,19 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       else if (from === 'groups') groups.clearError();
       else say('');
     },
-    insertNode: createInsertNode({ document, changes, board, link, say, takeUndoSnapshot, ...selection, ...uploads }),
+    ...createInsertNode({
+      document,
+      local,
+      changes,
+      board,
+      link,
+      screen,
+      say,
+      takeUndoSnapshot,
+      ...selection,
+      ...uploads,
+      ...texts,
+    }),
     recoverGeneration,
     cancelRun: follower.cancelRun,
     refreshRun: follower.refreshRun,

@@ -4,11 +4,11 @@ import type { createBoardView } from '../board/board-view.ts';
 import { boxOf } from '../board/boxes.ts';
 import { freePlace, nextPlace } from '../board/new-node-place.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
-import { canvasNodeDefaultSize } from '../document/canvas-records.ts';
+import { canvasNodeDefaultSize, isLocalNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { isDeletedNode, nodeDocumentText } from '../document/node-reading.ts';
-import type { UnsavedTexts } from '../document/unsaved-texts.ts';
+import type { UnsavedText, UnsavedTexts } from '../document/unsaved-texts.ts';
 import type { Say } from './say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from './workspace.ts';
 
@@ -34,6 +34,8 @@ interface Typing {
 }
 
 const besideVideo = 100;
+/** In place of an id. */
+const nextNewCard = 'new';
 
 const writtenElsewhere = '这段文字已在别处更新，你输入的内容未保存；剪切后可看到新的文字';
 
@@ -84,6 +86,10 @@ export function createDocumentText(parts: DocumentTextParts) {
     showPayload(nodeId, now, typing.shown);
   }
 
+  /** What was typed into a card that the service has then not made is kept for the next new one. */
+  const keepUnsaved = (id: string, unsaved?: UnsavedText) =>
+    unsavedTexts.keep(isLocalNode(id) ? nextNewCard : id, unsaved);
+
   const texts = {
     async saveCardText(nodeId, text, given) {
       const shown = textOf(nodeId) ?? '';
@@ -91,7 +97,7 @@ export function createDocumentText(parts: DocumentTextParts) {
       const known = document.nodeOf(nodeId);
       if (!known || isDeletedNode(known)) {
         // Undo may show the card again.
-        unsavedTexts.keep(document.currentId(nodeId), { text, began });
+        keepUnsaved(document.currentId(nodeId), { text, began });
         return false;
       }
       const typing = typingOf(nodeId);
@@ -115,7 +121,7 @@ export function createDocumentText(parts: DocumentTextParts) {
       if (isSaved) return true;
       showPayload(nodeId, typing.shown, typing.before);
       changes.unsavedTextIds.add(id);
-      unsavedTexts.keep(id, { text, began });
+      keepUnsaved(id, { text, began });
       if (isReplaced(nodeId, began)) say(writtenElsewhere);
       return false;
     },
@@ -168,5 +174,14 @@ export function createDocumentText(parts: DocumentTextParts) {
       }
     },
   } satisfies Partial<CanvasWorkspace>;
-  return texts;
+
+  return {
+    ...texts,
+    /** Goes on with it in this new card. */
+    restoreText(nodeId: string): void {
+      const unsaved = unsavedTexts.of(nextNewCard);
+      unsavedTexts.keep(nextNewCard);
+      if (unsaved) void texts.saveCardText(nodeId, unsaved.text, unsaved.began);
+    },
+  };
 }

@@ -10,6 +10,7 @@ import { type GenerationPreparation, mostReferences } from '../runs/generation-p
 import { canvasGenerationForm, normalizeCanvasSettings } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
+import { nodeToRun } from '../video-actions/keyframe-images.ts';
 import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
 
 interface DraftParts {
@@ -64,9 +65,12 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
   };
 
   function runRefusal(node: CanvasNode): string {
-    const { submittingNodeIds, models } = document.state.getState();
-    if (isNodeBusy(node) || submittingNodeIds.has(node.id)) return '处理中，请稍候';
+    const { submittingNodeIds, models, nodes } = document.state.getState();
+    const run = nodeToRun(node, nodes);
+    if ([node, run].some((card) => card && (isNodeBusy(card) || submittingNodeIds.has(card.id))))
+      return '处理中，请稍候';
     if (isDeletedNode(node)) return deletedForGood;
+    if (!run || isDeletedNode(run)) return '这组分镜的第一张已删除，请从原视频重新抽帧';
     const spec = derivativeSpecOf(node);
     if (spec) return actionRefusal(models, spec.action, notOffered);
     try {
@@ -127,11 +131,12 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
     },
 
     async runSelectedNode() {
-      const node = document.nodeOf(document.state.getState().selectedId ?? '');
+      const { nodes, selectedId } = document.state.getState();
+      const node = document.nodeOf(selectedId ?? '');
       if (!node || runRefusal(node)) return;
       const spec = derivativeSpecOf(node);
       if (spec?.action === 'video_concat') screen.setState({ panel: 'concat' });
-      else if (spec) await preparation.runNode(node.id);
+      else if (spec) await preparation.runNode(nodeToRun(node, nodes)?.id ?? '');
       else await submitGeneration(node.id, formOf(node), draftOf(node).images);
     },
   } satisfies Partial<CanvasWorkspace>;

@@ -15,8 +15,6 @@ const kinds: readonly { kind: InsertKind; label: string; icon: LucideIcon }[] = 
   { kind: 'audio', label: '音频', icon: Volume2 },
 ];
 
-const chooseFirst = '先选中要换素材的节点，或用「图片」新建一个';
-
 /** What the menu needs to the right and below its corner. */
 const room = { width: 196, height: 268 };
 const edge = 8;
@@ -61,32 +59,11 @@ export function InsertMenu() {
 /** New media for the selected card. A text card has no place for them. */
 function SourceRows() {
   const canvas = useCanvas();
-  const close = () => canvas.screen.setState({ insertMenuOpen: false });
-  const selectedMediaNode = () => {
-    const { selectedId, nodeById } = canvas.document.getState();
-    const node = nodeById.get(selectedId ?? '');
-    return node?.type === 'markdown' ? undefined : node;
-  };
-
-  function upload(): void {
-    const node = selectedMediaNode();
-    close();
-    if (node) canvas.pickReplacementFile(node.id);
-    else void canvas.insertNode('image');
-  }
-
-  function pickAsset(): void {
-    const node = selectedMediaNode();
-    close();
-    if (node) canvas.openAssetPicker(node.id);
-    else canvas.screen.setState({ notice: chooseFirst, hint: chooseFirst });
-  }
-
   return (
     <>
       <hr />
-      <MenuItemButton icon={Upload} label="本地上传" onClick={upload} />
-      <MenuItemButton icon={FolderOpen} label="从资产库选择" onClick={pickAsset} />
+      <MenuItemButton icon={Upload} label="本地上传" onClick={() => void canvas.insertMedia('file')} />
+      <MenuItemButton icon={FolderOpen} label="从资产库选择" onClick={() => void canvas.insertMedia('library')} />
     </>
   );
 }

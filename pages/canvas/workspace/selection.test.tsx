@@ -11,12 +11,17 @@ test('cards that arrive are selected, but not while an instruction is being type
     layout: { select: (selectedId: string) => state.setState({ selectedId }) },
     screen: createStore(() => ({ directGenerationNodeId: null })),
   };
-  const { selectArrived } = createSelection(parts as unknown as Parameters<typeof createSelection>[0]);
+  const { selectArrived, watchChoice, pressNode } = createSelection(
+    parts as unknown as Parameters<typeof createSelection>[0],
+  );
   render(<textarea aria-label="生成指令" />);
   await page.getByLabelText('生成指令').click();
   selectArrived('from the history');
   expect(state.getState().selectedId).toBe('written for');
   await userEvent.keyboard('{Tab}');
+  const hasChosenAnother = watchChoice();
   selectArrived('from the history');
-  expect(state.getState().selectedId).toBe('from the history');
+  expect([state.getState().selectedId, hasChosenAnother()]).toEqual(['from the history', false]);
+  pressNode('from the history', false);
+  expect(hasChosenAnother()).toBe(true);
 });

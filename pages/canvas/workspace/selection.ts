@@ -20,16 +20,29 @@ export function createSelection(parts: SelectionParts) {
   const { document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups } = parts;
   const selectedId = () => document.state.getState().selectedId;
 
-  function select(nodeId: string | null): void {
+  let choiceCount = 0;
+
+  function show(nodeId: string | null): void {
     if (nodeId === selectedId()) return;
     layout.select(nodeId);
     if (screen.getState().directGenerationNodeId !== nodeId) screen.setState({ directGenerationNodeId: null });
   }
 
+  function select(nodeId: string | null): void {
+    choiceCount += 1;
+    show(nodeId);
+  }
+
   /** A new card. Whoever is typing keeps the one that he writes for. */
   const selectArrived = (nodeId: string) => {
-    if (!isTyping()) select(nodeId);
+    if (!isTyping()) show(nodeId);
   };
+
+  /** Gives what tells whether he has selected anything himself since now. */
+  function watchChoice(): () => boolean {
+    const countBefore = choiceCount;
+    return () => choiceCount !== countBefore;
+  }
 
   function selectNodes(nodeIds: readonly string[], selectsSingle = false): void {
     screen.setState({ selectedNodeIds: nodeIds });
@@ -74,14 +87,13 @@ export function createSelection(parts: SelectionParts) {
     async deleteMultiSelection() {
       if (!document.isOpen()) return;
       takeUndoSnapshot();
-      for (const nodeId of screen.getState().selectedNodeIds.filter(document.nodeOf)) {
-        const isGone = await changes.removeNode(nodeId);
-        if (!document.isOpen()) return;
-        if (!isGone) throw new Error('部分节点未能删除，请重试');
-      }
+      const removals = screen.getState().selectedNodeIds.filter(document.nodeOf).map(changes.removeNode);
+      const areGone = await Promise.all(removals);
+      if (!document.isOpen()) return;
+      if (areGone.includes(false)) throw new Error('部分节点未能删除，请重试');
       selectNodes([]);
       await refreshGroups();
     },
   } satisfies Partial<CanvasWorkspace>;
-  return { ...selection, selectArrived };
+  return { ...selection, selectArrived, watchChoice };
 }

@@ -1,7 +1,7 @@
 import { type CanvasEdge, type CanvasNode, isLocalNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
-import { placeOf } from '../document/document-state.ts';
+import { joinedBy, placeOf } from '../document/document-state.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
 import { deletedForGood, isDeletedNode } from '../document/node-reading.ts';
 import type { Say } from './say.ts';
@@ -13,6 +13,8 @@ interface CanvasUndoSnapshot {
 
 const mostSnapshots = 50;
 
+export const hiddenForNow = '新加的卡片暂不显示，按 Ctrl+Shift+Z 或重新打开画布找回';
+
 /** Where the cards stood and how they were joined. Their content isn't undone: the service may have changed it since. */
 export function createUndoHistory(
   document: CanvasDocumentBase,
@@ -22,7 +24,15 @@ export function createUndoHistory(
 ) {
   let undo: CanvasUndoSnapshot[] = [];
   let redo: CanvasUndoSnapshot[] = [];
-  let last: Promise<void> = Promise.resolve();
+  let last: Promise<void> | undefined;
+  /** Cards that the service has, and that don't show until the canvas is read again. */
+  let hiddenIds: readonly string[] = [];
+
+  document.state.subscribe(({ nodeById, notice }) => {
+    if (hiddenIds.length === 0) return;
+    hiddenIds = hiddenIds.filter((id) => document.isHeld(id) && !nodeById.has(id));
+    if (hiddenIds.length === 0 && notice === hiddenForNow) document.show({ notice: '' });
+  });
 
   const present = (): CanvasUndoSnapshot => {
     const { nodes, edges } = document.state.getState();
@@ -43,7 +53,11 @@ export function createUndoHistory(
   function showNodes({ nodes }: CanvasUndoSnapshot): void {
     const shown = nodes.flatMap((node) => document.nodeOf(node.id) ?? hiddenNode(node) ?? []);
     if (shown.some((node) => isDeletedNode(node) && !document.nodeOf(node.id))) say(deletedForGood);
+    const before = present().nodes;
     document.showNodes(shown);
+    const hidden = before.filter(({ id }) => document.isHeld(id) && !document.nodeOf(id));
+    if (hidden.length > 0) document.show({ notice: hiddenForNow });
+    hiddenIds = [...hiddenIds, ...hidden.map(({ id }) => id)];
     // Nothing may be deleted or run that can't be seen.
     const { selectedId, nodeById } = document.state.getState();
     if (selectedId && !nodeById.has(selectedId)) layout.select(null);
@@ -51,29 +65,40 @@ export function createUndoHistory(
   }
 
   async function restoreEdges({ edges }: CanvasUndoSnapshot): Promise<void> {
-    const idsOf = (list: readonly CanvasEdge[]) => new Set(list.map(({ id }) => id));
+    const joinedNow = (edge: CanvasEdge) =>
+      joinedBy({
+        ...edge,
+        source_node_id: document.currentId(edge.source_node_id),
+        target_node_id: document.currentId(edge.target_node_id),
+      });
     const now = present().edges;
-    const [wanted, there] = [idsOf(edges), idsOf(now)];
-    for (const { id } of now) if (!wanted.has(id)) await changes.removeEdge(id);
-    for (const { id, source_node_id: source, target_node_id: target, edge_type } of edges) {
+    const [wanted, there] = [new Set(edges.map(joinedNow)), new Set(now.map(joinedNow))];
+    for (const edge of now) if (!wanted.has(joinedNow(edge))) await changes.removeEdge(edge.id);
+    for (const edge of edges) {
+      const { source_node_id: source, target_node_id: target, edge_type } = edge;
       // The service has no cards that undo only shows again.
       const isJoinable = [source, target].every((end) => document.isHeld(document.currentId(end)));
-      if (!there.has(id) && isJoinable) await changes.addEdge(source, target, edge_type);
+      if (!there.has(joinedNow(edge)) && isJoinable) await changes.addEdge(source, target, edge_type);
     }
     await layout.flushLayout();
   }
 
   /** One after the other: each begins with what the one before has left. */
   function step(from: () => CanvasUndoSnapshot[], to: () => CanvasUndoSnapshot[]): Promise<void> {
-    last = last.then(async () => {
-      await changes.removalsDone();
-      const snapshot = document.isOpen() ? from().pop() : undefined;
-      if (!snapshot) return;
-      to().push(present());
-      showNodes(snapshot);
-      await restoreEdges(snapshot);
-    });
-    return last;
+    const own: Promise<void> = (last ?? Promise.resolve())
+      .then(async () => {
+        await changes.removalsDone();
+        const snapshot = document.isOpen() ? from().pop() : undefined;
+        if (!snapshot) return;
+        to().push(present());
+        showNodes(snapshot);
+        await restoreEdges(snapshot);
+      })
+      .finally(() => {
+        if (last === own) last = undefined;
+      });
+    last = own;
+    return own;
   }
 
   return {
@@ -81,6 +106,9 @@ export function createUndoHistory(
       undo = [...undo, present()].slice(-mostSnapshots);
       redo = [];
     },
+
+    /** Undefined while nothing is being undone. */
+    undoing: () => last,
 
     undoCanvas: () =>
       step(

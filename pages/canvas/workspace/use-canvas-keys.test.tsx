@@ -14,18 +14,24 @@ function Keys({ canvas, children }: { canvas: CanvasWorkspace; children: ReactNo
 
 const field = page.getByLabelText('秒数');
 
+/** A canvas on which the card "paid" is selected, and what its keys do. */
+function paidCard() {
+  const done: string[] = [];
+  const canvas = {
+    document: createStore(() => ({ ...emptyDocument, selectedId: 'paid' })),
+    screen: createStore(() => ({ selectedEdgeId: null })),
+    takeUndoSnapshot: () => done.push('undo'),
+    removeNode: async (id: string) => done.push(id) > 0,
+  } as unknown as CanvasWorkspace;
+  const show = (content: ReactNode) => render(<Keys canvas={canvas}>{content}</Keys>);
+  return { done, show };
+}
+
 test.each([
   ['is switched off', <input key="field" aria-label="秒数" disabled />],
   ['is taken away', null],
 ])('when a field %s while somebody types in it, his next keys delete no card', async (_case, closed) => {
-  const deleted: string[] = [];
-  const canvas = {
-    document: createStore(() => ({ ...emptyDocument, selectedId: 'paid' })),
-    screen: createStore(() => ({ selectedEdgeId: null })),
-    takeUndoSnapshot: () => {},
-    removeNode: async (id: string) => deleted.push(id) > 0,
-  } as unknown as CanvasWorkspace;
-  const show = (content: ReactNode) => render(<Keys canvas={canvas}>{content}</Keys>);
+  const { done, show } = paidCard();
   const open = <input key="field" aria-label="秒数" />;
   show(open);
   await field.click();
@@ -36,11 +42,11 @@ test.each([
   show(open);
   await expect.element(field).toBeEnabled();
   await userEvent.keyboard('{Backspace}');
-  expect(deleted).toEqual([]);
+  expect(done).toEqual([]);
 
   await userEvent.click(document.body);
   await userEvent.keyboard('{Backspace}');
-  expect(deleted).toEqual(['paid']);
+  expect(done).toEqual(['undo', 'paid']);
 
   // Whoever leaves it himself means the card.
   await field.click();
@@ -48,5 +54,32 @@ test.each([
   show(null);
   await expect.element(field).not.toBeInTheDocument();
   await userEvent.keyboard('{Backspace}');
-  expect(deleted).toEqual(['paid', 'paid']);
+  expect(done).toEqual(['undo', 'paid', 'undo', 'paid']);
+});
+
+test('Enter ends the typing of a name, and the keys of the canvas work again', async () => {
+  const { done, show } = paidCard();
+  show(<input aria-label="秒数" />);
+  await field.click();
+  await userEvent.keyboard('主图{Enter}');
+  show(null);
+  await expect.element(field).not.toBeInTheDocument();
+  await userEvent.keyboard('{Delete}');
+  expect(done).toEqual(['undo', 'paid']);
+});
+
+test('Delete that is held down deletes once, and nothing once Tab has led to another card', async () => {
+  const { done, show } = paidCard();
+  const cards = ['paid', 'other'].map((id) => (
+    <button key={id} type="button" data-canvas-node-shell-id={id}>
+      {id}
+    </button>
+  ));
+  show(cards);
+  await page.getByText('paid').click();
+  await userEvent.keyboard('{Delete>3/}');
+  expect(done).toEqual(['undo', 'paid']);
+  await userEvent.keyboard('{Tab}{Delete}');
+  await expect.element(page.getByText('other')).toHaveFocus();
+  expect(done).toEqual(['undo', 'paid']);
 });

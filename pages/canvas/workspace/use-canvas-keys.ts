@@ -18,7 +18,8 @@ export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
       field = isEditable(target) ? target : null;
     };
     const type = ({ target, key, isComposing }: KeyboardEvent) => {
-      const isLeaving = !isComposing && (key === 'Escape' || key === 'Tab');
+      const isSent = key === 'Enter' && target instanceof HTMLInputElement;
+      const isLeaving = !isComposing && (key === 'Escape' || key === 'Tab' || isSent);
       if (isEditable(target)) field = isLeaving ? null : target;
     };
     const press = (event: KeyboardEvent) => {
@@ -36,7 +37,8 @@ export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
 }
 
 /** False: the key isn't one of the canvas. */
-function runKey(canvas: CanvasWorkspace, { key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
+function runKey(canvas: CanvasWorkspace, event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, shiftKey, repeat } = event;
   if (ctrlKey || metaKey) {
     const name = key.toLowerCase();
     if (name === 'z' && !shiftKey) void canvas.undoCanvas();
@@ -52,6 +54,8 @@ function runKey(canvas: CanvasWorkspace, { key, ctrlKey, metaKey, shiftKey }: Ke
   }
   if (key !== 'Delete' && key !== 'Backspace') return false;
   const { selectedId } = canvas.document.getState();
+  // Held down, it means what it was pressed for.
+  if (repeat || hasLedElsewhere(event, selectedId)) return true;
   const { selectedEdgeId } = canvas.screen.getState();
   if (selectedId) {
     canvas.takeUndoSnapshot();
@@ -62,4 +66,11 @@ function runKey(canvas: CanvasWorkspace, { key, ctrlKey, metaKey, shiftKey }: Ke
     void canvas.removeEdge(selectedEdgeId);
   }
   return true;
+}
+
+/** Tab has reached another card than the selected one, so nobody knows which of them is meant. */
+function hasLedElsewhere({ target }: KeyboardEvent, selectedId: string | null): boolean {
+  if (!(target instanceof Element) || !target.matches(':focus-visible')) return false;
+  const card = target.closest<HTMLElement>('[data-canvas-node-shell-id]');
+  return card !== null && card.dataset.canvasNodeShellId !== selectedId;
 }

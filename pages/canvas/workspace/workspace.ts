@@ -98,6 +98,8 @@ export interface ScreenState {
   modelPicker: NodeMenu | null;
   /** Shows its composer although it has no media yet. */
   directGenerationNodeId: string | null;
+  /** The text card that was added last. Its field takes the focus as it shows. */
+  newTextId: string | null;
   /** The card that the asset picker is open for. */
   assetPickerNodeId: string | null;
   /** Where the cards stood before they were tidied, until the seller keeps the new places or takes them back. */
@@ -227,6 +229,8 @@ export interface CanvasWorkspace {
 
   /** From the insert menus. With an open drop point the new card is joined to the source. */
   insertNode: (kind: CanvasNodeType | 'audio') => Promise<void>;
+  /** Into the selected card when it is empty, else into a new one beside it: what it holds may have been paid for. */
+  insertMedia: (from: 'file' | 'library') => Promise<void>;
   /** Leaves the insert menu without a card. */
   dropPendingLink: () => void;
   copyNodeInfo: (nodeId: string) => Promise<void>;

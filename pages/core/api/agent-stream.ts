@@ -7,9 +7,11 @@ const interrupted = '连接暂时中断，正在自动重连';
 
 const textOfStatus: Record<number, string> = {
   401: '登录已过期，请重新登录',
+  402: '主账号余额不足，请充值后再试',
   422: '消息或引用素材不可用，请检查后再发送',
   403: '当前账号无权执行此操作',
   404: 'Agent 执行服务尚未连接',
+  429: '发送太频繁，请稍后重试',
 };
 
 /** The error of a stream that the service or the host refused to start. */

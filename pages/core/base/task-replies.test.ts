@@ -8,6 +8,7 @@ test.each([
   ['so does the message', { status: 'accepted', message: '系统繁忙' }, '生成失败'],
   ['an unknown status stands', { status: ' accepted ', status_code: 200, message: 'ok' }, 'accepted'],
   ['numbers are codes of the service', { data: { status: 2 }, status: 'failed' }, '2'],
+  ['an endless one is cut short', { status: `生成中${'。'.repeat(5_000)}` }, `生成中${'。'.repeat(997)}`],
   ['nothing known', { data: {} }, '等待'],
 ])('%s', (_title, reply, expected) => {
   expect(taskStatusFromResponse(reply, '等待')).toBe(expected);

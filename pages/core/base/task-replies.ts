@@ -24,6 +24,9 @@ export const messageKeys = inBothSpellings(
   'log',
 );
 
+/** It is kept with the task. */
+const longestStatus = 1_000;
+
 function isFailureCode(text: string): boolean {
   const code = Number(text);
   return text !== '' && (code === -1 || code === 3 || code === 4 || code >= 400);
@@ -34,7 +37,7 @@ function isFailureCode(text: string): boolean {
  * service reports "accepted" together with 502.
  */
 export function taskStatusFromRecord(record: unknown, fallback = '生成中'): string {
-  const status = recordText(record, statusKeys);
+  const status = recordText(record, statusKeys).slice(0, longestStatus);
   const isKnown = [isTaskUnavailable, isTaskDone, isTaskFailed, isRunningStatusText].some((test) => test(status));
   if (status && isKnown) return status;
   if (isFailureCode(recordText(record, statusCodeKeys)) || isFailureMessage(recordText(record, messageKeys))) {

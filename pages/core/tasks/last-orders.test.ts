@@ -15,6 +15,7 @@ const unsaved = '图片已生成，只需重新保存；再次生成会重新扣
 const states: Readonly<Record<string, Partial<StoredGenerationTask>>> = {
   made: { status: '已完成', taskId: 't' },
   unsaved: { status: '保存失败', taskId: 't' },
+  partly: { status: '部分完成', taskId: 't' },
   failed: { status: '生成失败', taskId: 't' },
   running: { status: '生成中', taskId: 't' },
   lost: { status: '等待恢复', generationSubmissionState: 'unknown' },
@@ -50,6 +51,7 @@ test.each([
   ['a:made b:failed', 'a b', someFailed, someFailed],
   ['a:made b:failed', 'b', '', ''],
   ['a:made b:failed', 'c', '', ''],
+  ['a:partly', 'a', someFailed, someFailed],
   ['a:running b:made', 'a b', running, ''],
   ['a:lost', 'a b', running, added],
   ['a:made b:unsaved', 'a b c', added, added],

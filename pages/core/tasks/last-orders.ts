@@ -8,7 +8,7 @@ import { isHeldElsewhere, isUnsaved } from './store/task-records.ts';
 import * as pageTasks from './store/task-store.ts';
 
 /** `unlisted` until the list of tasks has had it; `unsent` waits for the seller, or was given up. */
-type RequestState = 'unlisted' | 'unsent' | 'running' | 'made' | 'unsaved' | 'failed';
+type RequestState = 'unlisted' | 'unsent' | 'running' | 'made' | 'partly' | 'unsaved' | 'failed';
 
 interface LastOrder {
   /** By their ids, as the list of tasks had them last. */
@@ -90,8 +90,10 @@ function asListed(known: KnownOrders, tasks: readonly StoredGenerationTask[]): K
 }
 
 function stateOf(task: StoredGenerationTask): RequestState {
-  const { status = '' } = task;
+  const { status = '', resultIndex = 0 } = task;
   if (isUnsaved(task)) return 'unsaved';
+  // Each picture that came has a record that says so.
+  if (status === '部分完成') return resultIndex === 0 ? 'partly' : 'made';
   if (isUnsent(task) && isHeldElsewhere(task)) return 'unsent';
   if (isTaskFailed(status)) return 'failed';
   return isTaskDone(status) ? 'made' : 'running';
@@ -104,7 +106,7 @@ function standingOf(known: KnownOrders, { things, wishes }: ShownOrder): OrderSt
     const states = Object.values(order?.requests ?? {}).filter((state) => state !== 'unlisted' && state !== 'unsent');
     const count = (state: RequestState) => states.filter((other) => other === state).length;
     standing.added += states.length === 0 ? 1 : 0;
-    standing.failed += count('failed');
+    standing.failed += count('failed') + count('partly');
     standing.paid += states.length - count('failed');
     if (order?.wishes !== wishes) continue;
     standing.running += count('running');

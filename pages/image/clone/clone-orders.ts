@@ -31,6 +31,11 @@ function sharedFields(order: CloneOrder) {
   return { ...fieldsOfPress(order), page, workspace, title, saveAs: { baseName: `${businessMode}_${page}` } };
 }
 
+const unwritten = (taskId?: string) =>
+  taskId
+    ? `已受理复刻任务的恢复记录未能保存，请保留任务编号 ${taskId} 并联系支持；不要重新生成`
+    : '无法保存复刻任务恢复记录，本次未提交；请检查本地存储后重试';
+
 /** One request of the 3.0 model for each best-seller. Several have a record that sums them up. */
 export function olderCloneOrder(order: CloneOrder): { requests: OlderTask[]; summary?: StoredGenerationTask } {
   const { apiClient, session, businessMode, title, product, references } = order;
@@ -54,7 +59,7 @@ export function olderCloneOrder(order: CloneOrder): { requests: OlderTask[]; sum
       const request = { ...order, clientRequestId: id, product: address, reference };
       return olderCloneRequest(request, { index, count });
     };
-    return { task: newOlderTask({ ...shared, ...started, ...own, id }), body, words: cloneWords(count) };
+    return { task: newOlderTask({ ...shared, ...started, ...own, id }), body, words: cloneWords(count), unwritten };
   });
   if (!isSplit) return { requests };
   const summary = { ...shared, ...started, id: summaryId, outputCount: String(count), details: summaryDetails };

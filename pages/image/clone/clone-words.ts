@@ -6,8 +6,6 @@ const oneClone: TaskWords = {
   sending: { status: '提交任务', progress: 40, message: '已上传 2 个文件' },
   accepted: namedByCode,
   withoutResults: '图片正在同步',
-  unwritten: '无法保存复刻任务恢复记录，本次未提交；请检查本地存储后重试',
-  unnumbered: (taskId) => `已受理复刻任务的恢复记录未能保存，请保留任务编号 ${taskId} 并联系支持；不要重新生成`,
 };
 
 /** For one of several, whose count stands in the record that sums them up. */

@@ -25,6 +25,8 @@ import {
 import { newerCloneRequests, olderCloneOrder, page } from './clone-orders.ts';
 import { cloneOrderWords } from './clone-words.ts';
 
+const clones = { page, workspace: 'poster', capabilityWorkflowId: 'hot_clone_image', task: '复刻任务' } as const;
+
 const modes = [
   { value: 'single', label: '单图复刻' },
   { value: 'multi', label: '多图复刻' },
@@ -38,12 +40,6 @@ export function HotClonePage(props: HotClonePageProps) {
   const [choices, setChoices] = useState(firstChoices);
   const [prompt, setPrompt] = useState('');
   const [images, setImages] = useState<readonly ComposerImage[]>([]);
-  const clones = { page, workspace: 'poster', capabilityWorkflowId: 'hot_clone_image' } as const;
-  const orders = useImageOrders(props, clones, { choices, prompt, images });
-  const { changing, outputDir } = orders;
-  const { capability } = orders.workflow;
-
-  const change = changing((changes: Partial<CloneChoices>) => setChoices({ ...choices, ...changes }));
   // Only one model has a draft key.
   const { model, ratio, tier, mode, keepPose, keepMood, ...others } = choices;
   const { product, references } = materialsOf(images);
@@ -54,7 +50,13 @@ export function HotClonePage(props: HotClonePageProps) {
   const pictures = [fileSignature(product), references.map(fileSignature)];
   const values = [page, businessMode, ...pictures, mode, ratio, tier, keepPose, keepMood, prompt.trim()];
   const draftKey = draftSignature(values, others);
-  const { isUnfinished, sentText, isOpen } = orders.newerButton(draftKey, tier, '复刻任务');
+  const things = used.map((reference) => JSON.stringify([product, reference].map(fileSignature)));
+  const wishes = JSON.stringify([model, ratio, tier, keepPose, keepMood, prompt.trim()]);
+  const form = { choices, prompt, images };
+  const orders = useImageOrders(props, clones, form, { things, wishes, newer: isNewer && { draftKey, tier } });
+  const { changing, outputDir, button } = orders;
+  const { capability } = orders.workflow;
+  const change = changing((changes: Partial<CloneChoices>) => setChoices({ ...choices, ...changes }));
 
   async function submit() {
     if (references.length === 0) return orders.refuse('请先上传想参考的爆款图片');
@@ -112,12 +114,12 @@ export function HotClonePage(props: HotClonePageProps) {
             </>
           }
           showEstimatedPoints={false}
-          toolbarActionSlot={<OrderDock orders={orders} note={isNewer && sentText} saveLabel="保存原任务结果" />}
+          toolbarActionSlot={<OrderDock orders={orders} saveLabel="保存原任务结果" />}
           footerSlot={<p className="hint">{isNewer ? newerNote(capability) : '扣点以实际结算为准'}</p>}
-          submitLabel={isNewer && isUnfinished ? '继续生成' : '开始生成'}
+          submitLabel={button.isUnfinished ? '继续生成' : '开始生成'}
           disabled={!session?.access_token}
           loading={orders.isBusy}
-          submitDisabled={isNewer && (!isOpen || error !== '')}
+          submitDisabled={!button.isOpen || error !== ''}
           error={error}
           onSubmit={() => void submit()}
         />

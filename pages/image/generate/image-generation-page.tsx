@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { mostOrderedPictures } from '../../core/tasks/saving/reply-images.ts';
@@ -27,6 +28,7 @@ import {
   tierOptions,
 } from './model-choices.ts';
 import { formSignature, leftOfForm } from './newer-run.ts';
+import { warningBefore } from './order-again.ts';
 import { isBusy } from './page-work.ts';
 import { type PageWorkView, pageId } from './page-work-base.ts';
 import { usePageWork } from './use-page-work.ts';
@@ -68,9 +70,12 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
     };
   const changeChoice = changing((changes: Partial<ModelChoice>) => setChoice({ ...choice, ...changes }));
   const parameters = { model, ratio: choice.ratio, resolution: choice.tier, format, count };
-  const draftKey = formSignature({ form: { prompt, ...parameters }, images });
+  const contents = { form: { prompt, ...parameters }, images };
+  const draftKey = formSignature(contents);
   const busy = isBusy(view);
   const left = busy ? [] : leftOfForm(pending, draftKey);
+  useStore(work.lastOrders.known);
+  const warning = busy || left.length > 0 ? '' : warningBefore(work.lastOrders, contents);
   const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
 
   return (
@@ -110,6 +115,9 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           toolbarActionSlot={
             <>
               <Progress view={view} onCancel={work.cancelUnsubmittedRequests} />
+              <Message bare tone="warning">
+                {warning}
+              </Message>
               <OutputFolderRow
                 folder={outputDir}
                 chooseLabel="选择图片保存位置"

@@ -9,8 +9,9 @@ import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-ca
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { noteOrder } from './order-again.ts';
 import type { PageWorkBase } from './page-work-base.ts';
-import { filesOf, pendingRequests, type Submission, startText } from './task-records.ts';
+import { type FormContents, filesOf, pendingRequests, type Submission, startText } from './task-records.ts';
 
 const mostImages = 10;
 const priceChangedText = '服务端价格已更新，本项未提交';
@@ -101,6 +102,11 @@ export function createNewerRun(work: PageWorkBase) {
     const uploaded = await work.upload(apiClient, files);
     const id = makeClientRequestId(`${businessMode}-multi-image-gpt25`, work.session());
     const requests = pendingRequests(work, submission, uploaded, { id, draftKey, outputDir });
+    noteOrder(
+      work.lastOrders,
+      submission,
+      requests.map((request) => request.id),
+    );
     firstId = requests[0]?.id ?? '';
     batchId = id;
     if (work.isWanted()) work.show('按每张 1.50 点提交生成；实际扣点以服务端回执为准');
@@ -142,12 +148,9 @@ export function leftOfForm(pending: readonly PendingImageRequest[], draftKey: st
   return pending.filter(({ taskId, details }) => !taskId && details?.generationDraftKey === draftKey);
 }
 
-/** The others say the same once more. */
-type Form = Omit<Submission['form'], 'prompt_text' | 'image_refs' | 'params'>;
-
 /** What the seller has put together, as one text. */
-export function formSignature({ form, images }: { form: Form; images: Submission['images'] }): string {
-  const { model, prompt, ratio, resolution, format, count, ...others }: Form = form;
+export function formSignature({ form, images }: FormContents): string {
+  const { model, prompt, ratio, resolution, format, count, ...others }: FormContents['form'] = form;
   const references = images.map(({ id, url, asset_id, image_id, fileName, file }) => [
     ...[id, url, asset_id, image_id, fileName],
     ...[file?.size, file?.lastModified],

@@ -8,6 +8,7 @@ import {
   initialWorkflowView,
   type WorkflowParts,
 } from '../../core/tasks/image-requests/workflow-run.ts';
+import { createLastOrders } from '../../core/tasks/last-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
@@ -75,6 +76,7 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
     businessMode,
     view,
     notice,
+    lastOrders: createLastOrders(tasks),
     isWanted,
     show: notice.tell,
     storedTask,

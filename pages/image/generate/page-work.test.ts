@@ -4,6 +4,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { imagePage, submission } from './image-page.fixture.ts';
+import { warningBefore } from './order-again.ts';
 
 const manyAddresses = Array.from({ length: 117 }, (_, index) => `https://media.example/${index}.png`);
 
@@ -134,6 +135,21 @@ test('several images of Ombrix3.0 are requests of their own, stored before the f
     ['生成失败', '余额不足'],
     ['已完成', '已自动保存 1 张图片'],
   ]);
+});
+
+test('what a press makes again is said until only the missing picture is ordered, or something else', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.submitOlder = ({ client_request_id: id }) => {
+    if (String(id).endsWith('-2')) throw new ApiRequestError(402, {}, '余额不足');
+    return { task_id: `old_${id}` };
+  };
+  await work.submitImageRequest(submission('image_gpt', { count: 3 }, ['cup.png']));
+  const says = (changes: object, photo = 'cup.png') =>
+    warningBefore(work.lastOrders, submission('image_gpt', changes, [photo]));
+  const warning = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
+  expect([says({ count: 3 }), says({ count: 3, prompt: '夜色' })]).toEqual([warning, warning]);
+  expect([says({ count: 1 }), says({ count: 3 }, 'bag.png')]).toEqual(['', '']);
 });
 
 test.each(['image_nanoBanana2', 'image_gpt'])(

@@ -29,6 +29,11 @@ export interface Submission {
   images: readonly ComposerImage[];
 }
 
+/** The same as the page has it; the rest of a submission says it once more. */
+export interface FormContents extends Pick<Submission, 'images'> {
+  form: Omit<ComposerSubmission, 'prompt_text' | 'image_refs' | 'params'>;
+}
+
 export function choiceOf({ model, resolution, ratio }: ComposerSubmission): ModelChoice {
   return { family: composerFamilyForModel(model, firstChoice.family), tier: resolution, ratio };
 }

@@ -15,6 +15,7 @@ import { newerSkuRequests, olderSkuRequests, refuseSkuOrder, type SkuForm, sizes
 import { skuOrderWords } from './sku-words.ts';
 
 const page = 'sku_image';
+const skuPictures = { page, workspace: 'image', capabilityWorkflowId: 'sku_image', task: ' SKU 任务' } as const;
 
 const emptyForm: SkuForm = {
   product: undefined,
@@ -35,14 +36,14 @@ type SkuImagePageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'ap
 export function SkuImagePage(props: SkuImagePageProps) {
   const { title, businessMode, apiClient, session } = props;
   const [form, setForm] = useState(emptyForm);
-  const orders = useImageOrders(props, { page, workspace: 'image', capabilityWorkflowId: 'sku_image' }, { form });
-  const { capability } = orders.workflow;
-  const change = orders.changing((changes: Partial<SkuForm>) => setForm((known) => ({ ...known, ...changes })));
-
   const { model, resolution } = form;
   const isNewer = model === 'image_gpt_2_5';
   const draftKey = keyOf(form, businessMode);
-  const { isUnfinished, sentText, isOpen } = orders.newerButton(draftKey, resolution, ' SKU 任务');
+  const newer = isNewer && { draftKey, tier: resolution };
+  const orders = useImageOrders(props, skuPictures, { form }, { ...thingsOf(form), newer });
+  const { button } = orders;
+  const { capability } = orders.workflow;
+  const change = orders.changing((changes: Partial<SkuForm>) => setForm((known) => ({ ...known, ...changes })));
 
   async function submit() {
     const order = { ...form, apiClient, session, businessMode, outputDir: orders.outputDir };
@@ -68,18 +69,18 @@ export function SkuImagePage(props: SkuImagePageProps) {
       }
       dock={
         <>
-          <OrderDock orders={orders} note={isNewer && sentText} />
+          <OrderDock orders={orders} />
           <Button
             kind="spend"
             size="l"
             wide
             data-testid="sku-submit"
             busy={orders.isBusy && (isNewer ? '正在处理原任务' : '生成中')}
-            disabled={!form.product || (isNewer && !isOpen)}
+            disabled={!form.product || !button.isOpen}
             title={form.product ? undefined : '请先上传商品图'}
             onClick={() => void submit()}
           >
-            {isNewer && isUnfinished ? '继续生成' : !isNewer && orders.shown.taskId ? '重新生成 SKU 图' : '生成 SKU 图'}
+            {button.isUnfinished ? '继续生成' : !isNewer && orders.shown.taskId ? '重新生成 SKU 图' : '生成 SKU 图'}
           </Button>
           <p className="hint">
             {isNewer ? (
@@ -112,4 +113,13 @@ function keyOf(form: SkuForm, businessMode: string): string {
     [page, businessMode, ...pictures, referenceMode, sizesOf(form), templateId, aspectRatio, resolution],
     others,
   );
+}
+
+/** Each pack size of a product is paid for by itself. */
+function thingsOf(form: SkuForm) {
+  const { product, sizes, hasCustomSize, customSize, references, ...wishes } = form;
+  return {
+    things: sizesOf(form).map((size) => JSON.stringify([fileSignature(product), size])),
+    wishes: JSON.stringify([wishes, references.map(fileSignature)]),
+  };
 }

@@ -22,6 +22,7 @@ import { newerWhiteRequests, olderWhiteRequests, type WhiteForm } from './white-
 import { whiteOrderWords } from './white-words.ts';
 
 const page = 'white';
+const whites = { page, workspace: 'white_bg', capabilityWorkflowId: 'white_bg', task: '白底图任务' } as const;
 const wishesField = 'product_type';
 const qualities = ['纯白背景', '主体完整', '保留材质', '适合上架平台'];
 
@@ -44,14 +45,13 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   const [{ model, tier }, setChoice] = useState({ model: 'image_nanoBanana2', tier: '2K' });
   const [segment, setSegment] = useState<Segment>('全部');
   const form = { photos, requirements, model, tier };
-  const whites = { page, workspace: 'white_bg', capabilityWorkflowId: 'white_bg' } as const;
-  const orders = useImageOrders(props, whites, form);
-  const { changing, outputDir } = orders;
-  const { capability } = orders.workflow;
-
   const isNewer = model === 'image_gpt_2_5';
   const draftKey = keyOf(form, businessMode);
-  const { isUnfinished, sentText, isOpen } = orders.newerButton(draftKey, tier, '白底图任务');
+  const things = photos.map((photo) => JSON.stringify(fileSignature(photo)));
+  const wishes = JSON.stringify([requirements.trim(), model, tier]);
+  const orders = useImageOrders(props, whites, form, { things, wishes, newer: isNewer && { draftKey, tier } });
+  const { changing, outputDir, button } = orders;
+  const { capability } = orders.workflow;
 
   function changeWhiteModel(chosen: string) {
     const wanted = hasFixedTier(chosen) ? '2K' : tier;
@@ -117,16 +117,16 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
       }
       dock={
         <>
-          <OrderDock orders={orders} note={isNewer && sentText} />
+          <OrderDock orders={orders} />
           <Button
             kind="spend"
             size="l"
             wide
             busy={orders.isBusy && '正在提交'}
-            disabled={isNewer && !isOpen}
+            disabled={!button.isOpen}
             onClick={() => void submitWhiteBatch()}
           >
-            {isNewer && isUnfinished ? '继续生成' : '开始生成'}
+            {button.isUnfinished ? '继续生成' : '开始生成'}
           </Button>
           <p className="hint">
             <PriceText>{noteOn(model, tier)}</PriceText>

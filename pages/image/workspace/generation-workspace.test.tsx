@@ -10,6 +10,7 @@ import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { GenerationWorkspace } from './generation-workspace.tsx';
 
 const session = { access_token: 't', actor_user_id: 7 };
@@ -80,6 +81,7 @@ test('a product photo becomes four main pictures in the folder of the page', asy
   await userEvent.upload(page.getByLabelText('商品图', { exact: true }).first(), photo);
   const scene = new File([photo], '场景.png', { type: 'image/png' });
   await userEvent.upload(page.getByLabelText('场景图', { exact: true }).first(), scene);
+  pressElsewhere();
   await submit.click();
   // What isn't needed doesn't hold the rest back.
   await expect.element(page.getByText('场景图上传失败，已跳过')).toBeVisible();
@@ -111,6 +113,7 @@ test('two quick presses order one picture, and looking at another card meanwhile
   const regenerateRequest = { submitMethod: 'generation', payload: { client_request_id: 'r' } } as const;
   upsertGenerationTask(storedTask({ page: 'product', status: '已完成', taskId: 'task-0', regenerateRequest }));
   show();
+  await page.getByRole('listitem').hover();
   await page.getByRole('button', { name: '重新生成' }).dblClick();
   await expect.poll(() => sent.length).toBe(1);
   await page.getByRole('button', { name: '查看' }).last().click();

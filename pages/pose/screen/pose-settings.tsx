@@ -21,7 +21,7 @@ const plainOption = (value: string) => ({ value, label: value });
 
 /** Photo, way of posing, model and price. */
 export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }: PoseSettingsProps) {
-  const { mode, modelId, busy } = view;
+  const { mode, choice, busy } = view;
   const isText = mode === 'text';
   const isFolder = mode === 'image' && view.folderMode;
   const parts = { work, view, isSignedIn };
@@ -49,17 +49,17 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
       promptSlot={isText ? undefined : mode === 'image' ? <ChosenPoses {...parts} /> : <SmartSources {...parts} />}
       extraParameterSlot={isText && <p className="hint">文字模式只使用客户模特图和输入原文，不附加姿势参考图。</p>}
       parameterLabels={{ model: '现有图片模型', ratio: '画面比例', resolution: '分辨率', count: '成品张数' }}
-      model={modelId}
+      model={choice.modelId}
       modelOptions={usableModels(view).map(({ modelId: id }) => ({ value: id, label: imageModelDisplayName(id) }))}
       modelsBeingRead={view.capabilitiesLoading}
       onModelChange={work.changeModel}
-      ratio={view.aspectRatio}
+      ratio={choice.aspectRatio}
       ratioOptions={(selectedOption(view)?.aspectRatios ?? []).map(plainOption)}
       onRatioChange={work.changeRatio}
-      resolution={String(view.optionIndex)}
+      resolution={String(choice.optionIndex)}
       resolutionOptions={(selectedModel(view)?.options ?? []).map((option, index) => ({
         value: String(index),
-        label: poseOptionLabel(modelId, option),
+        label: poseOptionLabel(choice.modelId, option),
       }))}
       onResolutionChange={(index) => work.changeOption(Number(index))}
       showFormatControl={false}
@@ -67,7 +67,7 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
       count={outputCount(view)}
       countOptions={countChoices(view).map((count) => ({ value: String(count), label: `${count} 张` }))}
       onCountChange={work.changeCount}
-      showEstimatedPoints={modelId === verifiedPoseModel}
+      showEstimatedPoints={choice.modelId === verifiedPoseModel}
       estimatedPointsLabel="1.50 点/张"
       submitLabel={view.uploadingCustomer ? '上传模特图中…' : busy ? '处理中…' : '立即生成'}
       disabled={!isSignedIn}

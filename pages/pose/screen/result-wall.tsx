@@ -100,7 +100,7 @@ function Preparations({ work, view: { preparations, busy } }: PoseParts) {
       className={s.preparing}
       action={
         preparedPose(preparations) && (
-          <Button size="xs" disabled={busy} onClick={() => void work.confirmPreparedPose()}>
+          <Button paid size="xs" disabled={busy} onClick={() => void work.confirmPreparedPose()}>
             <Points>确认转换（预计 0.50 点，实际扣点以最终结果为准）</Points>
           </Button>
         )

@@ -64,9 +64,9 @@ export function createPoseDeletion(
       deletedAssetIds: [...state.deletedAssetIds, assetId],
       uploadedReferences: state.uploadedReferences.filter(isKept),
       readyPoses: state.readyPoses.filter(isKept),
-      draftSelection: remaining(state.draftSelection),
       receiptNames: Object.fromEntries(Object.entries(state.receiptNames).filter(([id]) => !receipts.includes(id))),
     }));
+    base.change(({ draftSelection }) => ({ draftSelection: remaining(draftSelection) }));
     library.applyPoseSelection(remaining(view.getState().confirmedSelection));
     receipts.forEach(previews.dispose);
     previews.dropLocalUploads((upload) => !isKept(upload) || receipts.includes(upload.receiptId ?? ''));

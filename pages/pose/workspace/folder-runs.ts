@@ -36,10 +36,10 @@ export function createFolderRuns(base: PoseBase, items: TaskItems) {
       accountScope,
       photos: state.folderPhotos,
       poseSources: runSources(state),
-      modelId: state.modelId,
+      modelId: state.choice.modelId,
       sizeTier,
       generationMode,
-      aspectRatio: state.aspectRatio,
+      aspectRatio: state.choice.aspectRatio,
       newRequestId: newId,
     });
   }
@@ -58,7 +58,7 @@ export function createFolderRuns(base: PoseBase, items: TaskItems) {
     readPlan,
 
     setFolderMode(folderMode: boolean): void {
-      view.setState({ folderMode });
+      base.change({ folderMode });
       base.bumpInputVersion();
     },
 

@@ -73,7 +73,7 @@ export function createLibrarySelection(
   /** The poses of the next run. */
   function applyPoseSelection(keys: readonly string[]): void {
     previews.dropLocalUploads(({ receiptId: id }) => Boolean(id) && !keys.includes(receiptKey(id ?? '')));
-    view.setState({ confirmedSelection: keys });
+    base.change({ confirmedSelection: keys });
     base.bumpInputVersion();
   }
 
@@ -102,7 +102,8 @@ export function createLibrarySelection(
       // What was said of an earlier run has no place in the library.
       const kept = notice?.tone === 'busy' ? notice : undefined;
       const draftSelection = mode === 'image' ? confirmedSelection : [];
-      view.setState({ libraryOpen: true, draftSelection, notice: kept });
+      base.change({ draftSelection });
+      view.setState({ libraryOpen: true, notice: kept });
       void reloadPoseLibrary();
     },
 
@@ -110,8 +111,8 @@ export function createLibrarySelection(
       const { busy, mode, draftSelection } = view.getState();
       const isChosen = draftSelection.includes(key);
       if (busy || mode !== 'image' || !(isChosen || isChoosable(key))) return;
-      if (isChosen) view.setState({ draftSelection: draftSelection.filter((chosen) => chosen !== key) });
-      else if (draftSelection.length < mostPoses) view.setState({ draftSelection: [...draftSelection, key] });
+      if (isChosen) base.change({ draftSelection: draftSelection.filter((chosen) => chosen !== key) });
+      else if (draftSelection.length < mostPoses) base.change({ draftSelection: [...draftSelection, key] });
       else base.show(`一次最多选择 ${mostPoses} 个姿势`);
     },
 

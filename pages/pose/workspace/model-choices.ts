@@ -6,7 +6,7 @@ import { mannequinCondition } from '../assets/pose-condition.ts';
 import type { PoseFolderBatch } from '../folder/folder-batch.ts';
 import { usablePoseModels } from '../requests/pose-models.ts';
 import type { PoseBase } from './pose-base.ts';
-import type { PoseView } from './pose-view.ts';
+import type { ModelChoice, PoseView } from './pose-view.ts';
 
 /** Computed once for each reply: asked at every change on the page. */
 const usable = new WeakMap<PoseCapabilities, PoseModel[]>();
@@ -19,11 +19,11 @@ export function usableModels({ capabilities }: Pick<PoseView, 'capabilities'>): 
 }
 
 export const selectedModel = (view: PoseView): PoseModel | undefined =>
-  usableModels(view).find(({ modelId }) => modelId === view.modelId);
+  usableModels(view).find(({ modelId }) => modelId === view.choice.modelId);
 
 export function selectedOption(view: PoseView): PoseModelOption | undefined {
   const { options = [] } = selectedModel(view) ?? {};
-  return options[view.optionIndex] ?? options[0];
+  return options[view.choice.optionIndex] ?? options[0];
 }
 
 /** Whether the folder that has begun decides about model, size and poses. */
@@ -38,7 +38,16 @@ export function createModelChoices(base: PoseBase) {
   const beginCheck = newestOnly();
   const beginLoad = newestOnly();
 
-  function apply(capabilities: PoseCapabilities, plan: PoseFolderBatch | null): void {
+  /** Gives what takes the answer: what the seller has chosen since the question stays. */
+  function ask() {
+    const fill = base.asked();
+    return (capabilities: PoseCapabilities, plan: PoseFolderBatch | null): void => {
+      view.setState({ capabilities, capabilitiesLoading: false });
+      fill({ choice: firstChoice(capabilities, plan) });
+    };
+  }
+
+  function firstChoice(capabilities: PoseCapabilities, plan: PoseFolderBatch | null): ModelChoice {
     const models = usableModels({ capabilities });
     const byId = (id: string | undefined) => models.find(({ modelId }) => modelId === id);
     const model = byId(plan?.modelId) ?? byId(verifiedPoseModel) ?? models[0];
@@ -50,30 +59,36 @@ export function createModelChoices(base: PoseBase) {
         aspectRatios.includes(plan.aspectRatio),
     );
     const optionIndex = Math.max(0, planned);
-    view.setState({
-      capabilities,
-      capabilitiesLoading: false,
+    return {
       modelId: model?.modelId ?? '',
       optionIndex,
       ...firstOf(options[optionIndex]),
       ...(planned >= 0 && plan && { aspectRatio: plan.aspectRatio }),
-    });
+    };
   }
 
   /** Changes a choice that the folder under way has fixed. */
-  function change(what: string, changes: () => Partial<PoseView>): void {
+  function change(what: string, changes: (choice: ModelChoice) => Partial<ModelChoice>): void {
     if (isFrozen(view.getState())) {
       base.show(`当前批次${what}已冻结；请完成或新建批次。`);
       return;
     }
-    view.setState(changes());
+    base.change(({ choice }) => ({ choice: { ...choice, ...changes(choice) } }));
     base.bumpInputVersion();
   }
 
   return {
+    /** The folder that has begun is ordered with its own settings, whatever was chosen beside it. */
+    showFrozen(): void {
+      const { capabilities, folderPlan } = view.getState();
+      if (!isFrozen(view.getState()) || !capabilities || !folderPlan) return;
+      base.change({ choice: firstChoice(capabilities, folderPlan) });
+    },
+
     /** Asks the service which of the modes besides 以图换姿 are open. */
     async checkModes(): Promise<void> {
       const isNewest = beginCheck();
+      const apply = ask();
       const { isSameMode } = base.remember();
       const { mode } = view.getState();
       const isNewestLoad = mode === 'image' ? () => false : beginLoad();
@@ -102,6 +117,7 @@ export function createModelChoices(base: PoseBase) {
 
     async loadModeCapabilities(): Promise<void> {
       const isNewest = beginLoad();
+      const apply = ask();
       const { isSameMode } = base.remember();
       const isCurrent = () => isNewest() && isShown() && isSameMode();
       const { mode, capabilities: known, notice } = view.getState();
@@ -130,12 +146,12 @@ export function createModelChoices(base: PoseBase) {
         return { modelId, optionIndex: 0, ...firstOf(model?.options[0]) };
       }),
     changeOption: (optionIndex: number): void =>
-      change('规格', () => {
-        const { aspectRatio } = view.getState();
+      change('规格', ({ aspectRatio }) => {
         const ratios = selectedModel(view.getState())?.options[optionIndex]?.aspectRatios ?? [];
         return { optionIndex, aspectRatio: ratios.includes(aspectRatio) ? aspectRatio : (ratios[0] ?? '') };
       }),
     changeRatio: (aspectRatio: string): void => change('画面比例', () => ({ aspectRatio })),
+    changeCount: (count: number): void => change('张数', () => ({ count })),
   };
 }
 

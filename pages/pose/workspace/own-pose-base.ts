@@ -9,7 +9,7 @@ import type { PoseBase } from './pose-base.ts';
 import type { LocalUpload } from './pose-view.ts';
 
 /** What uploads, recovery and the seller's own confirmation share. */
-export function createOwnPoseBase({ apiClient, view, mannequins, isWanted }: PoseBase) {
+export function createOwnPoseBase({ apiClient, view, change, mannequins, isWanted }: PoseBase) {
   /** Shows what the records say of pictures that aren't poses yet. */
   const readPreparations = () => view.setState({ preparations: mannequins.readAll() });
 
@@ -30,7 +30,7 @@ export function createOwnPoseBase({ apiClient, view, mannequins, isWanted }: Pos
         requestId ? upload.clientRequestId === requestId : upload.receiptId === receiptId;
       const upload = view.getState().localUploads.find(isMeant);
       if (upload && upload.receiptId !== receiptId) changeUpload(isMeant, { receiptId, status: '姿势已经就绪' });
-      view.setState(({ readyPoses, uploadedReferences, receiptNames, draftSelection, mode, libraryOpen }) => {
+      view.setState(({ readyPoses, uploadedReferences, receiptNames }) => {
         const pose = {
           receiptId,
           referenceAssetId,
@@ -40,8 +40,6 @@ export function createOwnPoseBase({ apiClient, view, mannequins, isWanted }: Pos
         } as const;
         const isListed = readyPoses.some((known) => known.receiptId === receiptId);
         const isUploaded = uploadedReferences.some((known) => known.referenceAssetId === referenceAssetId);
-        const key = receiptKey(receiptId);
-        const isChosen = mode === 'image' && libraryOpen && draftSelection.length < mostPoses;
         return {
           readyPoses: isListed ? readyPoses : [pose, ...readyPoses],
           // Pictures come before poses in the library, and this one is to stand first.
@@ -49,9 +47,12 @@ export function createOwnPoseBase({ apiClient, view, mannequins, isWanted }: Pos
             ? uploadedReferences
             : [{ referenceAssetId, status: 'uploaded' }, ...uploadedReferences],
           receiptNames: upload ? { ...receiptNames, [receiptId]: upload.picture.name } : receiptNames,
-          draftSelection: isChosen && !draftSelection.includes(key) ? [...draftSelection, key] : draftSelection,
         };
       });
+      const key = receiptKey(receiptId);
+      const { draftSelection, mode, libraryOpen } = view.getState();
+      const isChosen = mode === 'image' && libraryOpen && draftSelection.length < mostPoses;
+      if (isChosen && !draftSelection.includes(key)) change({ draftSelection: [...draftSelection, key] });
     },
 
     /** Sends the confirmation that `begin` writes down; it may cost points and leaves once. Null: there is none to send. */

@@ -1,16 +1,16 @@
-import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
+import { createSellerForm } from '../../forms/seller-form.ts';
 import type { useConfirm } from '../../ui/index.ts';
 import { createPoseFolderBatchStore } from '../folder/folder-batch.ts';
 import { createPoseMannequinController } from '../own-poses/mannequin-records.ts';
 import { createPoseReferenceConfirmStore } from '../own-poses/reference-confirm.ts';
 import type { PoseStorage } from '../requests/pending-storage.ts';
 import { createPosePendingStore } from '../requests/pending-store.ts';
-import { firstView, type Notice, type PoseView } from './pose-view.ts';
+import { firstForm, firstState, type Notice } from './pose-view.ts';
 
 export interface PoseSetup {
   account: AccountScopeSnapshot;
@@ -27,7 +27,7 @@ export interface PoseSetup {
  */
 export function createPoseBase(setup: PoseSetup) {
   const { account, apiClient, storage, page } = setup;
-  const view = createStore<PoseView>(() => firstView);
+  const { view, change, asked } = createSellerForm(firstForm, firstState);
   // Nobody signed in: nothing is read or sent, and the records of "signed-out" stay empty.
   const accountScope = account.accountScope || 'signed-out';
   const records = { accountScope, storage };
@@ -43,6 +43,8 @@ export function createPoseBase(setup: PoseSetup) {
     ...setup,
     accountScope,
     view,
+    change,
+    asked,
     newId: () => crypto.randomUUID(),
     pending: createPosePendingStore({ ...records, api: apiClient }),
     folders: createPoseFolderBatchStore(accountScope, storage),

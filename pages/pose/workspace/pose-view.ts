@@ -74,23 +74,36 @@ export interface Notice {
   endsWithForm?: true;
 }
 
-/** All that the page shows. */
-export interface PoseView {
+/** What fits each other. */
+export interface ModelChoice {
+  modelId: string;
+  optionIndex: number;
+  aspectRatio: string;
+  count: number;
+}
+
+/** What the seller types and chooses. */
+interface PoseForm {
   mode: PoseMode;
+  choice: ModelChoice;
+  smartSource: SmartSource;
+  textPrompt: string;
+  /** Only the first one counts. */
+  customerImages: ComposerImage[];
+  /** Keys in the order in which they were chosen. */
+  draftSelection: readonly string[];
+  confirmedSelection: readonly string[];
+  folderMode: boolean;
+}
+
+/** What the page knows besides. */
+interface PoseState {
   modeAvailability: Record<'smart' | 'text', ModeAvailability>;
   /** Of the current mode. */
   capabilities: PoseCapabilities | undefined;
   capabilitiesLoading: boolean;
   capabilitiesFailed: boolean;
-  modelId: string;
-  optionIndex: number;
-  aspectRatio: string;
-  count: number;
-  smartSource: SmartSource;
-  textPrompt: string;
 
-  /** Only the first one counts. */
-  customerImages: ComposerImage[];
   /** What the first one is called in the private store; '' until it is there. */
   customerAssetId: string;
   uploadingCustomer: boolean;
@@ -104,9 +117,6 @@ export interface PoseView {
   previewRequest: PreviewRequest | undefined;
 
   libraryOpen: boolean;
-  /** Keys in the order in which they were chosen. */
-  draftSelection: readonly string[];
-  confirmedSelection: readonly string[];
   templates: readonly PoseTemplate[];
   templatesCursor: string;
   /** Whether all poses of the service are known: only then one can be chosen. */
@@ -130,7 +140,6 @@ export interface PoseView {
   /** Pictures that aren't poses yet. */
   preparations: readonly PoseMannequinRecord[];
 
-  folderMode: boolean;
   folderPhotos: readonly ScannedPhoto[];
   folderPlan: PoseFolderBatch | undefined;
   /** What is stored of the last folder can't be read. */
@@ -138,19 +147,25 @@ export interface PoseView {
   folderReading: boolean;
 }
 
-export const firstView: PoseView = {
+/** All that the page shows. */
+export type PoseView = PoseForm & PoseState;
+
+export const firstForm: PoseForm = {
   mode: 'image',
+  choice: { modelId: '', optionIndex: 0, aspectRatio: '', count: 1 },
+  smartSource: 'system',
+  textPrompt: '',
+  customerImages: [],
+  draftSelection: [],
+  confirmedSelection: [],
+  folderMode: false,
+};
+
+export const firstState: PoseState = {
   modeAvailability: { smart: 'checking', text: 'checking' },
   capabilities: undefined,
   capabilitiesLoading: false,
   capabilitiesFailed: false,
-  modelId: '',
-  optionIndex: 0,
-  aspectRatio: '',
-  count: 1,
-  smartSource: 'system',
-  textPrompt: '',
-  customerImages: [],
   customerAssetId: '',
   uploadingCustomer: false,
   busy: false,
@@ -161,8 +176,6 @@ export const firstView: PoseView = {
   historyCursor: '',
   previewRequest: undefined,
   libraryOpen: false,
-  draftSelection: [],
-  confirmedSelection: [],
   templates: [],
   templatesCursor: '',
   templatesComplete: false,
@@ -180,7 +193,6 @@ export const firstView: PoseView = {
   receiptNames: {},
   deletingAssetId: '',
   preparations: [],
-  folderMode: false,
   folderPhotos: [],
   folderPlan: undefined,
   isFolderPlanDamaged: false,

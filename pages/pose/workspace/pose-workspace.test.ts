@@ -74,6 +74,22 @@ describe('a run', () => {
     expect(page.sent.sizes).toEqual(['3:4 4K']);
   });
 
+  it('orders what was chosen while the models were read once more', async () => {
+    const work = await open();
+    work.selectMode('text');
+    work.loadMode();
+    await settled();
+    work.changeCustomerImages([photo()]);
+    work.changeTextPrompt('叉腰');
+    work.loadMode();
+    work.changeOption(1);
+    work.changeRatio('3:4');
+    work.changeCount(2);
+    await settled();
+    await work.submitPoseChange();
+    expect(page.sent.sizes).toEqual(['3:4 4K', '3:4 4K']);
+  });
+
   it('that ends while its photo is uploaded says so, also on return', async () => {
     const work = await open();
     work.changeCustomerImages([photo()]);
@@ -382,6 +398,16 @@ describe('a folder', () => {
     expect(again.shown().notice?.text).toBe('文件夹任务已提交。');
     await later();
     expect(await savedNames(again)).toHaveLength(8);
+  });
+
+  it('shows what it is ordered with, whatever was chosen for a single photo meanwhile', async () => {
+    const work = await open();
+    work.changeOption(1);
+    await begin(work);
+    work.setFolderMode(false);
+    work.changeOption(0);
+    work.setFolderMode(true);
+    expect(work.shown().choice.optionIndex).toBe(1);
   });
 
   it('that was hidden while its photos were uploaded waits for the next press', async () => {

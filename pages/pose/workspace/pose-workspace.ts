@@ -50,8 +50,8 @@ export function createPoseWorkspace(setup: PoseSetup) {
   const choices = createModelChoices(base);
 
   /** Whatever is set differently from now on. */
-  const change = (changes: { smartSource: SmartSource } | { textPrompt: string } | { count: number }) => {
-    view.setState(changes);
+  const change = (changes: { smartSource: SmartSource } | { textPrompt: string }) => {
+    base.change(changes);
     base.bumpInputVersion();
   };
 
@@ -78,31 +78,35 @@ export function createPoseWorkspace(setup: PoseSetup) {
     loadMoreTemplates: library.loadMoreTemplates,
     loadMoreReadyPoses: library.loadMoreReadyPoses,
     loadMoreUploadedReferences: library.loadMoreUploadedReferences,
-    setFolderMode: folderRuns.setFolderMode,
+    setFolderMode(folderMode: boolean): void {
+      folderRuns.setFolderMode(folderMode);
+      choices.showFrozen();
+    },
     readModelFolder: folderRuns.readModelFolder,
     startNewFolderBatch: folderRuns.startNewFolderBatch,
     showChosenPoses: previews.follow,
 
     selectSmartSource: (smartSource: SmartSource): void => change({ smartSource }),
     changeTextPrompt: (textPrompt: string): void => change({ textPrompt }),
-    changeCount: (count: number): void => change({ count }),
 
     selectMode(mode: PoseMode): void {
       if (mode === view.getState().mode) return;
       library.close();
       ownWork.stopUploads();
       if (mode !== 'image') {
-        view.setState({ draftSelection: [], confirmedSelection: [] });
+        base.change({ draftSelection: [], confirmedSelection: [] });
         previews.dropLocalUploads(() => true);
       }
-      view.setState({ mode, notice: undefined });
+      base.change({ mode });
+      base.show('');
       base.bumpInputVersion();
     },
 
     changeCustomerImages(customerImages: ComposerImage[]): void {
       const kept = new Set(customerImages.map(({ url }) => url));
       releaseImages(view.getState().customerImages.filter(({ url }) => !kept.has(url)));
-      view.setState({ customerImages, customerAssetId: '', notice: undefined });
+      base.change({ customerImages });
+      view.setState({ customerAssetId: '', notice: undefined });
       base.bumpPhotoVersion();
       base.bumpInputVersion();
     },
@@ -112,7 +116,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
       base.setOpen(true);
       dropOutdatedMarks(base);
       folderRuns.readPlan();
-      view.setState(({ folderPlan, isFolderPlanDamaged }) => ({
+      base.change(({ folderPlan, isFolderPlanDamaged }) => ({
         folderMode: folderPlan !== undefined || isFolderPlanDamaged,
       }));
       ownPoses.readPreparations();

@@ -19,7 +19,8 @@ export function runSources(view: PoseView): PoseSource[] {
   return ofFirstPhoto.toSorted((one, other) => one.poseIndex - other.poseIndex).map(({ source }) => source);
 }
 
-export const outputCount = (view: PoseView): number => (view.mode === 'image' ? runSources(view).length : view.count);
+export const outputCount = (view: PoseView): number =>
+  view.mode === 'image' ? runSources(view).length : view.choice.count;
 
 export const countChoices = (view: PoseView): number[] =>
   poseCountChoices(view.mode, selectedOption(view)?.countValues);
@@ -30,7 +31,8 @@ const hasCustomerInput = (view: PoseView): boolean =>
   isFolderRun(view) ? !view.folderReading && view.folderPhotos.length > 0 : view.customerImages[0]?.file !== undefined;
 
 export function requestInput(view: PoseView): PoseRequestInput {
-  const { mode, modelId, customerAssetId, aspectRatio, textPrompt } = view;
+  const { mode, customerAssetId, textPrompt } = view;
+  const { modelId, aspectRatio } = view.choice;
   const { sizeTier = '1K', generationMode = 'standard' } = selectedOption(view) ?? {};
   return {
     mode,

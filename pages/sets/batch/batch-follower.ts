@@ -80,9 +80,9 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
 
   /** Goes on with what nobody follows, and with files that couldn't be saved. It never sends. */
   async function goOn(task: StoredGenerationTask): Promise<void> {
-    const { taskId = '', status } = task;
+    const { taskId = '' } = task;
     if (activeBatchPollTaskIds.has(taskId) || !throttle.begin(taskId)) return;
-    const isEnded = await (status === '保存失败' ? saveAgain(task, taskId) : follow(task)).catch(() => false);
+    const isEnded = await (hasNoFiles(task) ? saveAgain(task, taskId) : follow(task)).catch(() => false);
     throttle.finish(taskId, !isEnded);
   }
 
@@ -141,10 +141,14 @@ const canStillBeSent = (task: StoredGenerationTask) =>
   task.generationRoute === 'v2' && isUnsent(task) && !isCancelled(task);
 
 /** Sheets of the 3.5 model have a workflow that looks after them; what has no task yet is looked up by the sweep. */
-function isOpen({ taskId, status = '', generationRoute }: StoredGenerationTask): boolean {
+function isOpen(task: StoredGenerationTask): boolean {
+  const { taskId, status = '', generationRoute } = task;
   if (!taskId || generationRoute === 'v2' || isTaskDone(status)) return false;
-  return !isTaskFailed(status) || status === '保存失败';
+  return !isTaskFailed(status) || hasNoFiles(task);
 }
+
+/** Of a line that was saved in part, the seller saves the rest. */
+const hasNoFiles = ({ status }: StoredGenerationTask) => status === '保存失败';
 
 const followers = new WeakMap<AccountScopeSnapshot, BatchFollower>();
 

@@ -14,6 +14,7 @@ import { normalizeTemplateRecords } from '../../forms/templates/template-record.
 import { loadSavedTemplates, writeSavedTemplates } from '../../forms/templates/template-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { BatchGenerationPage } from './batch-generation-page.tsx';
 import { batchOrder } from './batch-work.fixture.ts';
 import type { BatchWork } from './batch-work.ts';
@@ -130,6 +131,7 @@ test('a sheet that got no connection is sent by the next press, without those th
   show(undefined, api);
   await page.getByLabelText('图片模型').selectOptions('Ombrix3.5');
   for (const presses of [1, 2]) {
+    pressElsewhere();
     await page.getByRole('button', { name: '继续生成' }).click();
     await expect.poll(() => sent).toEqual(Array(presses).fill(requests[0]?.id));
   }

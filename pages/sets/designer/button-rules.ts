@@ -42,9 +42,11 @@ export function analysisBlocker(state: DesignerState): Reason {
   return isBusy(state) || open ? openRequestText : '';
 }
 
-/** An earlier press has left some of the same images unsent: they go first. */
-export const canContinue = ({ model, perImageWorkflow }: DesignerState, draftKey: string): boolean =>
-  model === newerModel && unsentOfDraft(perImageWorkflow.pending, draftKey).length > 0;
+/** How many of the same images an earlier press has left unsent. They go first, and alone. */
+export const countUnsent = ({ model, perImageWorkflow }: DesignerState, draftKey: string): number =>
+  model === newerModel ? unsentOfDraft(perImageWorkflow.pending, draftKey).length : 0;
+
+export const canContinue = (state: DesignerState, draftKey: string): boolean => countUnsent(state, draftKey) > 0;
 
 /** Images of the very same set are with the service, or may be. Those that could not be saved wait for the seller. */
 function openDraftReason(state: DesignerState, draftKey: string): Reason {

@@ -39,10 +39,7 @@ export function createDesignerWork(setup: DesignerSetup) {
   const { isSubmitting } = analysis;
 
   base.view.subscribe((now, before) => {
-    const kept = ['rows', 'mode', 'count', 'model', 'pending'] as const;
-    // What an analysis may replace, and what it has brought, lies nowhere else.
-    if (!before.pending !== !now.pending) choices.keepDraft();
-    else if (kept.some((name) => now[name] !== before[name])) choices.keepDraftSoon();
+    choices.keepChanges(now, before);
     // Images that were never sent look otherwise once nothing leaves any more.
     if (isSending(now) !== isSending(before)) view.follow();
   });
@@ -79,6 +76,8 @@ export function createDesignerWork(setup: DesignerSetup) {
       perImageWorkflow.stop();
       wholeSetWorkflow.stop();
     },
+
+    sendUnsent: perImageWorkflow.sendUnsent,
 
     /** What was never sent, of whichever set. */
     async cancelUnsent(): Promise<void> {

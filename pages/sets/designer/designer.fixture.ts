@@ -99,7 +99,7 @@ export function designerPage() {
       account,
       apiClient: api as unknown as ApiClient,
       businessMode: 'domestic',
-      page: () => ({ session, outputDir: 'D:\\out' }),
+      page: () => ({ session, outputDir: page.outputDir }),
       parts: {
         tasks,
         storage,
@@ -123,7 +123,7 @@ export function designerPage() {
     return work;
   }
 
-  return {
+  const page = {
     storage,
     answers,
     /** Bodies of the older route, ids of the newer one, and analyses, in the order in which they left. */
@@ -149,7 +149,10 @@ export function designerPage() {
         images: all.filter(({ id, generationBatchId }) => id !== set?.id && generationBatchId === set?.id),
       };
     },
+    /** Where the page saves. */
+    outputDir: 'D:\\out',
   };
+  return page;
 }
 
 /** Everything that a set needs. */

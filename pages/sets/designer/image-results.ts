@@ -68,7 +68,7 @@ function olderSlots(reply: unknown): ReadSlot {
   return (index, place) => {
     const item = recordOrEmpty(isNumbered ? items.find((one) => one.index === index) : items[place]);
     const status = readFirstText(item, itemStatusKeys);
-    const url = readFirstText(item, addressKeys) || (isNumbered ? '' : (addresses[place] ?? ''));
+    const url = addressKeys.map((key) => item[key]).find(isHttpUrl) ?? (isNumbered ? undefined : addresses[place]);
     const hasFailed = item.success === false || isFailureStatus(status) || isFailureStatus(overall);
     if (url && !hasFailed) return { status: 'succeeded', url, source: url };
     if (hasFailed || endsTask(reply)) {

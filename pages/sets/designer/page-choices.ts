@@ -1,5 +1,5 @@
 import type { DesignerBase } from './designer-base.ts';
-import { isBusy } from './designer-state.ts';
+import { type DesignerState, isBusy } from './designer-state.ts';
 import { type SetPromptItem, setPromptItems } from './image-types.ts';
 import { relabelMaterials, type SetMaterial } from './materials.ts';
 import { writeSetPromptDraft } from './prompt-draft.ts';
@@ -14,6 +14,10 @@ import {
 } from './set-choices.ts';
 
 const draftPauseMs = 300;
+
+/** What the draft is made of. */
+const draftFields = ['mode', 'count', 'model', 'rows', 'prompts', 'meanwhile', 'currentSetId'] as const;
+type DraftParts = Pick<DesignerState, (typeof draftFields)[number]>;
 
 /** What the seller changes on the page. It costs nothing, and belongs to the next set. */
 export function createPageChoices(base: DesignerBase) {
@@ -99,22 +103,28 @@ export function createPageChoices(base: DesignerBase) {
     },
 
     keepDraft,
-    /** Writing takes longer than all else that a pressed key costs. */
-    keepDraftSoon(): void {
-      if (isKeepingSoon) return;
-      isKeepingSoon = true;
-      void base.clock.pause(draftPauseMs).then(() => {
-        isKeepingSoon = false;
-        if (base.isWanted()) keepDraft();
-      });
+    keepChanges(now: DesignerState, before: DesignerState): void {
+      // What an analysis may replace, and what it has brought, lies nowhere else.
+      if (!before.pending !== !now.pending) keepDraft();
+      else if (draftFields.some((name) => now[name] !== before[name])) keepDraftSoon();
     },
   };
 
+  /** Writing takes longer than all else that a pressed key costs. */
+  function keepDraftSoon(): void {
+    if (isKeepingSoon) return;
+    isKeepingSoon = true;
+    void base.clock.pause(draftPauseMs).then(() => {
+      isKeepingSoon = false;
+      if (base.isWanted()) keepDraft();
+    });
+  }
+
   function keepDraft(): void {
-    const { mode, count, model, rows, prompts, meanwhile } = state();
+    const { mode, count, model, rows, prompts, meanwhile, currentSetId: setId }: DraftParts = state();
     const all = rows.reduce((list, { index, prompt }) => withPrompt(list, index, prompt), [...prompts]);
-    const { typedRows } = meanwhile;
-    writeSetPromptDraft(base.storage, base.account, base.businessMode, { mode, count, model, prompts: all, typedRows });
+    const draft = { mode, count, model, prompts: all, typedRows: meanwhile.typedRows, setId };
+    writeSetPromptDraft(base.storage, base.account, base.businessMode, draft);
   }
 
   function switchRatio(): void {

@@ -4,7 +4,7 @@ import {
   buildGenerationV2Body,
   type GenerationV2Body,
 } from '../../core/contracts/generation-v2/request/canonical-body.ts';
-import { type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsent, type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
@@ -33,6 +33,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     capabilityWorkflowId: 'poster',
     // Requests are built from the page as it was at the press: what changes later belongs to the next set.
     draftRevisionRef: { current: 0 },
+    keepsUnsent: true,
     onEvent({ task: { generationBatchId: setId } }: { task: PendingImageRequest }): void {
       const set = prepared.get(setId);
       prepared.delete(setId);
@@ -43,7 +44,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   };
   const options = () => ({ ...settings, session: base.session() });
   const workflow = createImageWorkflow({ account, settings, options, parts: base });
-  const { beginQuote } = workflow.operations;
+  const { beginQuote, changeFolder, recoverPending } = workflow.operations;
 
   workflow.subscribe(() => base.set({ perImageWorkflow: workflow.view() }));
 
@@ -92,12 +93,25 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
       await beginQuote(() => build(order, details), { independentKey: regenerationKey });
       return;
     }
-    const [unsent] = unsentOfDraft(workflow.view().pending, draftKey);
-    if (unsent) view.show(unsent.generationBatchId);
+    showUnsent(unsentOfDraft(workflow.view().pending, draftKey));
     await beginQuote(() => build(order, { generationDraftKey: draftKey }), { draftKey });
   }
 
-  return { ...workflow, beginOmbrix35SetRun };
+  /** Before they leave: their images are saved where the page saves by now. */
+  function showUnsent(requests: readonly PendingImageRequest[]): void {
+    for (const { id } of requests) changeFolder(id, base.outputDir());
+    const [first] = requests;
+    if (first) view.show(first.generationBatchId);
+  }
+
+  /** What earlier presses have left of any set, as it was written down: after a restart no photo is the same any more. */
+  async function sendUnsent(): Promise<void> {
+    const unsent = workflow.view().pending.filter(isUnsent);
+    showUnsent(unsent);
+    await recoverPending(unsent.map(({ id }) => id));
+  }
+
+  return { ...workflow, beginOmbrix35SetRun, sendUnsent };
 }
 
 export type PerImageWorkflow = ReturnType<typeof createPerImageWorkflow>;

@@ -15,6 +15,8 @@ interface SetPromptDraft extends Pick<SetChoices, 'mode' | 'count' | 'model'> {
   prompts: string[];
   /** Those typed since an analysis was ordered, which leaves them alone. Older drafts don't have it. */
   typedRows?: readonly number[];
+  /** The record whose images stood beside the prompts, '' for none. */
+  setId?: string;
 }
 
 const draftKeyOf = (account: AccountScopeSnapshot, businessMode: BusinessMode) =>
@@ -31,7 +33,7 @@ export function readSetPromptDraft(
 
 function isDraft(draft: unknown): draft is SetPromptDraft {
   if (!isRecord(draft) || draft.version !== 1) return false;
-  const { count, mode, model, prompts, typedRows = [] } = draft;
+  const { count, mode, model, prompts, typedRows = [], setId = '' } = draft;
   const isWhole = Array.isArray(prompts) && prompts.length === mostImages;
   return (
     isEcommerceSetCount(count) &&
@@ -39,6 +41,7 @@ function isDraft(draft: unknown): draft is SetPromptDraft {
     isSetModel(model) &&
     isWhole &&
     Array.isArray(typedRows) &&
+    typeof setId === 'string' &&
     prompts.every((prompt) => typeof prompt === 'string')
   );
 }

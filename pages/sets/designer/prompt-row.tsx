@@ -3,12 +3,13 @@ import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { PromptEditor } from '../../forms/composer/editor/prompt-editor.tsx';
 import { PromptHistory } from '../../forms/composer/editor/prompt-history.ts';
 import { ResultPreviewDialog } from '../../tasks/cards/result-preview-dialog.tsx';
-import { Badge, Button, Picture } from '../../ui/index.ts';
+import { Badge, Button, Picture, Points } from '../../ui/index.ts';
 import { regenerationBlocker } from './button-rules.ts';
 import type { DesignerState } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import type { SetSlotState } from './image-results.ts';
 import s from './prompt-table.module.css';
+import { estimatedPoints } from './shown-words.ts';
 import { tokenText } from './token-text.ts';
 import { useDesigner } from './use-designer-work.ts';
 
@@ -92,12 +93,12 @@ function Tools({ work, index, slot }: { work: DesignerWork; index: number; slot:
     return row ? regenerationBlocker(state, row) : '';
   });
   const isSaving = useDesigner(work, ({ saved }) => saved?.isRunning === true);
+  const price = useDesigner(work, (state) => estimatedPoints(state, 1));
   if (!url && status !== 'failed') return null;
   return (
     <div className={s.tools} data-fixed={!url || undefined}>
       {url && source && (
         <Button
-          kind="quiet"
           size="xs"
           aria-label={`保存第 ${index} 张图片`}
           disabled={isSaving}
@@ -107,14 +108,14 @@ function Tools({ work, index, slot }: { work: DesignerWork; index: number; slot:
         </Button>
       )}
       <Button
-        kind="quiet"
+        paid
         size="xs"
         aria-label={`重新生成第 ${index} 张图片`}
         title={blocker || '使用当前提示词、素材和参数重新生成这张图片'}
         disabled={blocker !== ''}
         onClick={() => work.regenerateSetImage(index)}
       >
-        重新生成
+        重新生成 <Points>{price}</Points>
       </Button>
     </div>
   );

@@ -28,19 +28,22 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
   const resuming = new Set<string>();
   let isSweeping = false;
 
-  function restoreDraft(): void {
+  /** Gives the record whose images stood beside the prompts. */
+  function restoreDraft(): StoredGenerationTask | undefined {
     const draft = readSetPromptDraft(base.storage, base.account, base.businessMode);
-    if (!draft) return;
-    const { mode, count, model, prompts, typedRows = [] } = draft;
+    if (!draft) return undefined;
+    const { mode, count, model, prompts, typedRows = [], setId } = draft;
     const ratio = defaultSetRatio(mode);
     const meanwhile = { typedRows, hasOtherInput: false };
     base.set({ mode, count, model, ratio, prompts, meanwhile, rows: setPromptItems({ mode, count, ratio }, prompts) });
-    if (prompts.some((prompt) => prompt.trim()))
+    const shown = base.setDesignerTasks().find(({ id }) => id === setId);
+    if (!shown && prompts.some((prompt) => prompt.trim()))
       base.remark('已恢复本地提示词草稿，请重新上传商品图后生成', ['materials']);
+    return shown;
   }
 
   /** A set counts its images. One image that is made anew says what it waits for. */
-  function showInWork(set: StoredGenerationTask): void {
+  function showAgain(set: StoredGenerationTask): void {
     view.show(set.id);
     const image = base.setDesignerTasks().find((task) => isImageOf(set.id, task));
     if (!parseRegenerationPreview(set) || !image || hasEnded(image)) return;
@@ -115,12 +118,13 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     resumeOlderRouteRegenerations,
 
     restore(): void {
-      restoreDraft();
+      const shown = restoreDraft();
       restorePending();
       view.follow();
-      const inWork = base.setDesignerTasks().find((task) => isSet(task) && pageStatusOf(task) === 'generating');
+      const isInWork = (task: StoredGenerationTask) => isSet(task) && pageStatusOf(task) === 'generating';
+      const set = shown ?? base.setDesignerTasks().find(isInWork);
       const isFree = !base.state().currentSetId && !base.state().pending;
-      if (inWork && isFree) showInWork(inWork);
+      if (set && isFree) showAgain(set);
       resumeOlderRouteRegenerations();
     },
 

@@ -3,13 +3,13 @@ import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { Button, Message, Points } from '../../ui/index.ts';
-import { canContinue, generationBlocker, generationHints } from './button-rules.ts';
+import { countUnsent, generationBlocker, generationHints } from './button-rules.ts';
 import { type DesignerState, isBusy, isSending } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { openRequestText } from './parking.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
-import { estimatedSetPoints, isAtWork, isWaiting, toneOf, workflowMessage, workMessage } from './shown-words.ts';
+import { estimatedPoints, isAtWork, isWaiting, toneOf, workflowMessage, workMessage } from './shown-words.ts';
 import { useDesigner } from './use-designer-work.ts';
 
 type SetDockProps = { work: DesignerWork; folder: string; onFolder: (folder: string) => void };
@@ -35,21 +35,18 @@ export function SetDock({ work, folder, onFolder }: SetDockProps) {
   );
 }
 
+/** What the page shows of its work and the key of the draft that it shows. */
+const useWithDraft = <Value,>(work: DesignerWork, read: (state: DesignerState, draftKey: string) => Value): Value =>
+  useDesigner(work, (state) => read(state, setDraftKey(state, work.ownerKey)));
+
 function StartButton({ work }: { work: DesignerWork }) {
-  const withDraft =
-    <Value,>(read: (state: DesignerState, draftKey: string) => Value) =>
-    (state: DesignerState) =>
-      read(state, setDraftKey(state, work.ownerKey));
-  const blocker = useDesigner(work, withDraft(generationBlocker));
-  const isUnfinished = useDesigner(work, withDraft(canContinue));
-  const hints = useDesigner(
-    work,
-    withDraft((state, draftKey) => generationHints(state, draftKey).join('\n')),
-  );
+  const blocker = useWithDraft(work, generationBlocker);
+  const unsent = useWithDraft(work, (state, draftKey) => (isSending(state) ? 0 : countUnsent(state, draftKey)));
+  const hints = useWithDraft(work, (state, draftKey) => generationHints(state, draftKey).join('\n'));
   const sending = useDesigner(work, isSending);
   const isMoving = useDesigner(work, isAtWork);
-  const count = useDesigner(work, (state) => state.count);
-  const points = useDesigner(work, estimatedSetPoints);
+  const count = useDesigner(work, (state) => unsent || state.count);
+  const points = useDesigner(work, (state) => estimatedPoints(state, count));
   // The very images are being made: the button says so, and comes back with the last of them.
   const isInWork = sending || (blocker === openRequestText && isMoving);
   const missing = hints || (isInWork ? '' : blocker);
@@ -63,7 +60,7 @@ function StartButton({ work }: { work: DesignerWork }) {
         busy={isInWork && '生成中'}
         onClick={work.startSetGeneration}
       >
-        {isUnfinished ? '继续生成' : '生成套图'}
+        {unsent > 0 ? '继续生成' : '生成套图'}
       </Button>
       {missing.split('\n').map(
         (line) =>
@@ -142,6 +139,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const setId = useDesigner(work, (state) => state.currentSetId);
   const isRemaking = useDesigner(work, (state) => state.isRemaking);
   const sending = useDesigner(work, isSending);
+  const sentByMainButton = useWithDraft(work, countUnsent);
   const pending = [...perImageWorkflow.pending, ...wholeSetWorkflow.pending];
   const unsent = sending ? [] : pending.filter(isUnsent);
   const others = pending.filter((request) => !isUnsent(request) && ![group, setId].includes(request.generationBatchId));
@@ -163,9 +161,16 @@ function OpenRequests({ work }: { work: DesignerWork }) {
         <Message
           bare
           action={
-            <Button kind="quiet" size="xs" danger onClick={work.cancelUnsent}>
-              取消未提交请求
-            </Button>
+            <>
+              {unsent.length > sentByMainButton && (
+                <Button size="xs" onClick={work.sendUnsent}>
+                  继续生成
+                </Button>
+              )}
+              <Button kind="quiet" size="xs" danger onClick={work.cancelUnsent}>
+                取消未提交请求
+              </Button>
+            </>
           }
         >
           {`${unsent.length} 张图片尚未提交`}

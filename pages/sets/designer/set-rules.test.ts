@@ -123,6 +123,7 @@ test('images of the older route come by number, else by place', () => {
     items: [
       { index: 2, image_url: url('b') },
       { index: 1, status: 'failed', message: '图片违规' },
+      { index: 3, image_url: 'file://server/c.png' },
     ],
   };
   expect(setImageResults(numbered, items)).toMatchObject({

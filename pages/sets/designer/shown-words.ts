@@ -62,11 +62,12 @@ export const isAtWork = ({ status }: DesignerState): boolean => words[status].ba
 
 /** What a workflow says beside the page. Of requests that go their way the page speaks itself. */
 export function workflowMessage({ message, hasFailed, about, pending, busy }: ImageWorkflowView): string {
-  return (hasFailed && about.length === 0) || (pending.some(isUnsent) && !busy) ? publicText(message) : '';
+  const isAboutUnsent = pending.some((request) => isUnsent(request) && about.includes(request.id)) && !busy;
+  return (hasFailed && about.length === 0) || isAboutUnsent ? publicText(message) : '';
 }
 
-/** What the service will take for the set, as far as the page can tell. */
-export function estimatedSetPoints({ model, count, resolution }: DesignerState): string {
+/** What the service will take for so many images, as far as the page can tell. */
+export function estimatedPoints({ model, resolution }: DesignerState, count: number): string {
   if (model === newerModel) return formatExactPoints(gpt25FixedPoints(count));
   const price = Number(estimatedPointsForPage('poster', undefined, undefined, resolution, model));
   return formatExactPoints((price * count).toFixed(2));

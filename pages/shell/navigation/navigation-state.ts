@@ -1,5 +1,6 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import type { PageId } from '../../core/base/page-id.ts';
+import { isPageId, type PageId } from '../../core/base/page-id.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { crossNavPages, defaultPageForMode, domesticNavPages, knownPages } from './navigation-tables.ts';
 
 /** A page that was opened once. It stays mounted behind the visible one until the sign-in ends. */
@@ -44,6 +45,13 @@ export function openPage(navigation: Navigation, page: PageId, businessMode?: Bu
   const isLeftForGuide = page === 'guide' && navigation.page !== 'guide';
   if (!isLeftForGuide) return opened;
   return { ...opened, guideReturn: { businessMode: navigation.businessMode, page: navigation.page } };
+}
+
+/** The pages of these tasks open behind the visible one. */
+export function openBehind(navigation: Navigation, tasks: readonly StoredGenerationTask[]): Navigation {
+  const open = (state: Navigation, { page = '', businessMode }: StoredGenerationTask) =>
+    isPageId(page) ? openPage(state, page, businessMode) : state;
+  return { ...navigation, tabs: tasks.reduce(open, navigation).tabs };
 }
 
 export function changeBusinessMode(navigation: Navigation, businessMode: BusinessMode): Navigation {

@@ -1,7 +1,11 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import { upsertGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { createWorkSession, sessionCheckPause } from './work-session.ts';
 
 type Reply = Record<string, unknown>;
@@ -40,6 +44,7 @@ beforeEach(() => {
   service = slowService();
   ended.mockClear();
 });
+afterEach(() => vi.unstubAllGlobals());
 
 test('charges that are reported while balances are read lead to one further reading', async () => {
   const work = signIn(account(7));
@@ -141,6 +146,31 @@ test('pages leave requests for each other, and only the latest counts', () => {
   expect(next.handOffs.state.getState().videoTools).toEqual({});
   next.openVideoTools('domestic', { tool: 'enhance_fast' });
   expect(next.handOffs.state.getState().videoTools.domestic?.id).toBeGreaterThan(request?.id ?? 0);
+});
+
+test('pages with paid work that nobody else follows open behind the first one', () => {
+  vi.stubGlobal('localStorage', memoryStorage());
+  vi.stubGlobal('window', new EventTarget());
+  const newer = { generationRoute: 'v2', taskId: 'v2_1', status: '生成中' } as const;
+  const lost = { generationSubmissionState: 'unknown', status: '等待恢复' } as const;
+  const left: Partial<StoredGenerationTask>[] = [
+    newer,
+    { ...newer, id: 'second' },
+    { ...newer, page: 'white', taskId: undefined, ...lost },
+    { page: 'outfit_batch', businessMode: 'crossBorder', ...lost },
+    { ...newer, page: 'sku_image', status: '已完成' },
+    { ...newer, page: 'buyer_show', taskId: undefined, generationSubmissionState: 'unconfirmed' },
+    { ...newer, page: 'hot_clone', details: { agentRunId: 'run' } },
+    { ...newer, page: 'of a later version' },
+    { page: 'product_package', taskId: 't1', status: '生成中' },
+  ];
+  beginAccountScope(account(7));
+  upsertGenerationTasks(left.map((task, place) => storedTask({ id: `r${place}`, ...task })));
+  const { page, tabs } = signIn(account(7)).navigation.getState();
+  expect([page, tabs.map(({ key }) => key)]).toEqual([
+    'dashboard',
+    ['domestic:dashboard', 'domestic:multi_image', 'domestic:white', 'crossBorder:outfit_batch'],
+  ]);
 });
 
 test('a list of notices that left before 全部已读 marks nothing as unread again', async () => {

@@ -5,6 +5,8 @@ import { agentHandoffKey } from '../../core/base/agent-conversation-key.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import { waitsForItsPage } from '../../core/tasks/older-requests/lost-task.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import type {
   CanvasAgentHandoff,
   DirectorScript,
@@ -12,7 +14,14 @@ import type {
   VideoToolPreset,
   WalletType,
 } from '../../forms/workspace-page.ts';
-import { changeBusinessMode, firstPage, leaveGuide, openPage, routeTabKey } from '../navigation/navigation-state.ts';
+import {
+  changeBusinessMode,
+  firstPage,
+  leaveGuide,
+  openBehind,
+  openPage,
+  routeTabKey,
+} from '../navigation/navigation-state.ts';
 import type { WindowScheme } from '../navigation/page-inputs.ts';
 import { createNotices } from '../notices/notices.ts';
 import { createBalanceRefresh } from './balance-refresh.ts';
@@ -44,7 +53,7 @@ export function createWorkSession(
 
   const notices = createNotices(epoch);
   const handOffs = createHandOffs(scope.generation);
-  const navigation = createStore(() => firstPage);
+  const navigation = createStore(() => openBehind(firstPage, loadGenerationTasks().filter(waitsForItsPage)));
   /** Pages that want the whole window, by the key of their tab. */
   const windowSchemes = createStore<Readonly<Record<string, WindowScheme | null>>>(() => ({}));
 

@@ -108,7 +108,7 @@ export function TaskCard(props: TaskCardProps) {
             </Button>
           )}
           {onRegenerate && mayRegenerate(task) && (
-            <Button kind="quiet" size="xs" onClick={() => onRegenerate(task)}>
+            <Button kind="quiet" paid size="xs" onClick={() => onRegenerate(task)}>
               重新生成 <Points>{regeneratePrice}</Points>
             </Button>
           )}

@@ -9,6 +9,7 @@ import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { TaskMediaWaterfall } from './task-media-waterfall.tsx';
 
 /** Real pictures that the page can show. */
@@ -87,6 +88,21 @@ test('results are looked at one by one, and the focus comes back', async () => {
   await expect.element(page.getByRole('img', { name: '图片生成 第 2 张' })).toHaveAttribute('src', images[1]);
   await userEvent.keyboard('{Escape}');
   await expect.element(look).toHaveFocus();
+});
+
+test('a press on a picture in passing opens it; making it anew takes a pointer that rests there', async () => {
+  sessionStorage.setItem('plrn.result.images.task-1:account:actor-7', JSON.stringify([picture('red')]));
+  store({ status: '已完成' });
+  const onRegenerate = vi.fn();
+  show({ onRegenerate });
+  const again = page.getByRole('button', { name: '重新生成' });
+  await again.click({ force: true });
+  await expect.element(page.getByRole('dialog', { name: '生成结果预览' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  expect(onRegenerate).not.toHaveBeenCalled();
+  pressElsewhere();
+  await again.click();
+  expect(onRegenerate).toHaveBeenCalledOnce();
 });
 
 test('a task without pictures is taken up by the page, and nothing opens', async () => {

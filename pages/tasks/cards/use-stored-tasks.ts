@@ -10,11 +10,10 @@ const byNumber = new Intl.Collator(undefined, { numeric: true });
  * The newest first, members of a set in their order. The store itself is ordered by the last change: cards would trade
  * their places with every reply of the service.
  */
-function inOrderOfCreation(tasks: readonly StoredGenerationTask[]): StoredGenerationTask[] {
-  const createdAt = (task: StoredGenerationTask) => task.createdAt || task.updatedAt || '';
-  return tasks.toSorted(
-    (one, other) => byNumber.compare(createdAt(other), createdAt(one)) || byNumber.compare(one.id, other.id),
-  );
+export function inOrderOfCreation(tasks: readonly StoredGenerationTask[]): StoredGenerationTask[] {
+  // Some are written down in local time.
+  const createdAt = (task: StoredGenerationTask) => Date.parse(task.createdAt || task.updatedAt || '') || 0;
+  return tasks.toSorted((one, other) => createdAt(other) - createdAt(one) || byNumber.compare(one.id, other.id));
 }
 
 /** The stored tasks of a page as they are now. */

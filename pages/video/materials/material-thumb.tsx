@@ -1,5 +1,6 @@
 import { AudioLines } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { drawableAddress } from '../../core/base/drawable-address.ts';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { useWholeFile } from '../../forms/use-whole-file.ts';
 import { Icon, Spinner, Thumb, Viewer } from '../../ui/index.ts';
@@ -71,6 +72,6 @@ export function useMaterialAddress({ kind, file, url }: Material, longestSide: n
   const isImage = kind === 'image';
   const reduced = useFileAddress(isImage ? file : undefined, longestSide);
   const whole = useWholeFile(isImage ? undefined : file);
-  if (!file) return url;
+  if (!file) return drawableAddress(url);
   return isImage ? reduced : whole;
 }

@@ -78,3 +78,8 @@ it.each([
 ])('the class of "%s" is "%s"', (text, shown) => {
   expect(friendlyErrorText(text)).toBe(shown);
 });
+
+it.each(['\n', 'a', '请', '手动', 'SELECT '])('endless %j in a note holds nothing up', (piece) => {
+  const text = `图${piece.repeat(2_000_000)}任务号：8812`;
+  expect([customerMessage(text), friendlyErrorText(text)]).toEqual(['操作失败，请稍后重试', '操作失败，请稍后重试。']);
+});

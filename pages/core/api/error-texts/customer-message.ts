@@ -12,7 +12,8 @@ type Rule = readonly [pattern: RegExp, customerText: string];
 
 const firstMatch = (text: string, rules: readonly Rule[]) => rules.find(([pattern]) => pattern.test(text))?.[1];
 
-const recoveryWording = /核对|待恢复|恢复原(?:任务|请求)|手动.*(?:查询|恢复)|请.*(?:恢复|继续查询|查询原任务)/s;
+const recoveryWording =
+  /核对|待恢复|恢复原(?:任务|请求)|手动.{0,100}(?:查询|恢复)|请.{0,100}(?:恢复|继续查询|查询原任务)/s;
 
 const recoveryTexts: readonly Rule[] = [
   [/已取消|任务取消/, '任务已取消'],
@@ -79,7 +80,7 @@ const classRules: readonly Rule[] = [
   [/insufficient|quota|积分不足|余额不足|额度不足/i, '积分不足'],
   [/permission_denied|forbidden|权限不足|无权限|未开通/i, '权限不足'],
   [
-    /https?:\/\/|[a-z\d.-]+\.(?:com|cn|net|org|io)\b|\/v\d+\/|stack|traceback|provider|channel|upstream|api[\s_-]?key|secret|token|\brequest\s+(?:failed|failure|error)\b|api\s+error/i,
+    /https?:\/\/|[a-z\d.-]\.(?:com|cn|net|org|io)\b|\/v\d+\/|stack|traceback|provider|channel|upstream|api[\s_-]?key|secret|token|\brequest\s+(?:failed|failure|error)\b|api\s+error/i,
     '服务暂时不可用，请稍后重试。',
   ],
 ];

@@ -3,7 +3,7 @@ const technicalTexts: readonly RegExp[] = [
   /诊断码/,
   /\b(?:TypeError|ReferenceError|SyntaxError|AxiosError|Traceback)\b/i,
   // A line of a stack trace.
-  /^\s*at\s+\S/im,
+  /^[ \t]*at\s+\S/im,
   // The start of a JSON object.
   /\{\s*["']\w+["']\s*:/,
   /(?:access[_-]?token|refresh[_-]?token|api[_-]?key|secret|password|(?:task|request|trace)[_-]?id|error[_-]?code)\s*[:=]/i,
@@ -20,7 +20,7 @@ const internalTexts: readonly RegExp[] = [
   /\b(?:task|analysis|request|trace|client_request)_id\b/i,
   /\bError\s*:/i,
   /\bstack\b/i,
-  /\bSELECT\s.*\sFROM\b|\bINSERT\s+INTO\b|\bUPDATE\s+\S+\s+SET\b|SQL(?:ite)?\s*(?:error|错误)/is,
+  /\bSELECT\s.{0,200}\sFROM\b|\bINSERT\s+INTO\b|\bUPDATE\s+\S+\s+SET\b|SQL(?:ite)?\s*(?:error|错误)/is,
   // The start of a JSON list.
   /\[\s*[{"']/,
   /(?:^|[\s:："'])\/[\w.-]+\/[\w./-]+/,

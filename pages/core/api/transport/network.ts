@@ -26,4 +26,20 @@ export async function askHost(
   }
 }
 
+/** A small packed reply may unpack to gigabytes. */
+const mostBytes = 100 * 1024 ** 2;
+
+/** The text of a reply that came over the page's own client. One that goes on too long fails. */
+export function textOfReply({ body }: Response): Promise<string> {
+  let size = 0;
+  const limit = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+    transform(piece, output) {
+      size += piece.length;
+      if (size > mostBytes) throw new TypeError('the reply is too large');
+      output.enqueue(piece);
+    },
+  });
+  return new Response(body?.pipeThrough(limit)).text();
+}
+
 export const hasName = (error: unknown, name: string): boolean => error instanceof Error && error.name === name;

@@ -114,3 +114,10 @@ it('uses the page for everything where there is no host', async () => {
   expect(await failureOf(send({ method: 'POST' }))).toEqual(connectionFailure);
   expect(fetch).toHaveBeenCalledTimes(2);
 });
+
+it('gives up a reply that never ends', async () => {
+  const { fetch, send } = setUp();
+  const pull = (output: ReadableStreamDefaultController) => output.enqueue(new Uint8Array(10_000_000));
+  fetch.mockResolvedValue(new Response(new ReadableStream({ pull })));
+  expect(await failureOf(send())).toEqual(connectionFailure);
+});

@@ -1,7 +1,7 @@
 import { race } from '../../base/race.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { apiErrorMessage } from '../error-texts/cloud-failure.ts';
-import { askHost, hasName, type Network, pageNetwork } from './network.ts';
+import { askHost, hasName, type Network, pageNetwork, textOfReply } from './network.ts';
 import { notifyQuotaChangedIfCharged } from './quota-event.ts';
 import { isRefusal, isSuccessStatus, parseJsonReply, refusal, unwrapApiEnvelope } from './reply-envelope.ts';
 
@@ -70,7 +70,7 @@ export async function apiRequestJson(
       if (!isRead) throw transportError('network_error', { neverLeft: reply?.neverLeft });
     }
     const reply = await network.fetch(address, { ...request, method, headers, signal: ended });
-    const text = await reply.text();
+    const text = await textOfReply(reply);
     return answer(reply.status, isSuccessStatus(reply.status), parseJsonReply(text, reply.status));
   };
 

@@ -1,7 +1,7 @@
 import { race } from '../../base/race.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { apiErrorMessage } from '../error-texts/cloud-failure.ts';
-import type { Network } from '../transport/network.ts';
+import { type Network, textOfReply } from '../transport/network.ts';
 import { parseReply, unwrapApiEnvelope } from '../transport/reply-envelope.ts';
 
 const postTimeoutMs = 180_000;
@@ -26,7 +26,7 @@ export async function uploadViaServerProxy(
   };
   const { response, text } = await race(limits, async (signal) => {
     const answer = await network.fetch(url, { method: 'POST', headers, body: form, signal });
-    return { response: answer, text: await answer.text() };
+    return { response: answer, text: await textOfReply(answer) };
   }).catch((error: unknown) => {
     throw error instanceof ApiRequestError ? error : transportError('network_error', { cause: error });
   });

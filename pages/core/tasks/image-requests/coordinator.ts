@@ -96,7 +96,9 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
       refuseUnless(!isOpen, '该换装组合仍在处理中，系统会继续查询原任务');
       return;
     }
-    const batches = requests.map(({ generationBatchId }) => generationBatchId);
+    // What was left unsent beside a lost one is nothing new.
+    const added = requests.filter(({ id }) => !ledger.some((record) => record.id === id));
+    const batches = added.map(({ generationBatchId }) => generationBatchId);
     const isOpen = ledger.some(
       (record) =>
         (ids.includes(record.id) && mayHaveLeft(record)) ||

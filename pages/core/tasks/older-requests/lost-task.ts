@@ -1,5 +1,6 @@
 import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { mayHaveLeft } from '../image-requests/pending-request.ts';
 import { pageFacts } from '../page-facts.ts';
 import { isTaskRunning } from '../store/task-records.ts';
 
@@ -47,4 +48,9 @@ export function isLegacyRecoveryCandidate(task: StoredGenerationTask, now: numbe
 export function isLeftBehind(task: StoredGenerationTask, now: number, signedInAt: number): boolean {
   const since = task.status === foundStatus ? now - quietMs : signedInAt;
   return isUnattended(task) && Boolean(task.taskId) && isTaskRunning(task) && isWrittenBefore(task, since);
+}
+
+/** It may have cost points, and nobody but its page finds out what has become of it. The Agent looks after its own. */
+export function waitsForItsPage(task: StoredGenerationTask): boolean {
+  return isTaskRunning(task) && mayHaveLeft(task) && !isUnattended(task) && !task.details?.agentRunId;
 }

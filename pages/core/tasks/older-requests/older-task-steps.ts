@@ -37,10 +37,6 @@ export interface TaskWords {
   unsaved?: string;
   /** For a task that has ended and whose results are still to come. */
   withoutResults?: string;
-  /** Nothing was sent, for the list of tasks has no room to follow it. */
-  unwritten?: string;
-  /** The service has taken it, and its number could not be written down. */
-  unnumbered?: (taskId: string) => string;
 }
 
 /** For records that name their task and say no more once the service has it. */

@@ -38,6 +38,8 @@ export interface OlderTask {
   /** How often to ask for the results. Pictures have twenty minutes. */
   patience?: PollOptions;
   words?: TaskWords;
+  /** What the seller reads where the list of tasks can't take the request down, or later the number of its task. */
+  unwritten?: (taskId?: string) => string;
   /** With what the record says from then on. */
   onStep?: (step: TaskStep, record: Changes) => void;
   /** The service has taken the request or refused it, or it never left. */
@@ -89,6 +91,7 @@ export async function runOlderTask(
     submit = apiClient.submitGeneration,
     patience = imageTaskPollOptions(),
     words = {},
+    unwritten,
     onStep,
     onAnswered,
     tell,
@@ -135,7 +138,7 @@ export async function runOlderTask(
         const regenerateRequest = { submitMethod: 'generation', payload } as const;
         const left = { ...steps.sending, regenerateRequest, generationSubmissionState: 'unknown' } as const;
         const isStored = (await begin('sending', left)) && stored()?.regenerateRequest !== undefined;
-        refuseUnless(isStored, words.unwritten ?? '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
+        refuseUnless(isStored, unwritten?.() ?? '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
         hasLeft = true;
       });
       isAccepted = true;
@@ -156,7 +159,7 @@ export async function runOlderTask(
     await begin('accepted', accepted);
     tell?.(`${taskId && '已提交，'}${accepted.message}`, false, { tasks: [id] });
     if (stored()?.taskId === (taskId || undefined)) return;
-    ended.reason = words.unnumbered?.(taskId);
+    ended.reason = unwritten?.(taskId);
     throw new TaskQueryRecoveryError(taskId, '任务已受理，正在恢复连接');
   }
 

@@ -1,7 +1,7 @@
 import { Refusal } from '../../base/refusal.ts';
 
 /** The service opens others too, such as photos of phones. */
-const knownPicture = /\.(?:jpe?g|png|webp)$/i;
+const knownPicture = /\.(?:jpe?g|png|webp|avif)$/i;
 
 let last: Promise<unknown> = Promise.resolve();
 

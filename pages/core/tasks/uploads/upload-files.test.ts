@@ -79,11 +79,11 @@ test.each<[string, unknown, File, string, string]>([
   await expect(uploading).rejects.toThrow('文件格式不支持，请更换服务端允许的文件后重试');
 });
 
-test('a picture that cannot be read is named, and nothing is uploaded', async () => {
+test.each(['签名.webp', '连衣裙.avif'])('%s cannot be read: it is named, and nothing is uploaded', async (name) => {
   const service = serviceWith({});
-  const files = [fileOf('a.png'), fileOf('签名.webp', '', 0)];
+  const files = [fileOf('a.png'), fileOf(name, '', 0)];
   const failure = await uploadFiles(service, files).catch((error: unknown) => error);
-  expect(uploadErrorDetail(failure)).toBe('图片无法读取：签名.webp');
+  expect(uploadErrorDetail(failure)).toBe(`图片无法读取：${name}`);
   expect(service.kinds).toEqual([]);
   expect(await uploadFiles(service, files, 'ticket_attachment')).toHaveLength(2);
 });

@@ -3,6 +3,9 @@ import { maskTextFields, maskTokens, redacted, secretName } from '../../../../br
 /** A secret in running text ends at the next comma, blank or brace. Names that only end like one of these count too. */
 const secretInText = /(access_token|captcha_token|verification_token|password|code)\s*[:=]\s*[^,\s}]+/gi;
 
+/** JSON may write its slashes escaped. */
+const webAddress = /https?:(?:\\*\/){2}[^\s"，。]+/gi;
+
 /** The text as support may read it: without tokens, passwords, codes, prompts and web addresses. */
 export function sanitizeTicketDiagnosticText(text: string): string {
   return maskTextFields(maskTokens(text), ({ name, opening, escaped }) => {
@@ -11,6 +14,6 @@ export function sanitizeTicketDiagnosticText(text: string): string {
     return name === 'code' || secretName.test(name) ? opening : undefined;
   })
     .replace(secretInText, `$1=${redacted}`)
-    .replace(/https?:\/\/[^\s"，。]+/gi, '<url>')
+    .replace(webAddress, '<url>')
     .trim();
 }

@@ -1,0 +1,186 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { PageId } from '../../core/base/page-id.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { imageService, lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
+import { noFolder, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
+import type { PageInputs } from './page-inputs.ts';
+import { WorkspacePageRouter } from './workspace-page-router.tsx';
+
+/** What went before the press, and what the seller reads then. */
+const situations = {
+  'one failed': '再次生成会重做并重新扣点，请只保留失败的商品和内容',
+  'they are still being made': '上一批仍在生成，再次提交会全部重做并重新扣点',
+  'one is added': '其中已生成的会重做并重新扣点',
+  'their folder was gone': '图片已生成，只需重新保存；再次生成会重新扣点',
+};
+type Situation = keyof typeof situations;
+
+interface OrderPage {
+  page: PageId;
+  model?: string;
+  /** Brings two things that are paid for one by one. */
+  fill: () => Promise<void>;
+  /** Brings another one. */
+  add?: () => Promise<void>;
+  button: string | RegExp;
+  /** Where the page has words of its own; false: this doesn't come about, as where the button is locked. */
+  says?: Partial<Record<Situation, string | false>>;
+}
+
+const isLocked = { 'they are still being made': false, 'their folder was gone': false } as const;
+/** As from a folder, where a photo keeps its time. */
+const upload = (label: string) => async (names: string) => {
+  const input = page.getByLabelText(label, { exact: true }).first();
+  await expect.element(input).toBeInTheDocument();
+  const picked = new DataTransfer();
+  for (const name of names) picked.items.add(await photo(name));
+  (input.element() as HTMLInputElement).files = picked.files;
+  input.element().dispatchEvent(new Event('change', { bubbles: true }));
+};
+const check = (name: string) => page.getByRole('checkbox', { name }).click();
+
+const white = {
+  page: 'white',
+  fill: () => upload('批量上传商品图')('甲乙'),
+  add: () => upload('批量上传商品图')('甲乙丙'),
+  button: '开始生成',
+} as const;
+const sku = {
+  page: 'sku_image',
+  async fill() {
+    await upload('上传商品图')('甲');
+    await check('两支装');
+  },
+  add: () => check('三支装'),
+  button: /生成 SKU 图$/,
+} as const;
+const clone = {
+  page: 'hot_clone',
+  fill: () => upload('上传参考/商品图')('甲乙丙'),
+  add: () => upload('上传参考/商品图')('丁'),
+  button: '开始生成',
+} as const;
+const picture = {
+  page: 'multi_image',
+  async fill() {
+    await upload('上传参考图')('甲');
+    await page.getByRole('textbox', { name: '生成提示词' }).fill('晨光');
+    await page.getByLabelText('生成张数').selectOptions('2 张');
+  },
+  button: '立即生成图片',
+  says: { 'one failed': '再次生成会重做并重新扣点，只补失败的图片请减少张数', 'one is added': false },
+} as const;
+
+const orderPages: Readonly<Record<string, OrderPage>> = {
+  '图片生成 with Ombrix3.0': { ...picture, model: 'Ombrix3.0' },
+  '图片生成 with Ombrix3.5': { ...picture, model: 'Ombrix3.5' },
+  白底图: white,
+  '白底图 with Ombrix3.5': { ...white, model: 'Ombrix3.5', says: isLocked },
+  'SKU 图片生成': sku,
+  'SKU 图片生成 with Ombrix3.5': { ...sku, model: 'Ombrix3.5', says: isLocked },
+  一键复刻爆款: clone,
+  '一键复刻爆款 with Ombrix3.5': { ...clone, model: 'Ombrix3.5', says: isLocked },
+};
+
+const cases = Object.entries(orderPages).flatMap(([name, { says, ...orderPage }]) =>
+  (Object.keys(situations) as Situation[]).flatMap((situation) => {
+    const text = says?.[situation] ?? situations[situation];
+    return text ? [[`${name}: ${situation}`, { situation, text, ...orderPage }] as const] : [];
+  }),
+);
+
+const session = { access_token: 't', actor_user_id: 7 };
+let charges: string[];
+let refusalOfSave: string;
+/** Of the next requests, in their order. Later ones are made at once. */
+let ends: ('refused' | 'running')[];
+
+beforeEach(() => {
+  beginAccountScope(session);
+  rememberDefaultOutputRoot('D:\\图片');
+  charges = [];
+  ends = [];
+  refusalOfSave = '';
+  vi.stubGlobal(
+    'pelorin',
+    savingHost(() => refusalOfSave),
+  );
+  return () => vi.unstubAllGlobals();
+});
+
+async function photo(name: string): Promise<File> {
+  const canvas = new OffscreenCanvas(8, 8);
+  canvas.getContext('2d');
+  return new File([await canvas.convertToBlob()], `${name}.png`, { type: 'image/png', lastModified: 1 });
+}
+
+/** Charges for every request that it takes. */
+function service(): ApiClient {
+  const { api, answers } = imageService();
+  const take = (id: string) => {
+    const end = ends.shift();
+    if (end === 'refused') throw new ApiRequestError(402, {}, '点数不足');
+    charges.push(id);
+    return end ?? 'completed';
+  };
+  let drawn: 'running' | 'completed' = 'completed';
+  answers.submit = (id) => {
+    drawn = take(id);
+    return taskReply(id, drawn);
+  };
+  answers.query = (id) => taskReply(id, drawn);
+  answers.lookup = (id) => lookupAnswer(id, charges.includes(id) ? 'accepted' : 'not_found');
+  return {
+    ...api,
+    fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
+    uploadViaServer: async () => ({ url: 'https://up.example/p.png' }),
+    async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
+      await onBody?.(body);
+      const id = String(body.client_request_id);
+      return { task_id: `of-${id}`, status: take(id), result_urls: ['https://img.example/1.png'] };
+    },
+    queryTask: async (taskId: string, route?: 'v2') =>
+      route === 'v2' ? api.queryTask(taskId, route) : { status: 'processing' },
+  } as unknown as ApiClient;
+}
+
+function open(id: PageId) {
+  const inputs = { title: '', businessMode: 'domestic', apiClient: service(), session, active: true } as const;
+  render(
+    <Layer>
+      <WorkspacePageRouter {...(inputs as unknown as PageInputs)} page={id} entry={undefined} />
+    </Layer>,
+  );
+}
+
+test.each(cases)('%s', async (_, { situation, text, page: id, model, fill, add, button }) => {
+  open(id);
+  await fill();
+  if (model) await page.getByLabelText(/模型$/).selectOptions(model);
+  const press = page.getByRole('button', { name: button });
+  const warnings = () => Object.values(situations).filter((known) => page.getByText(known).elements().length > 0);
+  expect(warnings()).toEqual([]);
+
+  if (situation === 'one failed') ends = ['refused'];
+  if (situation === 'they are still being made') ends = ['running', 'running'];
+  if (situation === 'their folder was gone') refusalOfSave = noFolder;
+  await press.click();
+  const paid = situation === 'one failed' ? 1 : 2;
+  await expect.poll(() => charges.length).toBe(paid);
+  if (situation === 'one is added') await add?.();
+  await expect.element(page.getByText(text)).toBeVisible();
+  expect(page.getByText(text).elements()).toHaveLength(1);
+
+  // It bars nothing, and it is true.
+  pressElsewhere();
+  await press.click();
+  await expect.poll(() => charges.length).toBe(paid + (situation === 'one is added' ? 3 : 2));
+});

@@ -1,0 +1,26 @@
+/** Two clicks that lie closer together than this were meant as one, in milliseconds and pixels. */
+export const doubleClick = { time: 500, reach: 10 };
+
+let last: MouseEvent | undefined;
+let isSecond = false;
+
+/**
+ * Whether the click that is being handled follows another one at the same place, whatever took that: the same button, or
+ * a dialog or a list that has closed since. `event.detail` can't tell: it starts anew when the hand moves a little.
+ */
+export const isSecondClick = (): boolean => isSecond;
+
+function note(event: MouseEvent) {
+  isSecond = false;
+  // Keys press without a count. A disabled button takes no click, but one that is busy does.
+  const isTaken = !(event.target as Element).closest?.(':disabled:not([aria-busy])');
+  if (event.detail === 0 || !isTaken) return;
+  isSecond =
+    last !== undefined &&
+    event.timeStamp - last.timeStamp < doubleClick.time &&
+    Math.hypot(event.clientX - last.clientX, event.clientY - last.clientY) <= doubleClick.reach;
+  last = event;
+}
+
+// The controls are also loaded where there is no window.
+if (typeof window !== 'undefined') window.addEventListener('click', note, true);

@@ -1,0 +1,191 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import { type Service, startService } from '../../service/service.ts';
+import { until } from '../program/until.ts';
+import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
+import { fileNamed, uploadsOnCall } from './uploads-on-call.ts';
+
+let service: Service;
+let computer: CanvasComputer;
+let canvas: CanvasWorkspace;
+let uploads: ReturnType<typeof uploadsOnCall>;
+/** A photo and a text feed the picture. */
+let photo: string;
+let text: string;
+let picture: string;
+
+beforeAll(async () => {
+  service = await startService();
+});
+afterAll(() => service.stop());
+
+beforeEach(async () => {
+  service.faults.clear();
+  service.state.taskMs = 20_000;
+  service.state.records.charges.length = 0;
+  computer = await canvasComputer(service);
+  uploads = uploadsOnCall();
+  canvas = await computer.open(computer.client, uploads);
+  const add = async (type: 'markdown' | 'image', x: number) => (await canvas.addNode(type, { x, y: 0 }))?.id ?? '';
+  [photo, text, picture] = [await add('image', 0), await add('markdown', 400), await add('image', 800)];
+  await canvas.writeNodePayload(photo, { download_url: addressOf('old.png') });
+  await canvas.saveCardText(text, '米白鞋底');
+  await canvas.addEdge(photo, picture);
+  await canvas.addEdge(text, picture);
+});
+
+const addressOf = (name: string) => `https://cdn.example/${name}`;
+const put = (name: string, card = photo) => canvas.uploadIntoNode(card, [fileNamed(name)]);
+const lineFrom = (source: string) =>
+  canvas.document.getState().edges.find(({ source_node_id: id }) => id === source)?.id ?? '';
+
+/** What the service was paid for, as it was sent. */
+const paid = () =>
+  computer.charges().map(({ taskId }) => {
+    const { prompt, references } = service.state.records.tasks.find(({ id }) => id === taskId)?.body ?? {};
+    return { prompt, pictures: (references as (string | null)[]).filter((address) => address !== null) };
+  });
+const asShown = { prompt: '放在晨光里\n米白鞋底', pictures: [addressOf('old.png')] };
+
+/** Saves where a card stands, for as long as the test wants: whatever is asked for meanwhile waits behind it. */
+async function holdTheLine(): Promise<void> {
+  service.faults.order({ path: 'snapshot', kind: 'hold-reply' });
+  canvas.moveNodes(new Map([[picture, {}]]));
+  void canvas.flushLayout();
+  await until(() => service.faults.list().length === 0);
+}
+
+async function expectRefusal(reason: string, run = generate(canvas, picture)): Promise<void> {
+  await run;
+  expect([paid(), noticeOf(canvas)]).toEqual([[], reason]);
+}
+
+test('a run that is pressed while undo draws lines anew is fed by all of them', async () => {
+  canvas.takeUndoSnapshot();
+  await Promise.all([photo, text].map((source) => canvas.removeEdge(lineFrom(source))));
+  service.faults.order({ path: 'edges', method: 'POST', kind: 'hold-reply' });
+  void canvas.undoCanvas();
+  await until(() => service.faults.list().length === 0);
+  const run = generate(canvas, picture);
+  service.faults.release();
+  await run;
+  expect(paid()).toEqual([asShown]);
+});
+
+test('the run waits for a photo that is exchanged, and is drawn from the new one', async () => {
+  const exchanging = put('new.png');
+  await expectRefusal('使用的素材还在上传，请稍候再生成');
+  await uploads.arrive('new.png');
+  await exchanging;
+  await generate(canvas, picture);
+  expect(paid()).toEqual([{ ...asShown, pictures: [addressOf('new.png')] }]);
+});
+
+test('nothing is made of a film that is exchanged, and no card is added for it', async () => {
+  const film = (await canvas.addNode('video', { x: 0, y: 400 }))?.id ?? '';
+  await canvas.writeNodePayload(film, { download_url: addressOf('old.mp4') });
+  const exchanging = put('new.mp4', film);
+  await expectRefusal('使用的素材还在上传，请稍候再生成', canvas.runDerivative(film, 'video_keyframe_grid'));
+  expect(canvas.document.getState().nodes).toHaveLength(4);
+  await uploads.arrive('new.mp4');
+  await exchanging;
+  await canvas.runDerivative(film, 'video_keyframe_grid');
+  expect(paid().map(({ pictures }) => pictures)).toEqual([[addressOf('new.mp4')]]);
+
+  const again = put('newer.mp4', film);
+  await computer.passUntil(() => canvas.document.getState().nodes[4]?.status === 'ready');
+  await canvas.runNode(canvas.document.getState().nodes[4]?.id ?? '');
+  expect([paid().length, noticeOf(canvas)]).toEqual([1, '使用的素材还在上传，请稍候再生成']);
+  await uploads.arrive('newer.mp4');
+  await again;
+});
+
+test('the run waits for the result of a card that feeds it', async () => {
+  await generate(canvas, photo);
+  await generate(canvas, picture);
+  expect([paid().length, noticeOf(canvas)]).toEqual([1, '使用的素材还在生成中，请稍候再生成']);
+  await computer.passUntil(() => cardOf(canvas, photo).status === 'ready');
+  await generate(canvas, picture);
+  expect(paid()[1]?.pictures).toEqual([cardOf(canvas, photo).current_payload?.download_url]);
+});
+
+test('of two files for one card the one that was chosen last stays', async () => {
+  const choosing = [put('first.png'), put('last.png')];
+  await uploads.arrive('last.png');
+  await choosing[1];
+  await uploads.arrive('first.png');
+  await choosing[0];
+  await generate(canvas, picture);
+  expect(paid()).toEqual([{ ...asShown, pictures: [addressOf('last.png')] }]);
+});
+
+test('nothing is paid for when the file that was chosen last fails after the press, and the next press is free', async () => {
+  const choosing = [put('first.png'), put('last.png')];
+  await holdTheLine();
+  const run = generate(canvas, picture);
+  await uploads.fail('last.png');
+  await uploads.arrive('first.png');
+  await Promise.all(choosing);
+  service.faults.release();
+  await expectRefusal('使用的素材未能上传，尚未生成', run);
+  await generate(canvas, picture);
+  expect(paid()).toEqual([asShown]);
+});
+
+test.each<[string, string, () => unknown]>([
+  ['a line that could not be drawn', 'POST', () => canvas.addEdge(picture, photo)],
+  ['a line that could not be taken away', 'DELETE', () => canvas.removeEdge(lineFrom(photo))],
+  ['a card that could not be deleted', 'DELETE', () => canvas.removeNode(photo)],
+])('nothing is paid for behind %s, and the next press is free', async (_case, method, change) => {
+  service.faults.order({ path: 'canvas/', method, kind: 'refuse', status: 500, body: {} });
+  const target = method === 'POST' ? photo : picture;
+  void change();
+  await expectRefusal('连线或节点的修改未能保存，尚未生成', generate(canvas, target));
+  await generate(canvas, target);
+  expect(paid()).toHaveLength(1);
+});
+
+test('what is changed after the press comes after the run, and what was deleted before it comes before', async () => {
+  await holdTheLine();
+  const run = generate(canvas, picture);
+  const writing = canvas.saveCardText(text, '黑色鞋底');
+  service.faults.release();
+  await Promise.all([run, writing]);
+  expect(paid()).toEqual([asShown]);
+
+  await computer.passUntil(() => cardOf(canvas, picture).status === 'ready');
+  await holdTheLine();
+  canvas.selectNodes([photo, text]);
+  const deleting = canvas.deleteMultiSelection();
+  const next = generate(canvas, picture);
+  service.faults.release();
+  await Promise.all([deleting, next]);
+  expect(paid()[1]).toEqual({ prompt: '放在晨光里', pictures: [] });
+});
+
+test('what was changed elsewhere is shown before it is paid for', async () => {
+  const other = await computer.open();
+  await other.saveCardText(text, '黑色鞋底');
+  // After a lost answer the next change reads the canvas.
+  service.faults.order({ path: `nodes/${photo}`, kind: 'drop-request' });
+  await canvas.patchNode(photo, { title: '原图' });
+  await expectRefusal('画布已在别处更新，已为你刷新');
+  expect(cardOf(canvas, text).current_payload?.text).toBe('黑色鞋底');
+  await generate(canvas, picture);
+  expect(paid()).toEqual([{ ...asShown, prompt: '放在晨光里\n黑色鞋底' }]);
+});
+
+test.each<[string, Parameters<Service['faults']['order']>[0]]>([
+  ['is refused', { kind: 'refuse', status: 500, body: {} }],
+  ['gets no answer', { kind: 'drop-request' }],
+])('a card that undo has hidden feeds no run when the end of its line %s', async (_case, fault) => {
+  canvas.takeUndoSnapshot();
+  const hidden = (await canvas.addNode('image', { x: 0, y: 400 }))?.id ?? '';
+  await canvas.writeNodePayload(hidden, { download_url: addressOf('hidden.png') });
+  await canvas.addEdge(hidden, picture);
+  service.faults.order({ path: 'edges/', method: 'DELETE', ...fault });
+  await canvas.undoCanvas();
+  expect(canvas.nodeOf(hidden)).toBeUndefined();
+  await expectRefusal('画布已在别处更新，已为你刷新');
+  await until(() => canvas.nodeOf(hidden));
+});
