@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { gestureFor } from '../../pages/canvas/board/gestures/idle.ts';
+import { createMediaFitRecord } from '../../pages/canvas/board/media-fit-record.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
@@ -188,4 +190,15 @@ test.each<[string, Parameters<Service['faults']['order']>[0]]>([
   expect(canvas.nodeOf(hidden)).toBeUndefined();
   await expectRefusal('画布已在别处更新，已为你刷新');
   await until(() => canvas.nodeOf(hidden));
+});
+
+test('a line that is pulled out of several cards at once feeds the run with all of them', async () => {
+  const poster = (await canvas.addNode('image', { x: 0, y: 400 }))?.id ?? '';
+  canvas.selectNodes([photo, text, poster]);
+  const handle = { closest: (selector: string) => (selector === '[data-link-selection]' ? {} : null) };
+  const press = { button: 0, target: handle, clientX: 1120, clientY: 300 } as unknown as PointerEvent;
+  const parts = { canvas, mediaFit: createMediaFitRecord(canvas), showMarquee: () => {} };
+  gestureFor(parts, press)?.finish({ clientX: 100, clientY: 500 });
+  await generate(canvas, poster);
+  expect(paid()).toEqual([asShown]);
 });

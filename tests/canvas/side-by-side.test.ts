@@ -146,18 +146,18 @@ test('undo puts cards and lines back, and leaves content to the service', async 
 
 test('a line joins the card on top, and no card twice', async () => {
   const [source, covered, top] = [await add('markdown'), await add('image', 400), await add('image', 410)];
-  const drop = (clientX: number) =>
-    connect(canvas, source, { x: 0, y: 0 }, { x: 0, y: 0 }).finish({ clientX, clientY: 50 });
+  const drop = (clientX: number, ...from: string[]) =>
+    connect(canvas, from, [], { x: 0, y: 0 }).finish({ clientX, clientY: 50 });
   // The first one is still on its way when the second is drawn.
-  drop(500);
-  drop(500);
-  drop(405);
+  drop(500, source);
+  drop(500, source);
+  drop(405, source);
   expect(await canvas.addEdge(source, covered)).toBe(true);
   expect(kept()?.edges.map(({ target_node_id: id }) => id)).toEqual([top, covered]);
 
   canvas.moveNodes(new Map([[covered, { position: { x: 0, y: 0 } }]]));
-  connect(canvas, top, { x: 0, y: 0 }, { x: 0, y: 0 }).finish({ clientX: 720, clientY: 50 });
-  expect(canvas.link.getState().drop).toMatchObject({ sourceNodeId: top });
+  drop(720, top);
+  expect(canvas.link.getState().drop).toMatchObject({ sourceNodeIds: [top] });
 });
 
 test('a line that is gone already is removed without a complaint', async () => {

@@ -122,13 +122,13 @@ function curveBetween(source: CanvasNode, target: CanvasNode) {
 const isAtWork = (node: CanvasNode | undefined) =>
   Boolean(node?.active_run) || node?.status === 'running' || node?.status === 'generating';
 
-/** The line that is being drawn, above all cards. */
+/** What is being drawn, above all cards. */
 export function LinkPreview() {
   const preview = useStore(useCanvas().link, (state) => state.preview);
   if (!preview) return null;
   return (
     <svg className={s.preview} aria-hidden="true">
-      <path d={edgePath(preview.start, preview.pointer)} />
+      <path d={preview.starts.map((start) => edgePath(start, preview.pointer)).join('')} />
     </svg>
   );
 }

@@ -30,7 +30,7 @@ type InsertKind = Parameters<CanvasWorkspace['insertNode']>[0];
 
 const chooseFirst = '先选中要换素材的节点，或用「图片」新建一个';
 
-/** New cards from an insert menu: in sight, or where a line was dropped, whose card they are then joined to. */
+/** New cards from an insert menu: in sight, or where lines were dropped, whose cards they are then joined with. */
 export function createInsertNode(parts: InsertParts): Pick<CanvasWorkspace, 'insertNode' | 'insertMedia'> {
   const { document, local, changes, board, link, screen, say } = parts;
   const { state } = document;
@@ -60,7 +60,7 @@ export function createInsertNode(parts: InsertParts): Pick<CanvasWorkspace, 'ins
     const node = await local.persistOptimisticNode(shown.id);
     if (!node || !document.isOpen()) return;
     if (kind === 'markdown') say('已添加节点，从左侧连接点拉线到下游节点', hintMs);
-    if (drop) await changes.addEdge(drop.sourceNodeId, node.id, 'instruction');
+    await Promise.all(drop?.sourceNodeIds.map((id) => changes.addEdge(id, node.id, 'instruction')) ?? []);
   }
 
   /** Neither holds anything nor waits for it. */

@@ -59,16 +59,16 @@ export interface GroupsState {
   error: string;
 }
 
-/** Where a connection was dropped on the empty board: `point` on the board, `screen` in pixels of the window. */
+/** Where connections were dropped on the empty board: `point` on the board, `screen` in pixels of the window. */
 export interface LinkDrop {
   point: Point;
   screen: Point;
-  sourceNodeId: string;
+  sourceNodeIds: readonly string[];
 }
 
-/** A connection while it is drawn, and while the insert menu at its end is open. */
+/** Connections to one point while they are drawn, and while the insert menu at their end is open. */
 export interface LinkState {
-  preview: { start: Point; pointer: Point } | null;
+  preview: { starts: readonly Point[]; pointer: Point } | null;
   /** The card with the nearest port. */
   candidateId: string | null;
   drop: LinkDrop | null;

@@ -6,28 +6,39 @@ import { type Gesture, type Pointer, screenToWorld } from './gesture.ts';
 
 const reach = 60;
 
-/** Draws a line from a port. On a card it joins the two; on the empty board it asks for a new card. */
-export function connect(canvas: CanvasWorkspace, sourceNodeId: string, start: Point, pointer: Point): Gesture {
+/**
+ * Draws lines from the ports of one card or several. On a card they join it with all of them; on the empty board they ask for
+ * a new card.
+ */
+export function connect(
+  canvas: CanvasWorkspace,
+  sourceNodeIds: readonly string[],
+  starts: readonly Point[],
+  pointer: Point,
+): Gesture {
   const { document, link, screen } = canvas;
   canvas.dropPendingLink();
-  link.setState({ preview: { start, pointer } });
+  link.setState({ preview: { starts, pointer } });
   const leave = () => link.setState({ preview: null, candidateId: null });
+  const [onlySourceId = ''] = sourceNodeIds.length === 1 ? sourceNodeIds : [];
 
   function finish(released: Pointer): void {
     const point = screenToWorld(canvas, released);
     // The highlighted card only shows where a port is near. What counts is the card under the pointer.
     const target = document.getState().nodes.findLast((node) => holds(boxOf(node), point));
-    if (target && target.id !== canvas.nodeOf(sourceNodeId)?.id) {
+    // It may be one of those that the lines come from, and is joined with the others then.
+    const sources = sourceNodeIds.filter((id) => canvas.nodeOf(id)?.id !== target?.id);
+    if (target && sources.length > 0) {
       leave();
       canvas.takeUndoSnapshot();
-      void canvas.addEdge(sourceNodeId, target.id, 'instruction');
+      for (const id of sources) void canvas.addEdge(id, target.id, 'instruction');
       return;
     }
     const place = { x: released.clientX, y: released.clientY };
     link.setState({
-      preview: { start, pointer: point },
+      preview: { starts, pointer: point },
       candidateId: null,
-      drop: { point, screen: place, sourceNodeId },
+      drop: { point, screen: place, sourceNodeIds },
     });
     screen.setState({ insertMenuOpen: true });
   }
@@ -36,8 +47,8 @@ export function connect(canvas: CanvasWorkspace, sourceNodeId: string, start: Po
     move(moved) {
       const point = screenToWorld(canvas, moved);
       const boxes = document.getState().nodes.map((node) => ({ id: node.id, box: boxOf(node) }));
-      const near = nearestPort(point, boxes, sourceNodeId, reach);
-      link.setState({ preview: { start, pointer: point }, candidateId: near?.nodeId ?? null });
+      const near = nearestPort(point, boxes, onlySourceId, reach);
+      link.setState({ preview: { starts, pointer: point }, candidateId: near?.nodeId ?? null });
     },
     finish,
     cancel: leave,

@@ -30,12 +30,10 @@ export function gestureFor(parts: GestureParts, event: PointerEvent): Gesture | 
 }
 
 function connectSelection({ canvas }: GestureParts, event: PointerEvent): Gesture | undefined {
-  const { nodeById } = canvas.document.getState();
-  const first = canvas.screen
-    .getState()
-    .selectedNodeIds.map((id) => nodeById.get(id))
-    .find((node) => node);
-  return first && connect(canvas, first.id, nodePort(boxOf(first), 'right'), screenToWorld(canvas, event));
+  const nodes = canvas.screen.getState().selectedNodeIds.flatMap((id) => canvas.nodeOf(id) ?? []);
+  const ids = nodes.map(({ id }) => id);
+  const starts = nodes.map((node) => nodePort(boxOf(node), 'right'));
+  return connect(canvas, ids, starts, screenToWorld(canvas, event));
 }
 
 function pressCard({ canvas, mediaFit }: GestureParts, id: string, event: PointerEvent): Gesture | undefined {
@@ -47,7 +45,7 @@ function pressCard({ canvas, mediaFit }: GestureParts, id: string, event: Pointe
   const port = target.closest<HTMLElement>('[data-port]')?.dataset.port;
   if (port && isPrimary) {
     const start = nodePort(boxOf(node), port === 'left' ? 'left' : 'right');
-    return connect(canvas, id, start, start);
+    return connect(canvas, [id], [start], start);
   }
   const handle = target.closest<HTMLElement>('[data-canvas-node-resize-handle]')?.dataset.canvasNodeResizeHandle;
   if (handle && isPrimary) {
