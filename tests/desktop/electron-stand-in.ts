@@ -55,12 +55,16 @@ export async function getReady(): Promise<BrowserWindow> {
 interface Item {
   role?: string;
   label?: string;
+  enabled?: boolean;
+  accelerator?: string;
   submenu?: Item[];
 }
 const ownMenu = [{ submenu: [{ role: 'reload' }, { role: 'togglefullscreen' }] }, { submenu: [{ role: 'close' }] }];
 
 export class Menu {
   static current: Menu | null | undefined;
+  /** The last one that was opened at the pointer. */
+  static opened: Menu | undefined;
   static getApplicationMenu = () => Menu.current ?? null;
   static setApplicationMenu(menu: Menu | null) {
     Menu.current = menu;
@@ -68,6 +72,9 @@ export class Menu {
   static buildFromTemplate = (items: Item[]) => Object.assign(new Menu(), { items });
   items: Item[] = [];
   append = (item: Item) => void this.items.push(item);
+  popup() {
+    Menu.opened = this;
+  }
 }
 
 export const ipcMain = { handle };
@@ -80,12 +87,24 @@ export const protocol = {
 };
 export const dialog = { showErrorBox: (_title: string, text: string) => app.emit('error', new Error(text)) };
 const workAreaSize = { width: 1920, height: 1040 };
-export const screen = { getPrimaryDisplay: () => ({ workAreaSize }), getDisplayMatching: () => ({ workAreaSize }) };
+export const display = {
+  workAreaSize,
+  workArea: { x: 0, y: 0, ...workAreaSize },
+  bounds: { x: 0, y: 0, width: 1920, height: 1080 },
+};
+export const screen = {
+  getPrimaryDisplay: () => display,
+  getDisplayMatching: () => display,
+  getCursorScreenPoint: () => ({ x: 960, y: 320 }),
+};
 export const [safeStorage, session, shell] = [{}, {}, {}];
 
 class WebContents extends EventEmitter {
   readonly id = 1;
-  readonly session = { setPermissionRequestHandler() {}, setPermissionCheckHandler() {} };
+  readonly session = Object.assign(new EventEmitter(), {
+    setPermissionRequestHandler() {},
+    setPermissionCheckHandler() {},
+  });
   /** Names one document, like the frame of a real page. */
   mainFrame = { url: '' };
   /** What the preload script has given to the page. */
@@ -155,29 +174,25 @@ type OpenHandler = (details: { url: string; features: string }) => {
   overrideBrowserWindowOptions?: WindowOptions;
 };
 interface WindowOptions {
+  width?: number;
+  height?: number;
   webPreferences?: { preload?: string };
 }
 
 export class BrowserWindow extends EventEmitter {
   readonly webContents: WebContents;
   readonly #messages = new Map<number, (hit: Buffer) => void>();
-  #fillsScreen = false;
+  #bounds: typeof display.bounds;
 
-  constructor({ webPreferences }: WindowOptions = {}) {
+  constructor({ width = 800, height = 600, webPreferences }: WindowOptions = {}) {
     super();
     onlyAfter('windows');
+    this.#bounds = { x: 0, y: 0, width, height };
     this.webContents = new WebContents(webPreferences?.preload);
   }
   async loadURL(url: string) {
     this.webContents.show(url);
     app.emit('page shown', this);
-  }
-  isMaximized = () => this.#fillsScreen;
-  maximize() {
-    this.#fillsScreen = true;
-  }
-  unmaximize() {
-    this.#fillsScreen = false;
   }
   hookWindowMessage = (message: number, listener: (hit: Buffer) => void) => void this.#messages.set(message, listener);
   /** Windows tells a window of a message, here about the part with this number. */
@@ -187,9 +202,15 @@ export class BrowserWindow extends EventEmitter {
     this.#messages.get(message)?.(hit);
   }
   isMinimized = () => false;
-  getBounds() {}
+  getBounds = () => this.#bounds;
+  setBounds(bounds: Partial<typeof display.bounds>) {
+    this.#bounds = { ...this.#bounds, ...bounds };
+  }
   setMinimumSize() {}
-  setSize() {}
-  center() {}
+  setSize = (width: number, height: number) => this.setBounds({ width, height });
+  center() {
+    const { width, height } = this.#bounds;
+    this.setBounds({ x: (workAreaSize.width - width) / 2, y: (workAreaSize.height - height) / 2 });
+  }
   focus() {}
 }

@@ -39,8 +39,8 @@ it('shows a picture in a window of its own, and nothing else there', async () =>
 it('has keys for zoom, full screen and the collector, and none that reload or close the page', async () => {
   const { Menu } = await start();
   const items = Menu.getApplicationMenu()?.items.flatMap(({ submenu = [] }) => submenu);
-  const expected = ['resetZoom', 'zoomIn', 'zoomOut', 'togglefullscreen', '管理或撤销配对…'];
-  expect(items?.map(({ role, label }) => role ?? label)).toEqual(expected);
+  const expected = ['resetZoom', 'zoomIn', 'CmdOrCtrl+=', 'zoomOut', 'togglefullscreen', 'CmdOrCtrl+Shift+P'];
+  expect(items?.map(({ accelerator, role, label }) => accelerator ?? role ?? label)).toEqual(expected);
 });
 
 it('shows a page that has crashed again once it is started again, with the link that it was started by', async () => {
@@ -55,17 +55,70 @@ it('shows a page that has crashed again once it is started again, with the link 
 });
 
 it('fills the screen after a double click on the top bar of the workspace', async () => {
-  const { window, page } = await start();
+  const { window, page, display } = await start();
   const [doubleClick, topBar, edge] = [0xa3, 2, 12];
   const isMaximized = (part: number) => {
     window.tell(doubleClick, part);
-    return window.isMaximized();
+    return window.getBounds().width === display.workArea.width;
   };
   expect(isMaximized(topBar)).toBe(false);
   await page.pelorin?.setWindowMode('workspace');
-  expect([edge, topBar, topBar].map(isMaximized)).toEqual([false, true, false]);
+  expect([edge, topBar, topBar, topBar].map(isMaximized)).toEqual([false, true, false, true]);
   await page.pelorin?.setWindowMode('auth');
+  expect(window.getBounds()).toMatchObject({ width: 600, height: 740 });
   expect(isMaximized(topBar)).toBe(false);
+});
+
+it('goes back to where it was from full screen, a film and the whole desktop, in any order', async () => {
+  const { window, page, display } = await start();
+  await page.pelorin?.setWindowMode('workspace');
+  const own = { x: 100, y: 50, width: 1200, height: 800 };
+  window.setBounds(own);
+  const press = (key: string) => {
+    const event = new Event('before-input-event', { cancelable: true });
+    page.emit(event.type, event, { type: 'keyDown', key });
+    expect(event.defaultPrevented).toBe(key === 'F11');
+  };
+  const steps: [step: () => unknown, place: object][] = [
+    [() => press('F11'), display.bounds],
+    [() => press('F11'), own],
+    [() => page.pelorin?.toggleMaximizeWindow(), display.workArea],
+    [() => page.emit('enter-html-full-screen'), display.bounds],
+    [() => page.emit('leave-html-full-screen'), display.workArea],
+    [() => press('F11'), display.bounds],
+    [() => page.emit('enter-html-full-screen'), display.bounds],
+    [() => page.emit('leave-html-full-screen'), display.bounds],
+    [() => press('F11'), display.workArea],
+    [() => page.pelorin?.toggleMaximizeWindow(), own],
+    [() => press('F1'), own],
+  ];
+  for (const [step, place] of steps) {
+    await step();
+    expect(window.getBounds()).toEqual(place);
+  }
+});
+
+it('gets its own size back under the pointer when it is dragged away from the top of the screen', async () => {
+  const { window, page, display } = await start();
+  await page.pelorin?.setWindowMode('workspace');
+  await page.pelorin?.toggleMaximizeWindow();
+  const drop = (y: number) => {
+    window.setBounds({ y });
+    window.emit('moved');
+    return window.getBounds();
+  };
+  expect(drop(3)).toEqual(display.workArea);
+  expect(drop(300)).toEqual({ x: 240, y: 300, width: 1440, height: 900 });
+});
+
+it('offers what can be done in a field, and nothing elsewhere', async () => {
+  const { page, Menu } = await start();
+  const editFlags = { canCut: false, canCopy: false, canPaste: true, canSelectAll: true };
+  page.emit('context-menu', {}, { isEditable: false, editFlags });
+  expect(Menu.opened).toBeUndefined();
+  page.emit('context-menu', {}, { isEditable: true, editFlags });
+  const offered = Menu.opened?.items.filter(({ enabled }) => enabled);
+  expect(offered?.map(({ label }) => label)).toEqual(['粘贴', '全选']);
 });
 
 it('keeps its own copies of pictures where no update removes them', async () => {

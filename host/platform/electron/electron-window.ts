@@ -1,7 +1,9 @@
 import { BrowserWindow, type Session, screen } from 'electron';
 import { type MainWindow, mayOpenWindow, type WindowOptions } from '../platform.ts';
 import { pageOf } from './electron-page.ts';
+import { openFieldMenu } from './field-menu.ts';
 import { fitToScreen } from './fit-to-screen.ts';
+import { placeOf } from './window-place.ts';
 
 const granted = ['clipboard-sanitized-write', 'fullscreen'];
 
@@ -25,6 +27,7 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
       webviewTag: false,
       // The page follows running tasks, and a minimised window's timers would soon fire once a minute.
       backgroundThrottling: false,
+      disableHtmlFullscreenWindowResize: true,
       spellcheck,
     },
   });
@@ -52,12 +55,22 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
   );
   window.on('page-title-updated', (event) => event.preventDefault());
 
-  const toggleMaximize = () => (window.isMaximized() ? window.unmaximize() : window.maximize());
+  webContents.on('context-menu', (_event, target) => openFieldMenu(target));
+  // Its title would be the address.
+  webContents.session.on('will-download', (_event, file) => file.setSaveDialogOptions({ title: '保存文件' }));
+
+  const place = placeOf(window);
   let fillsScreen = false;
+  webContents.on('before-input-event', (event, { type, key, isAutoRepeat }) => {
+    if (key !== 'F11') return;
+    // Else the menu's own entry follows.
+    event.preventDefault();
+    if (fillsScreen && type === 'keyDown' && !isAutoRepeat) place.toggleFullScreen();
+  });
   // Windows, which alone has this hook, keeps such clicks from the page, and Electron maximises no transparent window by
   // itself.
   window.hookWindowMessage?.(doubleClickOnFrame, (part) => {
-    if (fillsScreen && part.readUInt32LE() === topBar) toggleMaximize();
+    if (fillsScreen && part.readUInt32LE() === topBar) place.toggleMaximize();
   });
 
   return {
@@ -71,13 +84,13 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
       fillsScreen = size.fillsScreen ?? false;
       const { workAreaSize } = screen.getDisplayMatching(window.getBounds());
       const { minWidth, minHeight, width, height } = fitToScreen(size, workAreaSize);
-      if (window.isMaximized()) window.unmaximize();
+      place.forget();
       window.setMinimumSize(minWidth, minHeight);
       window.setSize(width, height, true);
       window.center();
     },
     minimize: () => window.minimize(),
-    toggleMaximize,
+    toggleMaximize: place.toggleMaximize,
     reveal() {
       // Nothing is left of it on the screen, and the seller starts the program again.
       if (webContents.isCrashed()) webContents.reload();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fitToScreen } from './fit-to-screen.ts';
+import { fitToScreen, ontoScreen } from './fit-to-screen.ts';
 
 const workspace = { minWidth: 1100, minHeight: 720, width: 1440, height: 900 };
 
@@ -11,4 +11,23 @@ test.each([
   ],
 ])('a window on a screen with %j free', (free, size) => {
   expect(fitToScreen(workspace, free)).toEqual(size);
+});
+
+const laptop = { x: 0, y: 0, width: 1280, height: 672 };
+
+test.each([
+  ['one that it is on', { x: 90, y: 0, width: 1100, height: 660 }, { x: 90, y: 0, width: 1100, height: 660 }],
+  [
+    'one that it hangs out of',
+    { x: -300, y: 90, width: 1100, height: 660 },
+    { x: -300, y: 90, width: 1100, height: 660 },
+  ],
+  [
+    'one beside the one that has gone',
+    { x: 2000, y: 90, width: 1100, height: 660 },
+    { x: 180, y: 12, width: 1100, height: 660 },
+  ],
+  ['a smaller one', { x: 0, y: 0, width: 1440, height: 900 }, laptop],
+])('a window goes back to %s', (_, place, expected) => {
+  expect(ontoScreen(place, laptop)).toEqual(expected);
 });

@@ -1,8 +1,9 @@
+import type { Rectangle } from 'electron';
 import type { WindowOptions } from '../platform.ts';
 
 type WindowSize = Omit<WindowOptions, 'title' | 'icon'>;
 
-/** Electron takes a transparent window that fills the free part of the screen for a maximised one. */
+/** So that maximising shows. */
 const gap = 16;
 
 /**
@@ -21,4 +22,18 @@ export function fitToScreen(
     width: Math.min(width, mostWidth),
     height: Math.min(height, mostHeight),
   };
+}
+
+/** Where a window goes back to. The screen that has shown it may be gone meanwhile, or smaller. */
+export function ontoScreen(place: Rectangle, free: Rectangle): Rectangle {
+  const { x, y } = place;
+  const width = Math.min(place.width, free.width);
+  const height = Math.min(place.height, free.height);
+  const [right, bottom] = [free.x + free.width, free.y + free.height];
+  // Some leave it half beside the screen.
+  const middle = x + width / 2;
+  const isInReach = middle >= free.x && middle < right && y >= free.y && y < bottom - 40;
+  if (isInReach && width === place.width && height === place.height) return place;
+  const within = (at: number, from: number, to: number) => Math.max(from, Math.min(at, to));
+  return { x: within(x, free.x, right - width), y: within(y, free.y, bottom - height), width, height };
 }

@@ -11,6 +11,8 @@ export function replaceOwnMenu(): void {
     const submenu: MenuItemConstructorOptions[] = [
       { role: 'resetZoom', label: '实际大小' },
       { role: 'zoomIn', label: '放大' },
+      // Its own key is "+", which takes Shift.
+      { role: 'zoomIn', label: '放大', accelerator: 'CmdOrCtrl+=' },
       { role: 'zoomOut', label: '缩小' },
       { role: 'togglefullscreen', label: '全屏' },
     ];
