@@ -114,6 +114,27 @@ test.each([
   expect(journal.read()).toEqual([]);
 });
 
+test('the same job is ordered once while it waits, and another one at any time', async () => {
+  const sent: unknown[] = [];
+  const jobs: Fields[] = [];
+  const submitVideoTool = async ({ client_request_id, tool }: Fields) => {
+    sent.push(tool);
+    jobs.unshift({ job_id: `j${sent.length}`, client_request_id, tool, status: 'queued' });
+    return jobs[0];
+  };
+  const { view, notice, submit, refresh } = workWith(async () => ({ items: jobs }), { submitVideoTool });
+  const quotes = ['erase_standard', 'enhance_fast'].map((tool) => ({ tool, resolution: 'source', points: 4 }));
+  view.setState({ preparation: { ...preparation, quotes } });
+  await submit('erase_standard', 'source');
+  await submit('erase_standard', 'source');
+  expect(notice.said.getState().message).toBe('同样的任务正在处理，完成后会显示在这里');
+  await submit('enhance_fast', 'source');
+  for (const job of jobs) job.status = 'failed';
+  await refresh();
+  await submit('erase_standard', 'source');
+  expect(sent).toEqual(['erase_standard', 'enhance_fast', 'erase_standard']);
+});
+
 test('what may have left bars the same order, and after twenty minutes the seller reads how to place it again', async () => {
   let now = 0;
   const submitVideoTool = () => Promise.reject(transportError('network_error'));

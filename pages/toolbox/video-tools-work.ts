@@ -41,6 +41,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   let assetId = '';
   /** Sent under a price that no longer holds. Whether the service has taken them all the same says its list of jobs. */
   const contested = new Map<ToolRequest, unknown>();
+  /** What the jobs of this page were ordered with, by the id of the job. */
+  const orders = new Map<string, ToolRequest>();
 
   const isWanted = () => isAccountScopeCurrent(account);
   const show = (changes: Partial<VideoToolsState>) => {
@@ -55,6 +57,10 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     if (!isWanted()) return;
     const { cards } = state();
     view.setState({ cards: withJobs(cards, jobs) });
+    for (const request of journal.read()) {
+      const job = jobs.find(({ requestId }) => requestId === request.id);
+      if (job) orders.set(job.id, request);
+    }
     journal.remove(jobs.map(({ requestId }) => requestId));
     if (hasBillingChanged(cards, jobs)) onTaskSettled();
   }
@@ -124,9 +130,11 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     try {
       refuseUnless(!isExpired(preparation), '请重新读取视频');
       refuseUnless(videoToolQuote(preparation, tool, resolution) !== undefined, '暂无报价，无法开始处理');
-      const open = journal
-        .read()
-        .find((one) => one.preparationId === order.preparationId && one.tool === tool && one.resolution === resolution);
+      const isSame = (one?: ToolRequest) =>
+        one?.preparationId === order.preparationId && one.tool === tool && one.resolution === resolution;
+      const isRunning = state().cards.some((job) => videoToolJobPending(job) && isSame(orders.get(job.id)));
+      refuseUnless(!isRunning, '同样的任务正在处理，完成后会显示在这里');
+      const open = journal.read().find(isSame);
       if (open) {
         const waitedMs = clock.now() - open.createdAt;
         const way = '重新读取视频后可再次处理，会重新扣点';
