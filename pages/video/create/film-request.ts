@@ -25,12 +25,16 @@ interface FilmOrder {
 }
 
 /** Why the draft can't be sent; '' when it can. Files that aren't uploaded yet are no reason. */
-export function draftFault(model: VideoModel, draft: VideoDraft): string {
+export function draftFault(
+  model: VideoModel,
+  draft: VideoDraft,
+  materials: readonly FilmMaterial[] = materialsFor(model, draft),
+): string {
   if (model.disabledReason) return model.disabledReason;
   if (draft.prompt.trim() === '') return '请填写提示词';
   if (model.family !== 'h3') return '';
-  const materials = materialsFor(model, draft).map(h3Material);
-  return validateH3Form(model.capability, h3Draft(model, draft, materials), { allowLocal: true }).messages[0] ?? '';
+  const checked = h3Draft(model, draft, materials.map(h3Material));
+  return validateH3Form(model.capability, checked, { allowLocal: true }).messages[0] ?? '';
 }
 
 function h3Draft(model: VideoModel, draft: VideoDraft, materials: readonly H3Material[]): H3Draft {

@@ -33,6 +33,8 @@ export function useFilmButton(
   /** What the button says while it works. */
   const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
   const [uploading, setUploading] = useState<ReadonlySet<string>>(new Set());
+  /** What was sent last. */
+  const [sent, setSent] = useState<{ id: string; draft: VideoDraft }>();
   const notice = useNotice(choices);
   const release = () => {
     isSending.current = false;
@@ -57,6 +59,9 @@ export function useFilmButton(
       const materials = await uploadMaterials(apiClient, chosen, ({ id: arrived }) =>
         setUploading((left) => new Set([...left].filter((id) => id !== arrived))),
       );
+      // The service may have given addresses that it doesn't take itself.
+      const unfit = draftFault(model, draft, materials);
+      refuseUnless(unfit === '', unfit);
       setStage('提交中');
       const clientRequestId = makeClientRequestId(`${businessMode}-video`, session);
       const request = filmRequest({ model, draft, materials, clientRequestId, businessMode });
@@ -78,6 +83,7 @@ export function useFilmButton(
         estimatedPoints,
         details: { model: model.label, seconds: String(duration) },
       });
+      setSent({ id: clientRequestId, draft });
       void orderFilm(apiClient, {
         task,
         body,
@@ -92,5 +98,5 @@ export function useFilmButton(
     }
   }
 
-  return { press, stage, uploading, notice };
+  return { press, stage, uploading, notice, sent };
 }

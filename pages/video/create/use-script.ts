@@ -2,19 +2,19 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { SmartScriptApplication } from '../../forms/workspace-page.ts';
 import type { VideoModel } from '../models/video-model.ts';
-import { draftOfScript, leftOutOfScript, type VideoDraft } from './video-draft.ts';
+import { draftOfScript, leftOutOfScript, materialsFor, type VideoDraft } from './video-draft.ts';
 
 export interface ScriptInputs {
   smartScriptApplication: SmartScriptApplication | undefined;
   onSmartScriptApplied: (id: number) => void;
 }
 
-/** Takes over a script that the director desk has left, once, and tells what the model can't take of it. */
+/** Takes over a script that the director desk has left, once, and tells what of it and of the form doesn't go with it. */
 export function useScript(
   { smartScriptApplication: script, onSmartScriptApplied }: ScriptInputs,
   model: VideoModel | undefined,
-  setDraft: (draft: VideoDraft) => void,
-  tell: (leftOut: string) => void,
+  [draft, setDraft]: readonly [VideoDraft, (draft: VideoDraft) => void],
+  tell: (text: string) => void,
 ): void {
   const [account] = useState(currentAccountScope);
   const appliedId = useRef(0);
@@ -23,8 +23,10 @@ export function useScript(
   const apply = useEffectEvent((application: SmartScriptApplication) => {
     if (!model || application.id === appliedId.current || !isAccountScopeCurrent(account)) return;
     appliedId.current = application.id;
-    setDraft(draftOfScript({ modelId: model.id }, application));
-    tell(leftOutOfScript(model, application));
+    const hasKept = application.imageRefs.length === 0 && materialsFor(model, draft).length > 0;
+    setDraft(draftOfScript({ ...draft, modelId: model.id }, application));
+    const texts = [hasKept && '脚本没有参考图，已保留原有素材，请确认是同一商品', leftOutOfScript(model, application)];
+    tell(texts.filter(Boolean).join('；'));
     onSmartScriptApplied(application.id);
   });
   useEffect(() => {

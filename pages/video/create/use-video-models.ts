@@ -6,7 +6,7 @@ import type { VideoModel } from '../models/video-model.ts';
 
 interface VideoModels {
   models: readonly VideoModel[];
-  /** Why there are none; '' while they are read. */
+  /** Why there are none, or not all; '' while they are read. */
   failure: string;
 }
 
@@ -32,7 +32,10 @@ export function useVideoModels({
     };
     tell({ models: [], failure: '' });
     readVideoModels(apiClient).then(
-      (found) => tell({ models: found, failure: found.length > 0 ? '' : '服务端当前没有开放视频模型，请稍后再试' }),
+      ({ models: found, isComplete }) => {
+        const none = found.length === 0 && '服务端当前没有开放视频模型，请稍后再试';
+        tell({ models: found, failure: none || (isComplete ? '' : '部分视频模型暂时无法读取') });
+      },
       (error) => tell({ models: [], failure: messageForSeller(error, '无法读取视频模型状态，请稍后重试') }),
     );
     return () => {

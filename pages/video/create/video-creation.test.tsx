@@ -1,7 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import type { OnBody } from '../../core/api/client/send.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { transportError } from '../../core/base/request-errors.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { VideoCreation } from './video-creation.tsx';
@@ -83,4 +86,26 @@ test('a model that was closed can be chosen once it is open, and the one in use 
   show(apiClient);
   await expect.element(model.getByRole('option').first()).toBeEnabled();
   await expect.element(model).toHaveValue('video_full');
+});
+
+test('after a lost reply the seller reads that the same film may be paid for twice', async () => {
+  const apiClient = Object.assign(
+    serviceWith(() => [film('full', true)]),
+    {
+      submitGeneration: async (body: Fields, onBody: OnBody) => {
+        await onBody(body);
+        throw transportError('network_error');
+      },
+    },
+  );
+  show(apiClient);
+  await expect.element(page.getByText('部分视频模型暂时无法读取')).toBeVisible();
+  await page.getByLabelText('提示词').fill('杯子落下');
+  const button = page.getByRole('button', { name: '立即生成视频' });
+  await button.click();
+  const warning = page.getByText('上次提交的结果正在核对，再次生成会重新扣点');
+  await expect.element(warning).toBeVisible();
+  await expect.element(button).toBeEnabled();
+  await page.getByLabelText('提示词').fill('杯子立稳');
+  await expect.element(warning).not.toBeInTheDocument();
 });

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { usePastedPictures } from '../../forms/images/pasted-files.ts';
@@ -34,9 +35,12 @@ export function VideoCreation(props: VideoCreationProps) {
     model,
     draft,
   );
-  const { press, stage, uploading, notice } = useFilmButton(props, { draft, outputDir });
-  useScript(props, model, setDraft, (leftOut) => notice.tell(leftOut, false, { fields: ['draft'] }));
-  const isRunning = useStoredTasks('video', businessMode).some(isTaskRunning);
+  const { press, stage, uploading, notice, sent } = useFilmButton(props, { draft, outputDir });
+  useScript(props, model, [draft, setDraft], (text) => notice.tell(text, false, { fields: ['draft'] }));
+  const running = useStoredTasks('video', businessMode).filter(isTaskRunning);
+  // Its reply got lost, and whether the service makes it isn't known yet.
+  const isOpen = ({ id, taskId }: StoredGenerationTask) => id === sent?.id && sent.draft === draft && !taskId;
+  const mayPayTwice = stage === '' && running.some(isOpen);
 
   usePastedPictures((files) => {
     if (!model || stage !== '') return;
@@ -53,11 +57,11 @@ export function VideoCreation(props: VideoCreationProps) {
   return (
     <WorkPage
       title={title}
-      status={isRunning && <Badge state="run">生成中</Badge>}
+      status={running.length > 0 && <Badge state="run">生成中</Badge>}
       locked={stage !== ''}
       fields={
         <>
-          {model ? (
+          {model && (
             <Select
               label="模型"
               note={model.pointsPerSecond !== null && <Points>{`${model.pointsPerSecond} 点/秒`}</Points>}
@@ -71,9 +75,12 @@ export function VideoCreation(props: VideoCreationProps) {
               }))}
               onChange={(modelId) => change({ modelId, materialMode: modeForMaterials(draft) })}
             />
-          ) : (
-            <ModelsState failure={session ? modelsFailure : '请先登录后选择视频模型'} onReload={reload} />
           )}
+          <ModelsState
+            isShown={model !== undefined}
+            failure={session ? modelsFailure : '请先登录后选择视频模型'}
+            onReload={reload}
+          />
           {model && <MaterialFields {...{ model, draft, uploading }} tell={notice.tell} onChange={change} />}
           <TextArea
             label="提示词"
@@ -89,6 +96,9 @@ export function VideoCreation(props: VideoCreationProps) {
         <>
           <Message bare tone={notice.hasFailed ? 'danger' : 'warning'}>
             {notice.message}
+          </Message>
+          <Message bare tone="warning">
+            {mayPayTwice && '上次提交的结果正在核对，再次生成会重新扣点'}
           </Message>
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           {price.label && <Points>{price.label}</Points>}
@@ -116,9 +126,16 @@ export function VideoCreation(props: VideoCreationProps) {
   );
 }
 
-function ModelsState({ failure, onReload }: { failure: string; onReload: () => void }) {
+interface ModelsStateProps {
+  /** At least one model is there. */
+  isShown: boolean;
+  failure: string;
+  onReload: () => void;
+}
+
+function ModelsState({ isShown, failure, onReload }: ModelsStateProps) {
   if (!failure) {
-    return (
+    return isShown ? null : (
       <>
         <Select label="模型" value="" options={[]} placeholder="正在读取…" disabled onChange={() => {}} />
         <Skeleton className={s.materials} />

@@ -46,6 +46,12 @@ test('a script becomes a draft, and the seller reads what the model can’t take
   expect(leftOutOfScript(model, fitting)).toBe('');
 });
 
+test('a script without pictures leaves the photos of the product', () => {
+  const photo = { id: 'a', kind: 'image', name: 'a', role: 'first_frame' } as const;
+  const draft = draftOfScript({ ...emptyDraft, materials: [photo] }, { ...script, imageRefs: [] });
+  expect(draft).toMatchObject({ prompt: '杯子落下。', materialMode: 'frames', materials: [photo] });
+});
+
 test('what isn’t shown for a model isn’t sent either', () => {
   const draft = draftOfScript(emptyDraft, script);
   const [first] = materialsFor(model, draft);

@@ -98,17 +98,20 @@ function nearest(offered: readonly number[], wish: number): number {
 
 const isSameText = (one: string, other = '') => one.toLowerCase() === other.toLowerCase();
 
-/** A script becomes prompt, pictures and settings. What was entered before gives way to it. */
+/**
+ * A script becomes prompt, pictures and settings. What was entered before gives way to it, but for the materials when it has
+ * no pictures: without them the film wouldn't show the product.
+ */
 export function draftOfScript(
-  { modelId }: Pick<VideoDraft, 'modelId'>,
+  { modelId, materialMode, materials }: Pick<VideoDraft, 'modelId' | 'materialMode' | 'materials'>,
   { scriptText, imageRefs, settings }: DirectorScript,
 ): VideoDraft {
   const { durationSeconds, aspectRatio, resolution } = settings;
+  const pictures = materialsOfScript(imageRefs).map((material) => ({ ...material, role: 'reference_image' }) as const);
   return {
     modelId,
     prompt: scriptText,
-    materialMode: 'references',
-    materials: materialsOfScript(imageRefs).map((material) => ({ ...material, role: 'reference_image' })),
+    ...(pictures.length > 0 ? { materialMode: 'references', materials: pictures } : { materialMode, materials }),
     ...{ duration: durationSeconds, ratio: aspectRatio, resolution },
   };
 }

@@ -1,5 +1,7 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
+import { Refusal } from '../../core/base/refusal.ts';
+import { requireGenerationV2Capability } from '../../core/contracts/generation-v2/capabilities/views.ts';
 import { h3Durations } from '../../core/contracts/generation-v2/choices.ts';
 import { isHiddenVideoCapability, withCapabilityModel } from '../../core/contracts/video/capability/model-ids.ts';
 import { firstNonEmpty } from '../../core/contracts/video/capability/read-record.ts';
@@ -11,20 +13,34 @@ import type { VideoModel } from './video-model.ts';
 
 type ModelsClient = Pick<ApiClient, 'fetchVideoCapabilities' | 'getGenerationV2Capabilities'>;
 
-/** All video models that the service lists. One of its two documents may be missing, but not both. */
-export async function readVideoModels(client: ModelsClient): Promise<VideoModel[]> {
-  const [older, newer] = await Promise.allSettled([
-    client.fetchVideoCapabilities(),
-    client.getGenerationV2Capabilities({ model: minimaxH3ModelId }),
-  ]);
-  if (older.status === 'rejected' && newer.status === 'rejected') throw older.reason;
+/** All video models that the service lists. One of its two documents may be out of reach, but not both. */
+export async function readVideoModels(
+  client: ModelsClient,
+): Promise<{ models: readonly VideoModel[]; isComplete: boolean }> {
+  const [older, h3] = await Promise.allSettled([client.fetchVideoCapabilities(), readH3(client)]);
+  if (older.status === 'rejected' && h3.status === 'rejected') throw older.reason;
   const listed = older.status === 'fulfilled' ? capabilitiesOf(older.value) : [];
-  const verified = newer.status === 'fulfilled' ? newer.value.models : [];
-  return [
+  const models = [
     ...videoTierOptions(listed).map(({ capability }) => tierModel(capability)),
     ...listed.flatMap((capability) => omniModel(capability) ?? []),
-    ...verified.flatMap((capability) => h3Model({ ...capability, generationRoute: 'v2' }) ?? []),
+    ...(h3.status === 'fulfilled' ? h3.value : []),
   ];
+  return { models, isComplete: older.status === 'fulfilled' && h3.status === 'fulfilled' };
+}
+
+/** From the newer route's document. What that closes, or describes in an unknown way, is listed with the reason. */
+async function readH3(client: ModelsClient): Promise<VideoModel[]> {
+  let capability: Fields = { model: minimaxH3ModelId };
+  let closedText = '';
+  try {
+    const document = await client.getGenerationV2Capabilities({ model: minimaxH3ModelId });
+    capability = { ...document.models[0] };
+    requireGenerationV2Capability(document, minimaxH3ModelId, 'video');
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    closedText = error.message;
+  }
+  return [h3Model({ ...capability, generationRoute: 'v2' }, closedText)].filter((model) => model !== undefined);
 }
 
 /** The model entries of a capabilities reply, without those that are no longer offered. */
@@ -60,7 +76,7 @@ function omniModel(capability: Fields): VideoModel | undefined {
   };
 }
 
-function h3Model(capability: Fields): VideoModel | undefined {
+function h3Model(capability: Fields, closedText: string): VideoModel | undefined {
   const view = parseMiniMaxH3Capability(capability);
   if (!view) return undefined;
   const { duration, ratio, resolution } = view.defaults;
@@ -69,7 +85,7 @@ function h3Model(capability: Fields): VideoModel | undefined {
     label: view.displayName,
     family: 'h3',
     capability,
-    disabledReason: view.disabledReason ?? '',
+    disabledReason: closedText || (view.disabledReason ?? ''),
     pointsPerSecond: view.pointsPerSecond,
     durations: h3Durations,
     ...view.options,

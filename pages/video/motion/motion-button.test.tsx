@@ -64,7 +64,7 @@ async function motionButton(...answers: (() => Promise<unknown>)[]) {
   render(<Probe apiClient={apiClient} onShown={(shown) => (button = shown)} />);
   await expect.poll(() => button).toBeDefined();
   const says = () => button?.notice.message;
-  return { ordered, says, press: () => button?.press(form) };
+  return { ordered, says, press: (changes = {}) => button?.press({ ...form, ...changes }) };
 }
 
 test('an order that got no connection is placed by the next press, and then followed', async () => {
@@ -82,4 +82,12 @@ test('an order that got no connection is placed by the next press, and then foll
   };
   await expect.poll(pressAgain).toMatch('正在生成');
   expect(ordered).toHaveLength(2);
+});
+
+test('an unsafe address that the service has given for a video is told in words, and nothing is ordered', async () => {
+  const { ordered, says, press } = await motionButton();
+  const video = { ...uploaded('video'), url: 'http://media.example/a.mp4' };
+  await press({ draft: { ...form.draft, video } });
+  await expect.poll(says).toBe('动作参考视频必须使用安全的 HTTPS 地址');
+  expect(ordered).toEqual([]);
 });

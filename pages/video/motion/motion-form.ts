@@ -68,14 +68,20 @@ export function startsOf({ references, seconds }: Pick<MotionDraft, 'references'
 /** Stands for every file in the check before anything is uploaded. */
 const uploadedLater = 'https://upload.invalid/material';
 
-/** Why the draft can't be sent; '' when it can, once its files are with the service. */
-export function motionFault(capability: unknown, view: MotionTransferCapabilityView, draft: MotionDraft): string {
+/** Why the draft can't be sent; '' when it can, once its files are with the service. `uploaded`: they are, video first. */
+export function motionFault(
+  capability: unknown,
+  view: MotionTransferCapabilityView,
+  draft: MotionDraft,
+  uploaded?: readonly UploadedMaterial[],
+): string {
   const { video, seconds } = draft;
+  const addressOf = (place: number) => (uploaded ? (uploaded[place]?.url ?? '') : uploadedLater);
   const form: MotionTransferForm = {
-    video: video ? { status: 'ready', url: uploadedLater, duration: seconds } : null,
-    reference_images: startsOf(draft).map((start) => ({
+    video: video ? { status: 'ready', url: addressOf(0), duration: seconds } : null,
+    reference_images: startsOf(draft).map((start, index) => ({
       status: 'ready',
-      url: uploadedLater,
+      url: addressOf(index + 1),
       start_time_seconds: start,
     })),
     ...motionSettings(view, draft),

@@ -65,8 +65,12 @@ export function useMotionButton(
       const materials = [draft.video, ...draft.references.map(({ material }) => material)].filter(
         (one) => one !== undefined,
       );
-      const [video, ...pictures] = await uploadMaterials(apiClient, materials);
+      const uploaded = await uploadMaterials(apiClient, materials);
+      const [video, ...pictures] = uploaded;
       if (!video || !isAccountScopeCurrent(account)) return release();
+      // The service may have given addresses that it doesn't take itself.
+      const unfit = motionFault(capability, view, draft, uploaded);
+      refuseUnless(unfit === '', unfit);
       const order = motionOrder(view, draft, video, pictures);
       const wanted = JSON.stringify(order);
       refuseUnless(claimRequestSignature(onTheWay, wanted), '同样的任务正在提交，请稍候');
