@@ -88,9 +88,11 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
 function RunNotice({ work, view, isSignedIn }: PoseParts & { isSignedIn: boolean }) {
   const { notice, busy, capabilities, capabilitiesLoading, capabilitiesFailed } = view;
   const isIdle = isSignedIn && !busy;
+  const isFolder = view.mode === 'image' && view.folderMode;
   // The other modes are only checked now, and would be called unready.
   const isChecking = capabilitiesLoading && view.mode !== 'image';
   const blocked = isIdle && !isChecking ? work.blockingMessage() : '';
+  const warning = isIdle && !isFolder && !blocked && !isChecking && work.repeatWarning();
   const lacksModels = capabilitiesFailed || (capabilities !== undefined && usableModels(view).length === 0);
   const reload = isIdle && !capabilitiesLoading && lacksModels && (
     <Button size="xs" onClick={work.loadMode}>
@@ -102,6 +104,11 @@ function RunNotice({ work, view, isSignedIn }: PoseParts & { isSignedIn: boolean
       {(blocked || reload) && (
         <Message bare action={reload}>
           {blocked}
+        </Message>
+      )}
+      {warning && (
+        <Message bare tone="warning">
+          {warning}
         </Message>
       )}
       {notice && (

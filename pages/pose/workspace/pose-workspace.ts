@@ -8,6 +8,7 @@ import { createTaskFollower } from './follow-tasks.ts';
 import { createLibraryLists } from './library-lists.ts';
 import { createLibrarySelection } from './library-selection.ts';
 import { createModelChoices } from './model-choices.ts';
+import { createOrderedPoses } from './ordered-poses.ts';
 import { dropOutdatedMarks } from './outdated-marks.ts';
 import { createOwnPoseBase } from './own-pose-base.ts';
 import { createOwnPoseWork } from './own-pose-work.ts';
@@ -48,6 +49,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
   const recovery = createPoseRecovery(base, ownPoses, ownWork);
   const folderRuns = createFolderRuns(base, items);
   const choices = createModelChoices(base);
+  const ordered = createOrderedPoses(base);
 
   /** Whatever is set differently from now on. */
   const change = (changes: { smartSource: SmartSource } | { textPrompt: string }) => {
@@ -64,8 +66,9 @@ export function createPoseWorkspace(setup: PoseSetup) {
     apiClient: base.apiClient,
     blockingMessage: () => blockingMessage(view.getState(), pending.readAll()),
     canSubmit: () => canSubmit(view.getState(), pending.readAll(), base.page().isSignedIn),
+    repeatWarning: ordered.repeatWarning,
     ...choices,
-    ...createSubmission(base, { items, current, restore, folderRuns, history }),
+    ...createSubmission(base, { items, current, restore, folderRuns, history, ordered }),
     ...createResultSaving(base, items, current),
     ...recovery,
     ...createOwnUploads(base, ownPoses, ownWork, lists),
@@ -120,7 +123,9 @@ export function createPoseWorkspace(setup: PoseSetup) {
         folderMode: folderPlan !== undefined || isFolderPlanDamaged,
       }));
       ownPoses.readPreparations();
+      const stopFollowing = ordered.follow();
       return () => {
+        stopFollowing();
         base.setOpen(false);
         ownWork.stopUploads();
         releaseImages(view.getState().customerImages);

@@ -13,6 +13,7 @@ import type { PoseRequestInput } from '../requests/request-body.ts';
 import { runPoseSingle } from '../requests/single-runner.ts';
 import type { CurrentTask } from './current-task.ts';
 import type { FolderRuns } from './folder-runs.ts';
+import type { OrderedPoses } from './ordered-poses.ts';
 import type { PoseBase } from './pose-base.ts';
 import { canSubmit, requestInput } from './request-input.ts';
 import type { TaskRestore } from './restore-tasks.ts';
@@ -26,10 +27,12 @@ interface RunParts {
   restore: TaskRestore;
   folderRuns: FolderRuns;
   history: TaskHistory;
+  ordered: OrderedPoses;
 }
 
 /** Orders the pictures that the seller has set up. What is unsent ends when photo, settings or page change meanwhile. */
-export function createSubmission(base: PoseBase, { items, current, restore, folderRuns, history }: RunParts) {
+export function createSubmission(base: PoseBase, parts: RunParts) {
+  const { items, current, restore, folderRuns, history, ordered } = parts;
   const { apiClient, view, pending, newId, isWanted, isShown } = base;
   let isRunning = false;
 
@@ -55,6 +58,7 @@ export function createSubmission(base: PoseBase, { items, current, restore, fold
     }
     // As they were at the press: the models may be read anew during the upload, which brings their first choices back.
     const settings = requestInput(view.getState());
+    const noteOrdered = ordered.press();
     const input: PoseRequestInput = { ...settings, customerAssetId: await uploadedPhoto(isCurrent) };
     if (hasMatchingUnknownRequest(pending.readAll(), input)) {
       base.show('所选任务正在处理中，可继续选择其他图片或姿势');
@@ -63,8 +67,10 @@ export function createSubmission(base: PoseBase, { items, current, restore, fold
     const sending = { api: apiClient, pending, newRequestId: newId };
     if (mode === 'text' && input.count === 1) {
       const isRunCurrent = () => isWanted() && isSameInput();
-      const parts = { ...sending, isCurrent: isRunCurrent, onTask: current.show };
-      await runPoseSingle(parts, input, capabilities).catch((error: unknown) => {
+      const id = newId();
+      const sendingOne = { ...sending, newRequestId: () => id, isCurrent: isRunCurrent, onTask: current.show };
+      noteOrdered([id]);
+      await runPoseSingle(sendingOne, input, capabilities).catch((error: unknown) => {
         if (!hasMatchingUnknownRequest(pending.readAll(), input)) throw error;
         base.show(recovering, 'busy');
       });
@@ -72,9 +78,10 @@ export function createSubmission(base: PoseBase, { items, current, restore, fold
       const poseSources = mode === 'smart' ? await drawSources(input.count, isCurrent) : input.poseSources;
       refuseUnless(isCurrent(), interruptedText());
       const isRunCurrent = () => isShown() && isSameInput();
-      const ordered = { ...input, count: poseSources?.length ?? input.count, ...(poseSources && { poseSources }) };
-      const parts = { ...sending, isCurrent: isRunCurrent, onProgress: showProgress };
-      const outcomes = await runPoseBatch(parts, ordered, capabilities);
+      const order = { ...input, count: poseSources?.length ?? input.count, ...(poseSources && { poseSources }) };
+      const sendingAll = { ...sending, isCurrent: isRunCurrent, onProgress: showProgress };
+      const outcomes = await runPoseBatch(sendingAll, order, capabilities);
+      noteOrdered(outcomes.map(({ clientRequestId }) => clientRequestId));
       const failed = outcomes.find(({ error, clientRequestId: id }) => error !== undefined && !pending.find(id));
       const unsent = outcomes.filter(({ error, mainTaskId }) => error === undefined && !mainTaskId);
       if (isWanted()) {

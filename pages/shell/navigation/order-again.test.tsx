@@ -8,6 +8,7 @@ import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { imageService, lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
 import { noFolder, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { posePage } from '../../pose/workspace/pose-page.fixture.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
@@ -37,13 +38,22 @@ interface OrderPage {
 
 const isLocked = { 'they are still being made': false, 'their folder was gone': false } as const;
 /** As from a folder, where a photo keeps its time. */
+const photos = async (names: string) => {
+  const picked = new DataTransfer();
+  for (const name of names) picked.items.add(await photo(name));
+  return picked;
+};
 const upload = (label: string) => async (names: string) => {
   const input = page.getByLabelText(label, { exact: true }).first();
   await expect.element(input).toBeInTheDocument();
-  const picked = new DataTransfer();
-  for (const name of names) picked.items.add(await photo(name));
-  (input.element() as HTMLInputElement).files = picked.files;
+  (input.element() as HTMLInputElement).files = (await photos(names)).files;
   input.element().dispatchEvent(new Event('change', { bubbles: true }));
+};
+const paste = async (area: string, name: string) => {
+  const target = page.getByRole('group', { name: area });
+  await expect.element(target).toBeInTheDocument();
+  const clipboardData = await photos(name);
+  target.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
 };
 const check = (name: string) => page.getByRole('checkbox', { name }).click();
 
@@ -78,6 +88,12 @@ const picture = {
   button: '立即生成图片',
   says: { 'one failed': '再次生成会重做并重新扣点，只补失败的图片请减少张数', 'one is added': false },
 } as const;
+const choosePoses = async (...places: number[]) => {
+  await page.getByRole('button', { name: '打开姿势库' }).click();
+  for (const place of places) await page.getByRole('button', { name: `姿势 0${place}` }).click();
+  await page.getByRole('button', { name: '确认选择' }).click();
+  pressElsewhere();
+};
 
 const orderPages: Readonly<Record<string, OrderPage>> = {
   '图片生成 with Ombrix3.0': { ...picture, model: 'Ombrix3.0' },
@@ -88,6 +104,16 @@ const orderPages: Readonly<Record<string, OrderPage>> = {
   'SKU 图片生成 with Ombrix3.5': { ...sku, model: 'Ombrix3.5', says: isLocked },
   一键复刻爆款: clone,
   '一键复刻爆款 with Ombrix3.5': { ...clone, model: 'Ombrix3.5', says: isLocked },
+  模特换姿: {
+    page: 'pose_studio',
+    async fill() {
+      await paste('上传模特图', '甲');
+      await choosePoses(1, 2);
+    },
+    add: () => choosePoses(3),
+    button: '立即生成',
+    says: { 'one failed': '再次生成会重做并重新扣点，请只选择失败的姿势', 'they are still being made': false },
+  },
 };
 
 const cases = Object.entries(orderPages).flatMap(([name, { says, ...orderPage }]) =>
@@ -97,13 +123,15 @@ const cases = Object.entries(orderPages).flatMap(([name, { says, ...orderPage }]
   }),
 );
 
-const session = { access_token: 't', actor_user_id: 7 };
+/** Another seller each time: what has been tried for one isn't tried again. */
+let session = { access_token: 't', actor_user_id: 7 };
 let charges: string[];
 let refusalOfSave: string;
 /** Of the next requests, in their order. Later ones are made at once. */
 let ends: ('refused' | 'running')[];
 
 beforeEach(() => {
+  session = { ...session, actor_user_id: session.actor_user_id + 1 };
   beginAccountScope(session);
   rememberDefaultOutputRoot('D:\\图片');
   charges = [];
@@ -123,14 +151,15 @@ async function photo(name: string): Promise<File> {
 }
 
 /** Charges for every request that it takes. */
+function take(id: string): 'running' | 'completed' {
+  const end = ends.shift();
+  if (end === 'refused') throw new ApiRequestError(402, {}, '点数不足');
+  charges.push(id);
+  return end ?? 'completed';
+}
+
 function service(): ApiClient {
   const { api, answers } = imageService();
-  const take = (id: string) => {
-    const end = ends.shift();
-    if (end === 'refused') throw new ApiRequestError(402, {}, '点数不足');
-    charges.push(id);
-    return end ?? 'completed';
-  };
   let drawn: 'running' | 'completed' = 'completed';
   answers.submit = (id) => {
     drawn = take(id);
@@ -152,8 +181,15 @@ function service(): ApiClient {
   } as unknown as ApiClient;
 }
 
+function poseService() {
+  const { api, answers } = posePage();
+  answers.refuse = take;
+  return api;
+}
+
 function open(id: PageId) {
-  const inputs = { title: '', businessMode: 'domestic', apiClient: service(), session, active: true } as const;
+  const apiClient = id === 'pose_studio' ? poseService() : service();
+  const inputs = { title: '', businessMode: 'domestic', apiClient, session, active: true } as const;
   render(
     <Layer>
       <WorkspacePageRouter {...(inputs as unknown as PageInputs)} page={id} entry={undefined} />
@@ -166,7 +202,8 @@ test.each(cases)('%s', async (_, { situation, text, page: id, model, fill, add, 
   await fill();
   if (model) await page.getByLabelText(/模型$/).selectOptions(model);
   const press = page.getByRole('button', { name: button });
-  const warnings = () => Object.values(situations).filter((known) => page.getByText(known).elements().length > 0);
+  const warnings = () =>
+    [...Object.values(situations), text].filter((known) => page.getByText(known).elements().length > 0);
   expect(warnings()).toEqual([]);
 
   if (situation === 'one failed') ends = ['refused'];
