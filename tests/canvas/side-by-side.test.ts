@@ -196,12 +196,15 @@ test('what was typed into a new card that the service then did not make goes on 
   expect(kept()?.nodes[1]?.current_payload?.text).toBeUndefined();
 });
 
-test('whoever clicks a card while a new one is being made keeps it selected', async () => {
+test('a new card that is still being made takes a text, and leaves the selection to the one that is clicked', async () => {
   const picture = await add('image');
   const adding = canvas.insertNode('markdown');
+  const typing = canvas.saveCardText(canvas.screen.getState().newTextId ?? '', '米白鞋底', ['']);
   canvas.pressNode(picture, false);
   await adding;
-  expect(canvas.document.getState().selectedId).toBe(picture);
+  const text = canvas.document.getState().nodes[1];
+  expect([canvas.document.getState().selectedId, text?.current_payload?.text]).toEqual([picture, '米白鞋底']);
+  expect([await typing, kept()?.nodes[1]?.current_payload?.text]).toEqual([true, '米白鞋底']);
 });
 
 const goneForGood = '已删除的节点无法恢复，需要的内容请先下载或复制';

@@ -112,8 +112,8 @@ export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSav
             z_index,
             editor_state,
           }),
-        // A card that is cut from a video says that it runs before its run has begun.
-        ({ status }) => (status === 'running' ? { status } : {}),
+        // It says that it runs before its run has begun, or holds a text that is still being saved.
+        ({ status, current_payload }) => (status === 'running' ? { status } : { current_payload }),
       );
       if (node?.editor_state?.canvas_derivative_spec) derivativeIds.add(node.id);
       return node;
