@@ -2,6 +2,9 @@ import { expect, test } from 'vitest';
 import { type ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { designerPage, fill, materialOf } from './designer.fixture.ts';
+import type { DesignerWork } from './designer-work.ts';
+import { remakeWarning } from './remake-warning.ts';
+import { setDraftKey } from './set-request.ts';
 
 const noConnection = transportError('network_error', { neverLeft: true });
 
@@ -82,5 +85,83 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     await Promise.all([later.startAnalysis(), page.pass(5)]);
     page.leave(later);
     expect(page.open().view.getState().slots).toEqual({});
+  },
+);
+
+const warningOf = (work: DesignerWork) => {
+  const state = work.view.getState();
+  return remakeWarning(state, setDraftKey(state, work.ownerKey));
+};
+/** The same photo has another id by then. */
+const photoAgain = () => [{ ...materialOf('cup', 'product'), asset_id: 'asset-anew' }];
+
+const remake = '整套生成会重做已完成的图片并重新扣点';
+const ofOneRow = `${remake}；只需重做失败的图片时，请用该行的重新生成`;
+
+type Page = ReturnType<typeof designerPage>;
+test.each<
+  [what: string, before: (page: Page) => void, change: (work: DesignerWork) => void, inSession: string, later: string]
+>([
+  ['is whole', () => {}, () => {}, '', ''],
+  [
+    'lacks an image',
+    ({ answers }) => {
+      const { queryOlder } = answers;
+      answers.queryOlder = (id) => (id.endsWith('-2') ? { status: 'failed' } : queryOlder(id));
+    },
+    () => {},
+    ofOneRow,
+    ofOneRow,
+  ],
+  [
+    'gets one more',
+    () => {},
+    (work) => {
+      work.changeSetCount(5);
+      work.updateSetItem(5, '第五屏');
+    },
+    remake,
+    remake,
+  ],
+  [
+    'is still being made',
+    ({ answers }) => {
+      answers.queryOlder = () => ({ status: 'processing' });
+    },
+    () => {},
+    '',
+    '上一批仍在生成，再次提交会全部重做并重新扣点',
+  ],
+  [
+    'couldn’t be saved',
+    ({ answers }) => {
+      answers.save = () => '目录没有写入权限，请重新选择目录';
+    },
+    () => {},
+    '',
+    '图片已生成，只需重新保存；再次生成会重新扣点',
+  ],
+])(
+  'before the next press the seller reads what it makes again of a set that %s',
+  async (_, before, change, inSession, afterwards) => {
+    const page = designerPage();
+    const work = page.open();
+    await page.pass(1);
+    fill(work, { model: 'image_gpt' });
+    expect(warningOf(work)).toBe('');
+    before(page);
+    void work.startSetGeneration();
+    await page.pass(10);
+    change(work);
+    expect(warningOf(work)).toBe(inSession);
+
+    page.leave(work);
+    const later = page.open();
+    expect(warningOf(later)).toBe('');
+    later.updateMaterials(photoAgain);
+    expect(warningOf(later)).toBe(afterwards);
+    later.changeSetMode('main_image_set');
+    for (const { index } of later.view.getState().rows) later.updateSetItem(index, '主图');
+    expect(warningOf(later)).toBe('');
   },
 );

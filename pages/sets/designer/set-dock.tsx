@@ -7,6 +7,7 @@ import { countUnsent, generationBlocker, generationHints } from './button-rules.
 import { type DesignerState, isBusy, isSending } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { openRequestText } from './parking.ts';
+import { remakeWarning } from './remake-warning.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
 import { estimatedPoints, isAtWork, isWaiting, toneOf, workflowMessage, workMessage } from './shown-words.ts';
@@ -17,11 +18,15 @@ type SetDockProps = { work: DesignerWork; folder: string; onFolder: (folder: str
 /** What is going on, where the pictures go, and the button that costs points. Messages grow upwards, so it keeps its place. */
 export function SetDock({ work, folder, onFolder }: SetDockProps) {
   const busy = useDesigner(work, isBusy);
+  const warning = useWithDraft(work, remakeWarning);
   return (
     <>
       <OpenRequests work={work} />
-      <WorkMessage work={work} />
+      <StateMessage work={work} />
       <SavedMessage work={work} />
+      <Message bare tone="warning">
+        {warning}
+      </Message>
       <OutputFolderRow
         folder={folder}
         label="保存路径"
@@ -49,14 +54,15 @@ function StartButton({ work }: { work: DesignerWork }) {
   const points = useDesigner(work, (state) => estimatedPoints(state, count));
   // The very images are being made: the button says so, and comes back with the last of them.
   const isInWork = sending || (blocker === openRequestText && isMoving);
-  const missing = hints || (isInWork ? '' : blocker);
+  const isBarred = blocker !== '' && !isInWork;
+  const missing = hints || (isBarred ? blocker : '');
   return (
     <>
       <Button
         kind="spend"
         size="l"
         wide
-        disabled={blocker !== '' && !isInWork}
+        disabled={isBarred}
         busy={isInWork && '生成中'}
         onClick={work.startSetGeneration}
       >
@@ -70,7 +76,7 @@ function StartButton({ work }: { work: DesignerWork }) {
             </p>
           ),
       )}
-      {!missing && (
+      {!isBarred && (
         <p className="hint">
           {`${count} 张，预计 `}
           <Points>{points}</Points>
@@ -82,7 +88,7 @@ function StartButton({ work }: { work: DesignerWork }) {
 }
 
 /** The state of the shown work, with the one thing that can be done about it. */
-function WorkMessage({ work }: { work: DesignerWork }) {
+function StateMessage({ work }: { work: DesignerWork }) {
   const { message: remark } = useStore(work.remarked);
   const state = useDesigner(work, workMessage);
   const tone = useDesigner(work, toneOf);

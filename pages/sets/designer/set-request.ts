@@ -61,13 +61,22 @@ export function openRequest(state: DesignerState, kind: SetRequestShape['kind'])
 /** Nobody can ask the service for it. */
 export const isLost = (record: EcommerceSetPendingTask): boolean => parkedTaskAction(record) === 'release';
 
-/** Ties the requests of a set to all that the seller has put together for it. */
+/**
+ * Ties the requests of a set to all that the seller has put together for it. The first half stays the same when he does so
+ * once more after a restart: photos have other ids by then, and analysed rows only their prompts.
+ */
 export function setDraftKey(state: DesignerState, ownerKey: string): string {
   const { photos: _photos, ...shape } = requestShape(state, 'generation');
   const { mode, count, model, ratio, resolution, format, ...others }: SetChoices = state;
   const materials = state.materials.map(({ token, asset_id, url, role }) => [token, asset_id, url, role]);
-  return `ecommerce_set:${digest(draftSignature(['ecommerce_set', ownerKey, shape, materials], others))}`;
+  const prompts = state.rows.map(({ prompt }) => prompt);
+  const photos = state.materials.map(({ signature }) => signature);
+  const lasting = digest(JSON.stringify([mode, model, ratio, resolution, prompts, photos]));
+  return `${lasting}:${digest(draftSignature(['ecommerce_set', ownerKey, shape, materials], others))}`;
 }
+
+/** Whether two keys are of the same set, as far as that can be told after a restart. */
+export const isAlike = (one: string, other: string): boolean => one.split(':')[0] === other.split(':')[0];
 
 /** Every image carries the key: as it is, it would hold the prompts of all of them, and twelve sets fill the store. */
 function digest(text: string): string {

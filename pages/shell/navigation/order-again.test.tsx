@@ -94,6 +94,27 @@ const choosePoses = async (...places: number[]) => {
   await page.getByRole('button', { name: '确认选择' }).click();
   pressElsewhere();
 };
+const write = (index: number) => page.getByLabelText(`第 ${index} 张提示词`).fill('放在晨光里');
+const remakesSet = '整套生成会重做已完成的图片并重新扣点';
+const productSet = {
+  page: 'ecommerce_set_designer',
+  async fill() {
+    await upload('上传商品图')('甲');
+    await page.getByLabelText('套图数量').selectOptions('2 张');
+    await write(1);
+    await write(2);
+  },
+  async add() {
+    await page.getByLabelText('套图数量').selectOptions('3 张');
+    await write(3);
+  },
+  button: '生成套图',
+  says: {
+    ...isLocked,
+    'one failed': `${remakesSet}；只需重做失败的图片时，请用该行的重新生成`,
+    'one is added': remakesSet,
+  },
+} as const;
 
 const orderPages: Readonly<Record<string, OrderPage>> = {
   '图片生成 with Ombrix3.0': { ...picture, model: 'Ombrix3.0' },
@@ -114,6 +135,8 @@ const orderPages: Readonly<Record<string, OrderPage>> = {
     button: '立即生成',
     says: { 'one failed': '再次生成会重做并重新扣点，请只选择失败的姿势', 'they are still being made': false },
   },
+  商品套图: productSet,
+  '商品套图 with Ombrix3.5': { ...productSet, model: 'Ombrix3.5' },
 };
 
 const cases = Object.entries(orderPages).flatMap(([name, { says, ...orderPage }]) =>
@@ -170,7 +193,8 @@ function service(): ApiClient {
   return {
     ...api,
     fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
-    uploadViaServer: async () => ({ url: 'https://up.example/p.png' }),
+    uploadViaServer: async () => ({ url: 'https://up.example/p.png', asset_id: 'p' }),
+    getEcommerceSetCapabilities: async () => ({}),
     async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
       await onBody?.(body);
       const id = String(body.client_request_id);
