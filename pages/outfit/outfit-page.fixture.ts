@@ -47,7 +47,7 @@ export function outfitComputer() {
         ? { kind: 'accepted', source: 'lookup', taskId: taskIdOf(requestId) }
         : { kind: 'unresolved', source: 'lookup', reason: 'not_found', retryAfterSeconds: 3 },
     /** The reason why a picture can't be saved. */
-    save: (): string => '',
+    save: (_folder: string): string => '',
     upload: async (_name: string): Promise<void> => undefined,
     listAssets: async () => ({ items: [...library.values()], root: '/library' }),
   });
@@ -65,7 +65,7 @@ export function outfitComputer() {
   };
 
   const { clock, pass, passWhile } = movedClock();
-  const host = savingHost(() => answers.save());
+  const host = savingHost((_image, _place, folder) => answers.save(folder));
   const tasks = createTaskStore({ storage, now: clock.now, announce: () => undefined });
   const page = {
     session,

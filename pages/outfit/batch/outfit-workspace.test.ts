@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { Refusal } from '../../core/base/refusal.ts';
 import { taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { assetOf, outfitComputer } from '../outfit-page.fixture.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
 import { outfitPair } from '../pairs.ts';
@@ -233,6 +234,42 @@ test('a damaged journal bars new pictures and says so', async () => {
   expect(page.message()).toBe('批量换装原请求无法读取，请保留本地数据并联系支持；为避免重复扣点暂不新建任务');
   expect(page.computer.sent).toEqual([]);
 });
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'pictures of %s whose folder is gone come into the one that is chosen then',
+  async (model) => {
+    const page = await openPage();
+    const { answers, saved } = page.computer;
+    answers.save = (folder) => (folder === 'D:\\out' ? noFolder : '');
+    await page.arrange(2, 2, 1, { model });
+    await page.submit();
+    await page.passMinutes(1);
+    expect(page.view().tasks.map(({ status }) => status)).toEqual(['保存失败', '保存失败']);
+    page.chooseOutputDir('D:\\换装');
+    await page.computer.pass(0);
+    expect(page.view().tasks).toMatchObject(Array(2).fill({ status: '已完成', outputDir: 'D:\\换装' }));
+    expect(saved.filter(({ outputDir }) => outputDir === 'D:\\换装')).toHaveLength(2);
+  },
+);
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'a picture of %s goes into the folder that is chosen while it is being tried once more',
+  async (model) => {
+    const page = await openPage();
+    const { answers } = page.computer;
+    let tries = 0;
+    answers.save = (folder) => {
+      if (folder !== 'D:\\out') return '';
+      tries += 1;
+      if (tries === 2) page.chooseOutputDir('D:\\换装');
+      return noFolder;
+    };
+    await page.arrange(1, 1, 1, { model });
+    await page.submit();
+    await page.passMinutes(3);
+    expect([page.view().tasks, tries]).toMatchObject([[{ status: '已完成', outputDir: 'D:\\换装' }], 2]);
+  },
+);
 
 test('a missing folder is no longer told once one is chosen', async () => {
   const page = await openPage();

@@ -223,15 +223,18 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       selected = { ...task, resultImages: images };
   }
 
+  /** Where the picture of an unfinished request will be saved. */
+  function changeFolder(id: string, outputDir: string): void {
+    if (run.isCurrent() && outputDir.trim()) run.updateOutfitLegacyRequest(id, 'save_directory_changed', { outputDir });
+  }
+
   /** Saves the picture of the selected task, whether its request is still in the journal or not. */
   async function saveSelected(press = pressedSave(run.apiClient)): Promise<void> {
     await operate(async () => {
       if (!selected) throw new Refusal('请先选择换装结果');
       const { id, outputDir = '' } = selected;
-      const record = run.recordOf(id);
-      if (record) {
-        const isMoved = outputDir.trim() !== '' && outputDir !== record.outputDir;
-        if (isMoved) run.updateOutfitLegacyRequest(id, 'save_directory_changed', { outputDir });
+      if (run.recordOf(id)) {
+        changeFolder(id, outputDir);
         await followUp.follow(id, true, press);
         return;
       }
@@ -267,6 +270,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       recoverPending,
       cancelPending,
       selectTask,
+      changeFolder,
       saveSelected,
       invalidateQuote,
       refreshCapability: async () => isAvailable(),

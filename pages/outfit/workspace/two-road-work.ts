@@ -7,7 +7,9 @@ import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/t
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import type { SavePress } from '../../core/tasks/saving/save-press.ts';
+import { saveNow } from '../../core/tasks/saving/saving-turns.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { OutfitPage } from '../older-road/pending-outfit.ts';
 import { initialOutfitLegacyView } from '../older-road/road-view.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
@@ -180,6 +182,22 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     noteTasks();
   }
 
+  /** What could not be saved is saved there at once, and what is still being made for the same folder goes there, too. */
+  function moveUnsaved(folder: string): void {
+    const pending = [...newer.view().pending, ...older.view().pending];
+    const left = new Set(pending.filter(couldNotBeSaved).map(({ outputDir }) => outputDir));
+    for (const { view: road, operations } of [newer, older]) {
+      const moving = road().pending.filter(({ outputDir }) => left.has(outputDir));
+      for (const { id, taskId = '' } of moving) {
+        operations.changeFolder(id, folder);
+        // It may wait for its turn on the other drive.
+        saveNow(taskId);
+      }
+      const ids = moving.filter(couldNotBeSaved).map(({ id }) => id);
+      if (ids.length > 0) void operations.recoverPending(ids);
+    }
+  }
+
   /** Hands a batch to the road of its model. What fails there is that road's own message. */
   async function send(
     model: string,
@@ -259,6 +277,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
         assertFree();
         state().chooseOutputDir(folder);
         formChanged(folder);
+        moveUnsaved(folder);
       } catch (error) {
         showError(error);
       }
@@ -304,6 +323,10 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
 }
 
 export type TwoRoadWork<Form extends { settings: OutfitParameters }> = ReturnType<typeof createTwoRoadWork<Form>>;
+
+/** The folder is noted at the end of a try: the next one may be going on. */
+const couldNotBeSaved = (request: StoredGenerationTask) =>
+  isUnsaved(request) || request.details?.保存目录 !== undefined;
 
 function stopUnless(isWanted: boolean): void {
   refuseUnless(isWanted, '账号或工作区已切换，原操作已停止');

@@ -47,11 +47,14 @@ export function createResultSaver(run: WorkflowRun) {
       return;
     }
 
+    const latest = () => run.readLedger().find((pending) => pending.id === id);
     const work: SavingWork = {
       task: request,
-      isOpen: () => run.readLedger().some((pending) => pending.id === id),
+      isOpen: () => latest() !== undefined,
       note(changes) {
-        work.task = { ...work.task, ...changes };
+        // The seller may have chosen another folder meanwhile.
+        const { outputDir } = latest() ?? work.task;
+        work.task = { ...work.task, outputDir, ...changes };
         run.record(work.task);
       },
     };

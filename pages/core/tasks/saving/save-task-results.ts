@@ -89,7 +89,10 @@ export async function saveTaskResults(
   const { previewImages: resultImages } = outcome;
   const { describe = () => savedState(outcome, task), keepPreviews = cacheResultImages } = options;
   const { note = (fields: SavedFields) => void patchGenerationTask(task.id, fields) } = options;
-  const fields: SavedFields = { progress: 100, resultImages, outputDir, ...describe(outcome, outputDir) };
+  // Where nothing was saved, the seller may have chosen another folder meanwhile: that one stays.
+  const isPlace = outcome.savedCount > 0 || press !== undefined || !task.outputDir;
+  const place = isPlace && { outputDir };
+  const fields: SavedFields = { progress: 100, resultImages, ...place, ...describe(outcome, outputDir) };
   note(
     isFirstSaveOfReport(task)
       ? { ...fields, details: { ...task.details, ...fields.details, ...pathsOf(outcome) } }
