@@ -19,6 +19,8 @@ const typeKeys = ['image_type', 'imageType', 'type'];
 const ratioKeys = ['ratio', 'aspect_ratio', 'aspectRatio'];
 const promptKeys = ['prompt', 'positive_prompt', 'positivePrompt'];
 const negativeKeys = ['negative_prompt', 'negativePrompt'];
+/** With a longer one no request of its set could be written down. */
+const longestPrompt = 100_000;
 
 export const unclearAnalysisText = '分析结果暂无法确认，请重试；如仍失败请联系支持。';
 
@@ -47,12 +49,13 @@ function parseAnalysisItems(reply: unknown, record: EcommerceSetPendingTask): Se
   const rows = replyItems(reply).map((given, place): SetPromptItem => {
     const item = recordOrEmpty(given);
     const index = item.index ?? place + 1;
+    const prompt = readFirstText(item, promptKeys);
     return {
       index: isWholeNumber(index, 1, imageCount) ? index : -1,
       image_type: readFirstText(item, typeKeys) || types[place] || `套图 ${place + 1}`,
       ratio: readFirstText(item, ratioKeys) || outputRatio || defaultSetRatio(mode),
       references: Array.isArray(item.references) ? textsOf(item.references) : references,
-      prompt: stripRatioMentions(readFirstText(item, promptKeys)),
+      prompt: prompt.length > longestPrompt ? '' : stripRatioMentions(prompt),
       negative_prompt: readFirstText(item, negativeKeys),
     };
   });

@@ -1,4 +1,4 @@
-import { errorPayloadOrSelf } from '../../core/api/error-texts/search-payload.ts';
+import { errorHttpStatus, errorPayloadOrSelf } from '../../core/api/error-texts/search-payload.ts';
 import { isFullDisk } from '../../core/base/full-disk.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { withPollingTaskId } from '../../core/base/task-status.ts';
@@ -109,6 +109,8 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
   function lost(record: EcommerceSetPendingTask, error: unknown): void {
     const taskId = replyTaskId(errorPayloadOrSelf(error));
     if (taskId) accepted(record, taskId);
+    // It broke off at the work, and has nothing that could still come.
+    else if (errorHttpStatus(error) === 500) ended(record, error);
     else if (!base.isWanted()) deferWithTaskId(record);
     else {
       // It may not be tried again, whatever the sentence advises.

@@ -84,6 +84,7 @@ test.each([
     () => Promise.reject(new ApiRequestError(429, {}, '请求过于频繁，请稍后重试')),
     '请求过于频繁，请稍后重试',
   ],
+  ['a 500', () => Promise.reject(new ApiRequestError(500, {}, '服务内部错误')), '服务内部错误'],
   ['no task', () => ({ status: 'ok' }), '分析结果暂无法确认，请重试；如仍失败请联系支持。'],
   [
     'items numbered 1, 3, 2',
@@ -91,6 +92,14 @@ test.each([
     '模型分析异常：逐图结果数量或索引与本次套图不一致，请重新分析。',
   ],
   ['too few items', () => analysisReply(3), '模型分析异常：逐图结果数量或索引与本次套图不一致，请重新分析。'],
+  [
+    'an endless prompt',
+    () => ({
+      analysis_id: 'a1',
+      items: ['杯子', '杯子', '杯子', '杯'.repeat(1_000_000)].map((prompt) => ({ prompt })),
+    }),
+    '模型分析异常：逐图结果数量或索引与本次套图不一致，请重新分析。',
+  ],
   ['template wording', () => withPrompt('画布尺寸：750'), '分析内容不完整，请重新分析或手动填写提示词。'],
 ])('after %s the analysis may be ordered again', async (_what, answer, message) => {
   const { page, work } = await openWithPhoto();
