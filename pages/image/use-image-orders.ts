@@ -131,7 +131,11 @@ export function useImageOrders(
     };
 
   const isBusy = isSubmitting || workflow.busy;
+  const standing = lastOrders.standing(order);
   const button = newer ? newerButton(newer) : { isUnfinished: false, sentText: '', isOpen: true };
+
+  /** Also while the others lock the button: what has failed can be ordered alone. */
+  const repeats = !isBusy && !button.isUnfinished && (!button.sentText || standing.failed > 0);
 
   return {
     workflow,
@@ -150,7 +154,7 @@ export function useImageOrders(
     said: notice.message ? notice : workflow,
     button,
     /** What the next press would order anew. */
-    warning: isBusy || button.isUnfinished || button.sentText ? '' : repeatWarning(lastOrders.standing(order)),
+    warning: repeats ? repeatWarning(standing) : '',
     refuse: (reason: string) => void notice.press()(reason, true),
     sendOlder,
     sendNewer,

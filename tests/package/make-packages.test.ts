@@ -98,7 +98,7 @@ test.each([
   rmSync(path.join(root, 'product_package'));
 
   service.faults.order({ path: 'upload/', kind: 'hold-reply', times: 2 });
-  await page.getByRole('button', { name: '开始生成' }).click();
+  await packages.start();
   await expect.poll(() => service.faults.list().length).toBe(0);
   await packages.shell.signOut();
   service.faults.release();

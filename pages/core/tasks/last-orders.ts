@@ -45,11 +45,12 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
   return {
     known,
 
-    /** From now on these are the last requests of their things. Several may be of one. */
-    note(requests: readonly { thing: string; id: string }[], wishes: string): void {
+    /** From now on these are the last requests of their things. Several may be of one. Without an id it has failed before. */
+    note(requests: readonly { thing: string; id: string | undefined }[], wishes: string): void {
       const ordered: Record<string, LastOrder> = {};
       for (const { thing, id } of requests) {
-        ordered[thing] = { requests: { ...ordered[thing]?.requests, [id]: 'unlisted' }, wishes };
+        const state = id === undefined ? 'failed' : 'unlisted';
+        ordered[thing] = { requests: { ...ordered[thing]?.requests, [id ?? '']: state }, wishes };
       }
       known.setState({ ...known.getState(), ...ordered }, true);
       read();

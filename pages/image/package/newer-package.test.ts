@@ -121,13 +121,14 @@ test('products that can not be reported yet are passed over, refused requests ha
     found: false,
     recovery_state: 'not_found',
   });
-  await page.work.submit(packageOrder(['杯子', '鞋子', '台灯'], { model }));
+  const order = packageOrder(['杯子', '鞋子', '台灯'], { model });
+  await page.work.submit(order);
   await page.pass(5_000);
   await page.pass(5_000);
   await page.work.writeReports();
   expect(Object.keys(page.reports()).sort()).toEqual(['杯子', '鞋子']);
   expect(page.reports().鞋子?.steps).toMatchObject([{ status: 'failed', error: '点数不足' }]);
-  expect(page.work.view.getState().warning).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
+  expect(page.work.warningBefore(order)).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
   expect(page.message()).toBe('已按 2 个商品的实际任务和保存结果更新报告；部分子任务仍在处理中，报告稍后更新');
 });
 
@@ -160,7 +161,7 @@ test.each([
   const order = packageOrder(['杯子', '鞋子', '台灯'], { model, steps: ['main_images', 'white_bg'] });
   await page.work.submit(order);
   await page.pass(5_000);
-  expect([page.work.hasLeftInPart(), page.work.view.getState().warning]).toEqual([true, '']);
+  expect([page.work.hasLeftInPart(), page.work.warningBefore(order)]).toEqual([true, '']);
   page.answers.submit = submit;
   // Days later, or once their cards are closed, nothing tells of the others any more.
   page.tasks.writeGenerationTasks([]);

@@ -10,6 +10,7 @@ import type { SkuImageAddresses } from '../sku/sku-request.ts';
 import { skuWords } from '../sku/sku-words.ts';
 import { folderReply } from './folder-replies.ts';
 import { type OlderRequest, olderRequestsOfStep } from './older-requests.ts';
+import { thingsOfStep } from './order-again.ts';
 import { effectiveSkuSizes, type PackageOrder } from './package-options.ts';
 import { type PackageStep, type PackageStepRecord, packageSteps, stepFolder } from './package-steps.ts';
 import { type PackageWorkBase, pageId } from './package-work-base.ts';
@@ -99,11 +100,10 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     try {
       const newId = (name: string) => makeClientRequestId(`${businessMode}-package-${name}`, work.session());
       const requests = olderRequestsOfStep(type, { options, businessMode, productName, addresses, newId });
+      const ids = requests.map(({ id }) => id);
+      work.orders.note(order, thingsOfStep(product, type, options), ids);
       const ends = Promise.all(requests.map((request) => send(type, request)));
-      sent.set(
-        type,
-        requests.map(({ id }) => id),
-      );
+      sent.set(type, ids);
       void report();
       await endStep(type, await ends);
     } catch (error) {
@@ -167,9 +167,11 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     if (!work.isWanted()) return;
     const came = whatCame(ends);
     const { task_ids: taskIds, files } = came;
-    const failed = ends.find(({ error }) => error !== undefined);
+    const failures = ends.filter(({ error }) => error !== undefined);
+    // First what has to be ordered anew.
+    const failed = failures.find(({ isUnsaved }) => !isUnsaved) ?? failures[0];
     if (stateOf(ends) !== 'success') {
-      if (failed) progress.fail(type, failed.error, came);
+      if (failed) progress.fail(type, failed.error, came, failed.isUnsaved ? '保存失败' : '失败');
       else progress.leaveOpen(type, came);
       await report();
       return;
@@ -197,16 +199,6 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     makeSteps,
     followRecords,
     breakOff: progress.breakOff,
-
-    /** Of how many requests something was paid for, and how many have to be ordered again. */
-    counts(): { paid: number; failed: number } {
-      const ended = progress.steps().map(({ type, status, task_ids: { length: paid } }) => {
-        const total = sent.get(type)?.length ?? 1;
-        return status === 'failed' ? { paid, failed: total - paid } : { paid: total, failed: 0 };
-      });
-      const sum = (count: 'paid' | 'failed') => ended.reduce((total, step) => total + step[count], 0);
-      return { paid: sum('paid'), failed: sum('failed') };
-    },
   };
 }
 

@@ -94,10 +94,13 @@ test('one failure stops nothing else, and is told with its reason', async () => 
 test('a product that breaks off counts as failed, and the others go on', async () => {
   const page = packagePage();
   const { loadGenerationTasks } = page.tasks;
-  vi.spyOn(page.tasks, 'loadGenerationTasks').mockImplementationOnce(() => {
-    throw new Error('disk I/O error');
-  });
   const work = page.open();
+  // Once what is ordered was noted.
+  vi.spyOn(page.tasks, 'loadGenerationTasks')
+    .mockImplementationOnce(loadGenerationTasks)
+    .mockImplementationOnce(() => {
+      throw new Error('disk I/O error');
+    });
   await work.submit(packageOrder(['杯子', '鞋子']));
   expect(loadGenerationTasks()).toHaveLength(1);
   const { log, message } = work.view.getState();
@@ -130,14 +133,17 @@ test('a picture that comes late, or is saved again, reaches table and reports, t
   };
   page.answers.save = () => '磁盘空间不足';
   const work = page.open();
-  await work.submit(packageOrder(['杯子', '鞋子', '台灯'], { steps: ['white_bg'] }));
+  const order = packageOrder(['杯子', '鞋子', '台灯'], { steps: ['white_bg'] });
+  await work.submit(order);
   const states = () => Object.values(page.reports()).map(({ steps: [step] }) => [step?.status, step?.files.length]);
   expect(states().toSorted()).toEqual([
     ['failed', 0],
     ['failed', 0],
     ['running', 0],
   ]);
-  expect(work.view.getState().warning).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
+  const statuses = () => work.view.getState().rows.map((row) => row.statuses.white_bg);
+  expect(statuses().toSorted()).toEqual(['保存失败', '失败', '生成中']);
+  expect(work.warningBefore(order)).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
 
   page.answers.save = () => '';
   for (const task of page.tasks.loadGenerationTasks().filter(({ status }) => status !== '提交失败')) {
@@ -150,8 +156,20 @@ test('a picture that comes late, or is saved again, reaches table and reports, t
     ['success', 1],
     ['success', 1],
   ]);
-  const rows = work.view.getState().rows.map(({ statuses }) => statuses.white_bg);
-  expect(rows.toSorted()).toEqual(['失败', '已完成', '已完成']);
+  expect(statuses().toSorted()).toEqual(['失败', '已完成', '已完成']);
+});
+
+test('what an earlier start has left running is said before a press, also without photos', async () => {
+  const page = packagePage();
+  page.answers.submitOlder = () => {
+    throw new ApiRequestError(502, {}, '');
+  };
+  await page.open().submit(packageOrder(['杯子']));
+  const work = page.open();
+  const warning = () => [work.warningBefore(packageOrder([])), work.warningBefore(packageOrder(['杯子']))];
+  expect(warning()).toEqual(Array(2).fill('上一批仍在生成，再次提交会全部重做并重新扣点'));
+  for (const { id } of page.tasks.loadGenerationTasks()) page.tasks.patchGenerationTask(id, { status: '已完成' });
+  expect(warning()).toEqual(['', '']);
 });
 
 test('pictures that were not all saved, and packs of which one failed, keep what is there', async () => {

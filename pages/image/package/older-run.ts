@@ -1,9 +1,9 @@
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
-import { remakeWarning } from '../../core/tasks/repeated-order.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { localIsoTime, packageFolderName } from './folder-names.ts';
 import { createOlderProduct, type OlderProduct } from './older-product.ts';
+import { thingsOf } from './order-again.ts';
 import {
   effectiveSkuSizes,
   enabledSteps,
@@ -40,6 +40,7 @@ export function createOlderRun(work: PackageWorkBase) {
     stopFollowing();
     view.setState({ isRunning: true, log: [], lastRoot: outputRoot, rows });
     work.rememberFolder(pageId, businessMode, outputRoot);
+    work.orders.note(order, thingsOf(order));
     try {
       await run(order);
     } finally {
@@ -86,11 +87,6 @@ export function createOlderRun(work: PackageWorkBase) {
     };
     stopFollowing = tasks.watchGenerationTasks(read);
     read();
-    work.warnBy(() => {
-      const counts = made.map((product) => product.counts());
-      const sum = (count: 'paid' | 'failed') => counts.reduce((total, product) => total + product[count], 0);
-      return remakeWarning({ paid: sum('paid'), failed: sum('failed') });
-    });
   }
 
   async function uploadSingleProductImage(file: File): Promise<string> {

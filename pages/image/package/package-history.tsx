@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useStore } from 'zustand';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
@@ -17,6 +18,9 @@ export function PackageHistory({ work, apiClient, businessMode }: PackageHistory
   const tasks = useStoredTasks(pageId, businessMode);
   const busy = useStore(work.view, isBusy);
   const [chosen, setChosen] = useState<StoredGenerationTask>();
+  const [isOpen, setOpen] = useState(false);
+  // Its card has the button that saves it again.
+  if (!isOpen && tasks.some(isUnsaved)) setOpen(true);
   const hasNewer = storedPackageTasks(tasks, businessMode).length > 0;
   if (tasks.length === 0) return null;
 
@@ -44,7 +48,7 @@ export function PackageHistory({ work, apiClient, businessMode }: PackageHistory
           }
         />
       )}
-      <Fold lazy title={hasNewer ? '任务记录' : '素材包任务'} summary={`${tasks.length} 个任务`}>
+      <Fold lazy startsOpen={isOpen} title={hasNewer ? '任务记录' : '素材包任务'} summary={`${tasks.length} 个任务`}>
         <TaskMediaWaterfall
           apiClient={apiClient}
           businessMode={businessMode}

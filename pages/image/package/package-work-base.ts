@@ -11,6 +11,7 @@ import { createNotice } from '../../core/tasks/notice.ts';
 import type { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
+import { createPackageOrders } from './order-again.ts';
 import type { PackageFormState } from './package-form.ts';
 import { byStep, type PackageStep } from './package-steps.ts';
 
@@ -52,8 +53,6 @@ export interface PackageWorkView {
   message: string;
   /** The message tells of a failure. */
   hasFailed: boolean;
-  /** What the next press would pay for once more. */
-  warning: string;
   /** Below it lies the last package. */
   lastRoot: string;
   /** The requests of the 3.5 model. */
@@ -73,7 +72,6 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     log: [],
     message: '',
     hasFailed: false,
-    warning: '',
     lastRoot: '',
     workflows: byStep(() => initialWorkflowView),
   }));
@@ -81,7 +79,6 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
   const notice = createNotice<keyof PackageFormState | 'outputRoot'>(parts.tasks);
   notice.said.subscribe(({ message, hasFailed }) => view.setState({ message, hasFailed }));
   let lastProgressAt = 0;
-  let stopWarning = () => {};
 
   function appendPackageLog(text: string, hasFailed = false): void {
     const line = `${new Date(parts.clock.now()).toLocaleTimeString('zh-CN')}  ${text}`;
@@ -97,18 +94,11 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     session,
     view,
     notice,
+    orders: createPackageOrders(parts.tasks, businessMode),
     show: notice.tell,
     isWanted,
 
     appendPackageLog,
-
-    /** The warning follows the records of the last press. */
-    warnBy(warning: () => string): void {
-      stopWarning();
-      const read = () => view.setState({ warning: isWanted() ? warning() : '' });
-      stopWarning = parts.tasks.watchGenerationTasks(read);
-      read();
-    },
 
     /** One request speaks for all, or nothing else could be read. */
     logProgress(text: string): void {

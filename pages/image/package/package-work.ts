@@ -1,9 +1,10 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { createOlderRun } from './older-run.ts';
 import { packageBatchIntact } from './package-batch.ts';
 import type { PackageOrder } from './package-options.ts';
 import { type PackageStep, packageStepOrder } from './package-steps.ts';
-import { createPackageWorkBase, type PackageWorkSetup, type PackageWorkView } from './package-work-base.ts';
+import { createPackageWorkBase, type PackageWorkSetup, type PackageWorkView, pageId } from './package-work-base.ts';
 import { createPackageWorkflows } from './package-workflows.ts';
 import { writePackageReportsFromResults } from './stored-reports.ts';
 import { createPackageSubmission } from './submit-package.ts';
@@ -18,17 +19,32 @@ export function createPackageWork(setup: PackageWorkSetup) {
   const workflowOf = ({ details }: StoredGenerationTask) =>
     workflows.byStep[packageStepOrder.find((step) => step === details?.packageStep) ?? 'main_images'];
 
+  let stopOrders = () => {};
+
   return {
     view: work.view,
-    start: workflows.start,
-    stop: workflows.stop,
+    orders: work.orders.known,
+    start(): void {
+      stopOrders = work.orders.start(pageTasks(pageId, work.businessMode, work.tasks.loadGenerationTasks()));
+      workflows.start();
+    },
+    stop(): void {
+      stopOrders();
+      workflows.stop();
+    },
     formChanged: workflows.formChanged,
 
     async submit(order: PackageOrder): Promise<void> {
       if (isBusy(work.view.getState())) return;
       work.notice.press();
-      work.warnBy(() => '');
       await (order.options.model === 'legacy' ? runPackageOlderRoute(order) : submission.startPackageV2Run(order));
+    },
+
+    /** What a press would make and charge again. */
+    warningBefore(order: PackageOrder): string {
+      const view = work.view.getState();
+      const pending = packageStepOrder.flatMap((step) => view.workflows[step].pending);
+      return isBusy(view) ? '' : work.orders.warningBefore(order, pending);
     },
 
     writeReports: () => writePackageReportsFromResults(work, workflows.isAlive),
@@ -58,7 +74,6 @@ export function createPackageWork(setup: PackageWorkSetup) {
 
     forgetRows(): void {
       work.notice.press();
-      work.warnBy(() => '');
       work.view.setState({ rows: [] });
     },
     notice: work.notice,

@@ -53,9 +53,9 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
     await folderReply(written, reportNotSaved);
   }
 
-  function failStep(type: PackageStep, error: string, kept: Partial<PackageStepRecord> = {}): void {
+  function failStep(type: PackageStep, error: string, kept: Partial<PackageStepRecord> = {}, state = '失败'): void {
     change(type, { ...kept, status: 'failed', finished_at: now(), error });
-    show(type, '失败', error);
+    show(type, state, error);
   }
 
   return {
@@ -88,10 +88,10 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
       show(type, '生成中', '任务处理中，结果会自动更新');
     },
 
-    fail(type: PackageStep, cause: unknown, kept?: Partial<PackageStepRecord>): void {
+    fail(type: PackageStep, cause: unknown, kept?: Partial<PackageStepRecord>, state = '失败'): void {
       const error = messageForSeller(cause);
-      failStep(type, error, kept);
-      work.appendPackageLog(`商品 ${number} ${packageSteps[type].label}失败：${error}`, true);
+      failStep(type, error, kept, state);
+      work.appendPackageLog(`商品 ${number} ${packageSteps[type].label}${state}：${error}`, true);
     },
 
     /** For what nobody has foreseen. */

@@ -17,6 +17,8 @@ export interface RequestEnd {
   isOpen?: boolean;
   /** Why there are no pictures, or not all of them in the folder. */
   error?: unknown;
+  /** The pictures are there and can be saved again. */
+  isUnsaved?: boolean;
 }
 
 export function requestEnd(id: string, outcome: OlderTaskOutcome): RequestEnd {
@@ -25,7 +27,9 @@ export function requestEnd(id: string, outcome: OlderTaskOutcome): RequestEnd {
   const taskId = outcome.submitted?.taskId ?? '';
   const came = { id, taskId, files: (saved?.savedPaths ?? []).filter(Boolean), points: chargedPointsOf(reply) };
   if (!saved) return { ...came, isOpen: true };
-  return saved.complete ? came : { ...came, error: new Refusal(saved.failureMessage || '本地保存失败') };
+  return saved.complete
+    ? came
+    : { ...came, error: new Refusal(saved.failureMessage || '本地保存失败'), isUnsaved: true };
 }
 
 /** The same as its record tells it later: what was lost is found, and what could not be saved is saved again. */
@@ -35,7 +39,7 @@ export function endOfRecord(record: StoredGenerationTask): RequestEnd {
   if (!isMade) return { id, taskId: '', files: [], points: 0, error: new Refusal(message || '生成失败') };
   const came = { id, taskId, files: savedPaths(record), points: Number(chargedPoints) || 0 };
   if (isTaskRunning(record)) return { ...came, isOpen: true };
-  return isUnsaved(record) ? { ...came, error: new Refusal(message || '本地保存失败') } : came;
+  return isUnsaved(record) ? { ...came, error: new Refusal(message || '本地保存失败'), isUnsaved: true } : came;
 }
 
 /** 0 when the reply names no charge. */

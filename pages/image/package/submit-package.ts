@@ -3,12 +3,12 @@ import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
-import { remakeWarningOf } from '../../core/tasks/repeated-order.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { allOrNone } from './all-or-none.ts';
 import { localIsoTime, packageFolderName } from './folder-names.ts';
 import { folderReply } from './folder-replies.ts';
+import { thingsOf } from './order-again.ts';
 import { leftBehind, ofLeavingPackage, packageBatchAlreadyPending, packageBatchIntact } from './package-batch.ts';
 import {
   effectiveSkuSizes,
@@ -175,6 +175,11 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     }).map((record) => ({ ...record, details: { ...record.details, packageDraftKey } }));
     assertCurrent();
     writeDown(records);
+    work.orders.note(
+      order,
+      thingsOf(order),
+      records.map(({ id }) => id),
+    );
     return records;
   }
 
@@ -208,9 +213,6 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     refuseUnless(isWhole, '原商品子任务或费用记录不完整，尚未提交生成');
 
     assertCurrent();
-    const batchId = records[0]?.generationBatchId;
-    const ofBatch = () => tasks.loadGenerationTasks().filter((task) => task.generationBatchId === batchId);
-    work.warnBy(() => (hasLeftInPart() ? '' : remakeWarningOf(ofBatch())));
     const takeBack = work.show('整包请求已准备好，正在提交生成');
     // From here on the form is locked until the last request has left.
     const { come, giveUp } = allOrNone(steps.length, {

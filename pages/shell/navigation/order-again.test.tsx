@@ -115,6 +115,19 @@ const productSet = {
     'one is added': remakesSet,
   },
 } as const;
+const packages = {
+  page: 'product_package',
+  async fill() {
+    await upload('批量上传商品图')('甲乙');
+    for (const step of ['主图', '详情页']) {
+      await page.getByRole('tab', { name: `${step}参数` }).click();
+      await check(`启用${step}`);
+    }
+    await page.getByRole('tab', { name: '执行' }).click();
+  },
+  add: () => upload('批量上传商品图')('丙'),
+  button: '开始生成',
+} as const;
 
 const orderPages: Readonly<Record<string, OrderPage>> = {
   '图片生成 with Ombrix3.0': { ...picture, model: 'Ombrix3.0' },
@@ -123,6 +136,8 @@ const orderPages: Readonly<Record<string, OrderPage>> = {
   '白底图 with Ombrix3.5': { ...white, model: 'Ombrix3.5', says: isLocked },
   'SKU 图片生成': sku,
   'SKU 图片生成 with Ombrix3.5': { ...sku, model: 'Ombrix3.5', says: isLocked },
+  一键商品素材包: { ...packages, says: { 'they are still being made': false } },
+  '一键商品素材包 with Ombrix3.5': { ...packages, model: 'Ombrix3.5', says: isLocked },
   一键复刻爆款: clone,
   '一键复刻爆款 with Ombrix3.5': { ...clone, model: 'Ombrix3.5', says: isLocked },
   模特换姿: {
@@ -160,10 +175,11 @@ beforeEach(() => {
   charges = [];
   ends = [];
   refusalOfSave = '';
-  vi.stubGlobal(
-    'pelorin',
-    savingHost(() => refusalOfSave),
-  );
+  vi.stubGlobal('pelorin', {
+    ...savingHost(() => refusalOfSave),
+    productPackagePrepareDirectory: async () => ({ ok: true, outputDir: 'D:\\图片\\商品' }),
+    productPackageWriteFiles: async () => ({ ok: true }),
+  });
   return () => vi.unstubAllGlobals();
 });
 
@@ -190,16 +206,18 @@ function service(): ApiClient {
   };
   answers.query = (id) => taskReply(id, drawn);
   answers.lookup = (id) => lookupAnswer(id, charges.includes(id) ? 'accepted' : 'not_found');
+  const submitGeneration = async (body: Fields, onBody?: (body: Fields) => void) => {
+    await onBody?.(body);
+    const id = String(body.client_request_id);
+    return { task_id: `of-${id}`, status: take(id), result_urls: ['https://img.example/1.png'] };
+  };
   return {
     ...api,
     fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
     uploadViaServer: async () => ({ url: 'https://up.example/p.png', asset_id: 'p' }),
     getEcommerceSetCapabilities: async () => ({}),
-    async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
-      await onBody?.(body);
-      const id = String(body.client_request_id);
-      return { task_id: `of-${id}`, status: take(id), result_urls: ['https://img.example/1.png'] };
-    },
+    submitGeneration,
+    submitWhiteBgGpt: submitGeneration,
     queryTask: async (taskId: string, route?: 'v2') =>
       route === 'v2' ? api.queryTask(taskId, route) : { status: 'processing' },
   } as unknown as ApiClient;
