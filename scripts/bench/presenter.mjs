@@ -22,18 +22,12 @@ export async function prepare() {
   await page.getByText(`${films} 条`).waitFor();
 
   const playing = (id) =>
-    page.waitForFunction(
-      (title) =>
-        Array.from(document.querySelectorAll('main li'))
-          .find((card) => card.textContent.includes(title))
-          ?.querySelector('video')?.readyState > 0,
-      id,
-    );
+    page.waitForFunction((film) => document.querySelector(film)?.readyState > 0, `li:has([title="${id}"]) video`);
   const before = memoryOf(program);
   await history.click();
   for (let film = 0; film < films; film++) {
     await page.getByRole('button', { name: '复制文案' }).nth(film).scrollIntoViewIfNeeded();
-    await playing(`dhv_${film}已完成`);
+    await playing(`dhv_${film}`);
   }
   const open = memoryOf(program);
   await history.click();
@@ -53,7 +47,7 @@ export async function prepare() {
         },
         own: async () => {
           await history.click();
-          await Promise.all([playing('dhv_0已完成'), playing('dhv_1已完成')]);
+          await Promise.all([playing('dhv_0'), playing('dhv_1')]);
         },
         bare: () => Promise.all(names.slice(0, 2).map((name) => ask(service, `https://${mediaHost}/${name}`))),
       },
@@ -68,9 +62,9 @@ export async function prepare() {
 /** A finished task of the seller's, and its film: the sample, filled up with a part that players skip. */
 function filmOf({ state, clock }, index) {
   const id = `dhv_${index}`;
-  const file = state.mediaFile(`${id}.mp4`);
+  const file = state.mediaFile(`${id}-0.mp4`);
   if (index > 0) {
-    linkSync(state.mediaFile('dhv_0.mp4'), file);
+    linkSync(state.mediaFile('dhv_0-0.mp4'), file);
   } else {
     const filling = Buffer.alloc(megabytes * 1024 ** 2);
     filling.writeUInt32BE(filling.length);
@@ -87,12 +81,13 @@ function filmOf({ state, clock }, index) {
     workspace: 'digital_human',
     businessMode: 'domestic',
     body: { script_text: '出门也能喝一杯鲜榨果汁。', client_request_id: `dh-video-${now}-abcdefgh` },
-    outputs: [],
+    outputs: [{ width: 720, height: 1280, rows: 1, cols: 1 }],
+    film: true,
     points: 0,
     createdAt: now,
     decidedAt: now,
     readyAt: now,
     outcome: 'complete',
   });
-  return `${id}.mp4`;
+  return `${id}-0.mp4`;
 }

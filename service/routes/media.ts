@@ -97,7 +97,7 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
     const task = state.records.tasks.find((one) => one.id === taskId);
     if (task?.outcome === 'expired-results') return c.text('Request has expired', 403);
     const film = task?.route === 'presenter-video' ? 'presenter.mp4' : 'film.mp4';
-    if (task?.film) return fileReply(path.join(samples, film), c.req.header('range'));
+    if (task?.film && !existsSync(file)) return fileReply(path.join(samples, film), c.req.header('range'));
     if (!existsSync(file)) {
       if (!task) return c.text('Not Found', 404);
       const drawn = drawing.get(name) ?? draw(task, Number(index), file).finally(() => drawing.delete(name));
