@@ -111,6 +111,13 @@ it('gets its own size back under the pointer when it is dragged away from the to
   expect(drop(300)).toEqual({ x: 240, y: 300, width: 1440, height: 900 });
 });
 
+it('names the dialog in which a download is saved', async () => {
+  const { page } = await start();
+  const setSaveDialogOptions = vi.fn();
+  page.session.emit('will-download', {}, { setSaveDialogOptions });
+  expect(setSaveDialogOptions.mock.calls).toEqual([[{ title: '保存文件' }]]);
+});
+
 it('offers what can be done in a field, and nothing elsewhere', async () => {
   const { page, Menu } = await start();
   const editFlags = { canCut: false, canCopy: false, canPaste: true, canSelectAll: true };
