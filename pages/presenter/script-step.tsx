@@ -106,7 +106,8 @@ export function ScriptResults({ work, view: { drafts } }: StepProps) {
                 </p>
                 <div className={s.line}>
                   <span className="hint">{`${text.trim().length} 字`}</span>
-                  <Button kind="quiet" size="xs" onClick={() => work.removeDraft(id)}>
+                  {/* The second of a double click would take the next text. */}
+                  <Button kind="quiet" size="xs" onClick={({ detail }) => detail !== 2 && work.removeDraft(id)}>
                     移除
                   </Button>
                 </div>

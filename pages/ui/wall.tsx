@@ -47,7 +47,13 @@ export function Card(props: CardProps) {
       <div className={s.stage}>
         {picture}
         {onClose && (
-          <button type="button" className={s.close} aria-label={closeLabel} onClick={onClose}>
+          <button
+            type="button"
+            className={s.close}
+            aria-label={closeLabel}
+            // The second of a double click would close the next card.
+            onClick={({ detail }) => detail !== 2 && onClose()}
+          >
             <Icon of={X} size={14} />
           </button>
         )}

@@ -16,8 +16,11 @@ async function untilFinished(): Promise<void> {
   while (underWay.size > 0) await Promise.allSettled(underWay);
 }
 
+/** To be awaited before the program ends. */
+export const readyToClose = (): Promise<void> => race({ timeoutMs: longestWaitMs }, untilFinished).catch(() => {});
+
 /** Closing the window ends the program. */
 export async function closeWindow(): Promise<void> {
-  await race({ timeoutMs: longestWaitMs }, untilFinished).catch(() => {});
+  await readyToClose();
   await desktopBridge()?.closeWindow?.();
 }

@@ -101,8 +101,9 @@ test('a sign-in without an account asks the service nothing', async () => {
   expect(service.asked).toEqual([]);
 });
 
-test('the session check keeps the pace that the service names, but not below a minute', () => {
-  expect([30, 0, undefined, 900].map(sessionCheckPause)).toEqual([60_000, 300_000, 300_000, 900_000]);
+test('the session check keeps the pace that the service names, from a minute to what a timer can hold', () => {
+  const pauses = [30, 0, undefined, 900, 3_000_000].map(sessionCheckPause);
+  expect(pauses).toEqual([60_000, 300_000, 300_000, 900_000, 2_147_483_647]);
 });
 
 test('a ticket reply shows until the tickets are opened', async () => {

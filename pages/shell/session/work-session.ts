@@ -115,7 +115,10 @@ export function createWorkSession(
   };
 }
 
+/** A timer that is set longer than this, some 24 days, ends at once. */
+const longestPause = 2 ** 31 - 1;
+
 /** At least a minute; five where the service names no pace. */
 export function sessionCheckPause(seconds: unknown): number {
-  return Math.max(60, Number(seconds) || 300) * 1000;
+  return Math.min(Math.max(60, Number(seconds) || 300) * 1000, longestPause);
 }

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { UpdatePackageRequest } from '../../../bridge/cloud.ts';
 import { apiBaseUrl } from '../../core/base/client-constants.ts';
+import { finishBeforeClosing } from '../../core/base/window-closing.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { AppUpdateDialog } from './update-dialog.tsx';
 
@@ -51,5 +52,19 @@ test.each(outcomes)('the installer is %s', async (_what, host, said, tone) => {
   await download.click();
   await expect.element(page.getByRole(tone)).toHaveTextContent(said);
   await expect.element(download).not.toHaveAttribute('aria-busy');
+  Object.assign(window, { pelorin: undefined });
+});
+
+test('退出软件 waits for what the seller has typed last', async () => {
+  const quitAppForUpdate = vi.fn(async () => {});
+  Object.assign(window, { pelorin: { quitAppForUpdate } });
+  let saved = () => {};
+  finishBeforeClosing(new Promise<void>((done) => (saved = done)));
+  render(<AppUpdateDialog info={version} onClose={() => {}} onSkip={() => {}} />);
+  await page.getByRole('button', { name: '退出软件' }).click();
+  await expect.element(page.getByRole('button', { name: '正在退出…' })).toBeVisible();
+  expect(quitAppForUpdate).not.toHaveBeenCalled();
+  saved();
+  await expect.poll(() => quitAppForUpdate).toHaveBeenCalledOnce();
   Object.assign(window, { pelorin: undefined });
 });

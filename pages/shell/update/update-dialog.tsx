@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { clientVersion } from '../../core/base/client-constants.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { normalizeExternalUrl, openExternalLink } from '../../core/base/external-links.ts';
+import { readyToClose } from '../../core/base/window-closing.ts';
 import { Button, Dialog, Fold, Layer, LinkButton, Message, Steps, type Tone } from '../../ui/index.ts';
 import {
   type AppVersion,
@@ -73,6 +74,7 @@ export function AppUpdateDialog({
     }
     setWork('quit');
     try {
+      await readyToClose();
       await quitApp();
     } catch {
       setWork(undefined);

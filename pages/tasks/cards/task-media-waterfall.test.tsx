@@ -73,6 +73,17 @@ test('a card follows its task from the first step to the picture', async () => {
   expect(loadGenerationTasks()).toEqual([]);
 });
 
+test('a double click closes one card, and not the next that comes to its place', async () => {
+  for (const id of ['first', 'second', 'third']) store({ id, status: '已完成' });
+  show();
+  const left = () => loadGenerationTasks().length;
+  await page.getByRole('button', { name: '关闭任务卡片' }).first().dblClick();
+  await expect.element(page.getByRole('listitem').nth(1)).toBeVisible();
+  expect(left()).toBe(2);
+  await page.getByRole('button', { name: '关闭任务卡片' }).first().click();
+  expect(left()).toBe(1);
+});
+
 test('results are looked at one by one, and the focus comes back', async () => {
   const images = [picture('red'), picture('blue')];
   sessionStorage.setItem('plrn.result.images.task-1:account:actor-7', JSON.stringify(images));
