@@ -36,7 +36,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
   async function startAnalysis(): Promise<void> {
     const state = base.state();
     if (productsOf(state.materials).length === 0) {
-      base.tell('analysis_failed', '未上传图片：请至少上传 1 张商品图');
+      base.showStatus('analysis_failed', '未上传图片：请至少上传 1 张商品图');
       return;
     }
     const reason = refusal();
@@ -75,7 +75,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
       spec: undefined,
       saved: undefined,
     });
-    base.tell('submitting', '提交中');
+    base.showStatus('submitting', '提交中');
     try {
       await base.refuseFullDisk();
       if (!base.isWanted()) return;
@@ -100,7 +100,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     if (!base.isWanted()) deferWithTaskId(record, taskId);
     else if (isLetGo) follower.rest({ ...record, taskId }, '任务仍在后台处理中，结果会自动更新');
     else {
-      base.tell('analyzing', '分析中，任务已进入后台处理');
+      base.showStatus('analyzing', '分析中，任务已进入后台处理');
       void follower.pollSetTask(withPollingTaskId(record, taskId));
     }
   }

@@ -80,7 +80,7 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
     /** A page lasts as long as the sign-in that has opened it. */
     isWanted: () => isOpen && isAccountScopeCurrent(account),
 
-    tell: (status: SetPageStatus, message: string) => view.setState({ status, message }),
+    showStatus: (status: SetPageStatus, message: string) => view.setState({ status, message }),
     /** Said beside the state of the work, until that says something new. */
     remark: remark.tell,
     remarked: remark.said,

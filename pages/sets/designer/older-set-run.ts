@@ -31,7 +31,7 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
     const id = makeClientRequestId('ecommerce-set-generate', base.session());
     const images = write(order, id);
     if (!images) {
-      base.tell('generation_failed', unwrittenText);
+      base.showStatus('generation_failed', unwrittenText);
       return;
     }
     if (!order.remade) base.set({ runningSetId: id });

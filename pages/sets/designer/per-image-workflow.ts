@@ -79,10 +79,10 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
 
   async function beginOmbrix35SetRun(order: SetOrder, regenerationKey = ''): Promise<void> {
     const { status, message } = base.state();
-    base.tell('submitting', checkingText);
+    base.showStatus('submitting', checkingText);
     await send(order, regenerationKey);
     // It was refused before anything was written down, and the workflow says why.
-    if (base.state().status === 'submitting') base.tell(status, message);
+    if (base.state().status === 'submitting') base.showStatus(status, message);
   }
 
   /** What an earlier press has left of the same set is sent in place of new requests. An image made anew has a key. */

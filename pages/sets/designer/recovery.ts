@@ -47,7 +47,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     view.show(set.id);
     const image = base.setDesignerTasks().find((task) => isImageOf(set.id, task));
     if (!parseRegenerationPreview(set) || !image || hasEnded(image)) return;
-    base.tell('generating', image.taskId ? '正在同步任务结果' : '任务状态尚未确认，正在恢复连接');
+    base.showStatus('generating', image.taskId ? '正在同步任务结果' : '任务状态尚未确认，正在恢复连接');
   }
 
   /** What was typed stays below it, in case that it fails. */
@@ -63,12 +63,12 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     if (status === 'completed_analysis' && analysisSnapshot) follower.settle(record, analysisSnapshot);
     else if (taskId) {
       const work = kind === 'analysis' ? '分析任务' : '整套生成任务';
-      base.tell(kind === 'analysis' ? 'analyzing' : 'generating', `正在恢复未完成的${work}`);
+      base.showStatus(kind === 'analysis' ? 'analyzing' : 'generating', `正在恢复未完成的${work}`);
       void follower.pollSetTask(record);
     } else {
       base.updatePendingRecord({ ...record, status: 'deferred' });
       const text = '服务响应超时，提交结果尚未确认；客户端没有重复创建任务。';
-      base.tell('analysis_failed', text + (kind === 'analysis' ? wayOn : '请到任务记录查看。'));
+      base.showStatus('analysis_failed', text + (kind === 'analysis' ? wayOn : '请到任务记录查看。'));
     }
   }
 

@@ -22,8 +22,8 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
   const beginToFollow = newestOnly();
 
   function say(record: EcommerceSetPendingTask, message: string): void {
-    if (record.kind === 'analysis') base.tell('analyzing', message);
-    else if (wholeSets.isShown(record)) base.tell('generating', message);
+    if (record.kind === 'analysis') base.showStatus('analyzing', message);
+    else if (wholeSets.isShown(record)) base.showStatus('generating', message);
   }
 
   /** Asks until the task ends, or the time is up. At least once, however late it is. */
@@ -116,13 +116,13 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
       })),
       isStale,
     });
-    base.tell('analysis_success', isStale ? '分析结果已过期，请重新分析' : '分析成功');
+    base.showStatus('analysis_success', isStale ? '分析结果已过期，请重新分析' : '分析成功');
   }
 
   /** Prompts that were out of date are the seller's own from now on: nothing newer comes to replace them. */
   function tellFailedAnalysis(message: string): void {
     if (base.state().isStale) base.set({ analysisId: '', isStale: false });
-    base.tell('analysis_failed', message);
+    base.showStatus('analysis_failed', message);
   }
 
   function failPendingSetTask(record: EcommerceSetPendingTask, error: unknown): void {
@@ -130,7 +130,7 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
     const message = setDesignerErrorText(error, kind);
     forget(record);
     if (kind === 'analysis') tellFailedAnalysis(message);
-    else if (wholeSets.isShown(record)) base.tell('generation_failed', message);
+    else if (wholeSets.isShown(record)) base.showStatus('generation_failed', message);
     wholeSets.note(record, { status: '失败', progress: 100, message });
   }
 

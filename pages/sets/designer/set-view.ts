@@ -46,7 +46,7 @@ export function createSetView(base: DesignerBase) {
     const outcome = [currentSetId, status, message].join('\n');
     if (outcome === lastOutcome) return;
     lastOutcome = outcome;
-    base.tell(status, message);
+    base.showStatus(status, message);
   }
 
   /** Shows a record from now on: a set, an image of one, or an image that was made anew. */

@@ -38,11 +38,11 @@ export function createWholeSetTasks(base: DesignerBase, { autoSaveSetRecord }: S
     // An image that is made anew belongs to it.
     const shownGroup = record.localTaskId ?? '';
     base.set({ ...choices, ...(own.length > 0 && { rows: own }), analysisId, shownGroup, slots, spec });
-    if (!endsTask(reply)) base.tell('generating', `生成中，已完成 ${results.length}/${count} 张`);
+    if (!endsTask(reply)) base.showStatus('generating', `生成中，已完成 ${results.length}/${count} 张`);
     else if (results.length > 0 && hasFailures) {
-      base.tell('partial_success', '部分图片生成失败，已成功的图片可正常保存');
-    } else if (results.length > 0 && results.length === count) base.tell('all_success', '全部生成成功');
-    else base.tell('generation_failed', setDesignerErrorText(reply, 'generation'));
+      base.showStatus('partial_success', '部分图片生成失败，已成功的图片可正常保存');
+    } else if (results.length > 0 && results.length === count) base.showStatus('all_success', '全部生成成功');
+    else base.showStatus('generation_failed', setDesignerErrorText(reply, 'generation'));
   }
 
   /** Takes the end of a task down in its record, and saves the images once. */
