@@ -106,6 +106,8 @@ test.each(['image_gpt_2_5', 'image_gpt'])('an image that can’t be made anew wi
   await page.pass(30);
   expect(work.view.getState().slots[3]).toMatchObject({ status: 'failed', url: before, error: expect.any(String) });
   expect(page.sentNewer.length + page.sentOlder.length).toBe(5);
+  // The line above the main button says what has failed.
+  expect([setStatusLabel(work.view.getState()).label, work.view.getState().message]).toEqual(['成功', '生成失败']);
 });
 
 test('images that wait long for their turn to be saved are fetched from addresses that still hold', async () => {

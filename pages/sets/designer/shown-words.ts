@@ -32,7 +32,10 @@ export function setStatusLabel(state: DesignerState): { badge: BadgeState; label
   const isMoving = slots.isMoving || state.status === 'generating';
   const isAboutSet = !['submitting', 'analyzing', 'analysis_failed', 'analysis_success'].includes(state.status);
   const isPartial = isAboutSet && done > 0 && done < slotCount;
-  const status = isMoving && isAboutSet ? 'generating' : isPartial ? 'partial_success' : state.status;
+  // One of them couldn't be made anew.
+  const isWhole = state.status === 'generation_failed' && done > 0;
+  const standing = isPartial ? 'partial_success' : isWhole ? 'all_success' : state.status;
+  const status = isMoving && isAboutSet ? 'generating' : standing;
   const { label, badge } = words[status];
   const isCounted = status === 'generating' || status === 'partial_success';
   return { badge, label: isCounted ? `${label} ${done}/${state.spec?.count ?? slotCount}` : label };
