@@ -48,6 +48,8 @@ export function outfitComputer() {
         : { kind: 'unresolved', source: 'lookup', reason: 'not_found', retryAfterSeconds: 3 },
     /** The reason why a picture can't be saved. */
     save: (_folder: string): string => '',
+    /** How long that takes. */
+    saving: async (_folder: string): Promise<void> => undefined,
     upload: async (_name: string): Promise<void> => undefined,
     listAssets: async () => ({ items: [...library.values()], root: '/library' }),
   });
@@ -83,8 +85,9 @@ export function outfitComputer() {
       clock,
       ledger: createImageRecoveryLedger(storage),
       journal: createOutfitJournal(storage),
-      save: (results) => {
+      save: async (results) => {
         saved.push(results);
+        await answers.saving(results.outputDir);
         return host.save(results);
       },
       canSave: () => true,

@@ -142,7 +142,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     run.assertCurrent();
     const record = run.recordOf(id);
     const taskId = record && taskIdOf(record);
-    if (querying.has(id) || !taskId) return;
+    if ((querying.has(id) && !press) || !taskId) return;
     if (!timers.throttle.begin(id, 0, isWanted)) {
       run.updateOutfitLegacyRequest(id, 'query_retry', { status: '正在恢复连接', message: '正在查询原任务状态' });
       timers.schedule(id, longPauseMs);

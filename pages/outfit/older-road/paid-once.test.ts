@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { noFolder, sellerWhoChooses } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { outfitComputer, taskIdOf } from '../outfit-page.fixture.ts';
 import { buildOutfitTaskRecord } from '../outfit-task.ts';
 import { outfitPair } from '../pairs.ts';
@@ -195,6 +196,27 @@ test('a picture that the seller has saved on another page isn’t saved again', 
   const saves = computer.saved.length;
   await passMinutes(computer, 5);
   expect([computer.saved.length, computer.journal(), statuses(computer)]).toEqual([saves, [], ['已完成']]);
+});
+
+test('on a drive that has gone, a press asks for another folder and doesn’t wait for the program’s own try', async () => {
+  const computer = outfitComputer();
+  let endOwnTry = () => {};
+  computer.answers.saving = () => new Promise((resolve) => (endOwnTry = resolve));
+  computer.answers.save = (folder) => (folder === 'D:\\out' ? noFolder : '');
+  const road = openRoad(computer);
+  await road.submit(1);
+  await passMinutes(computer, 1);
+  computer.answers.saving = async () => undefined;
+  const selectDirectory = sellerWhoChooses('E:\\new');
+  const [task] = computer.tasks.loadGenerationTasks();
+  if (task) road.operations.selectTask(task);
+  await road.operations.saveSelected();
+  vi.unstubAllGlobals();
+  endOwnTry();
+  await passMinutes(computer, 5);
+  expect(selectDirectory).toHaveBeenCalledTimes(1);
+  expect(computer.tasks.loadGenerationTasks()).toMatchObject([{ status: '已完成', outputDir: 'E:\\new' }]);
+  expect([computer.journal(), computer.saved.length]).toEqual([[], 3]);
 });
 
 test('a picture that lies in the folder isn’t saved again while the list of tasks can’t take it', async () => {

@@ -45,13 +45,18 @@ export async function inSavingTurn<Result>(
   }
 }
 
+const isOf = (taskId: string) => (turn: Turn) => taskId !== '' && turn.taskId === taskId;
+
 /** The seller has pressed for it: a task that waits for its turn is saved now. */
 export function saveNow(taskId: string): void {
-  startFirst((turn) => taskId !== '' && turn.taskId === taskId);
+  startFirst(isOf(taskId));
 }
 
-/** For a press: it waits for whoever follows the task, and that one no longer for its turn. */
+/**
+ * For a press: it waits for whoever follows the task, but not while that one is saving. On a drive that has gone, that may
+ * never end.
+ */
 export function whilePressed<Result>(taskId: string, work: () => Promise<Result>): Promise<Result> {
   saveNow(taskId);
-  return whileClaimed(taskId, work);
+  return [...runningSaves].some(isOf(taskId)) ? work() : whileClaimed(taskId, work);
 }
