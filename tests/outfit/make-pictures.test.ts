@@ -39,7 +39,10 @@ test.each(['Ombrix3.5', 'Ombrix3.0'])('three pieces and four models become ten p
   expect([service.state.records.charges.length, outfit.files().length]).toEqual([10, 10]);
 
   await outfit.cards('生成完成').first().hover();
-  await page.getByRole('button', { name: '重新生成' }).first().click();
+  const remake = page.getByRole('button', { name: '重新生成' }).first();
+  // It takes no click before the pointer has rested there.
+  await remake.hover();
+  await remake.click();
   await expect.poll(() => outfit.files().length).toBe(11);
   await close();
 });

@@ -46,9 +46,10 @@ export class SetDesigner {
 
   order = (): Promise<void> => this.shell.press(this.button('生成套图'));
 
-  /** Its button takes a pointer that has come to the picture before. */
+  /** Its button takes no click before the pointer has rested there. */
   async makeAnew(index: number): Promise<void> {
     await this.button(`第 ${index} 张生成结果`).hover();
+    await this.button(`重新生成第 ${index} 张图片`).hover();
     await this.button(`重新生成第 ${index} 张图片`).click();
   }
 

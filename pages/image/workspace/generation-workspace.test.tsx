@@ -113,8 +113,11 @@ test('two quick presses order one picture, and looking at another card meanwhile
   const regenerateRequest = { submitMethod: 'generation', payload: { client_request_id: 'r' } } as const;
   upsertGenerationTask(storedTask({ page: 'product', status: '已完成', taskId: 'task-0', regenerateRequest }));
   show();
+  const remake = page.getByRole('button', { name: '重新生成' });
   await page.getByRole('listitem').hover();
-  await page.getByRole('button', { name: '重新生成' }).dblClick();
+  // It takes no click before the pointer has rested there.
+  await remake.hover();
+  await remake.dblClick();
   await expect.poll(() => sent.length).toBe(1);
   await page.getByRole('button', { name: '查看' }).last().click();
   answer();
