@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import { recordedClient } from '../../core/api/client/recorded-client.fixture.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { rechargePackageGroups } from './packages.ts';
-import { draftRechargeTicket, submittedRechargeTicket } from './submit-recharge.ts';
+import { draftRechargeTicket, submitRecharge, submittedRechargeTicket } from './submit-recharge.ts';
 
 const [group] = rechargePackageGroups({ groups: [{ packages: [{ id: 'p1', name: '100 点', amount: '¥99.90' }] }] });
 const offered = group?.packages[0];
@@ -31,4 +33,14 @@ test.each([
   [{}, { ticketId: '', requestId: '', packageId: 'p1' }],
 ])('the reply %j gives %j', (reply, ticket) => {
   expect(submittedRechargeTicket(draft, reply)).toMatchObject(ticket);
+});
+
+test.each([
+  [{ success: false, message: '上传的付款截图与套餐不符' }, '上传的付款截图与套餐不符'],
+  [{ data: { success: false, error_message: '金额不符' } }, '金额不符'],
+  [{ success: false }, '充值工单提交失败。'],
+])('the refusal %j tells the seller: %s', async (refusal, told) => {
+  const { client } = recordedClient([200, refusal]);
+  const error = await submitRecharge(client, draft, []).catch((cause: unknown) => cause);
+  expect(messageForSeller(error, '充值工单提交失败。')).toBe(told);
 });

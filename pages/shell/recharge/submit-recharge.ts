@@ -1,6 +1,7 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { firstNonBlankValue, rechargeReplyData, recordOrEmpty, recordText } from '../../core/base/reply-readers.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { limitTicketReplyContent } from '../../core/base/ticket-fields.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { RechargePackageView } from './packages.ts';
@@ -30,15 +31,25 @@ export async function submitRecharge(
   proofs: readonly File[],
 ): Promise<PendingRechargeTicket> {
   const addresses = await uploadFiles(client, proofs, 'recharge_proof');
-  const reply = await client.createTicket({
+  const ticket = {
     type: 'recharge',
     title: `充值申请：${draft.packageName || draft.packageId}`,
     package_id: draft.packageId,
     content: limitTicketReplyContent(requestText(draft)),
     proof_urls: addresses,
     attachments: addresses,
+  };
+  const reply = await client.createTicket(ticket).catch((error: unknown) => {
+    throw inItsOwnWords(error);
   });
   return submittedRechargeTicket(draft, reply);
+}
+
+/** Why a payment is refused stands in the reply. The words for failed calls would make a failed upload of it. */
+function inItsOwnWords(error: unknown): unknown {
+  if (!(error instanceof ApiRequestError) || error.status !== 200) return error;
+  const reason = recordText(rechargeReplyData(error.payload), ['message', 'detail', 'error_message', 'error']);
+  return reason ? new Error(reason, { cause: error }) : error;
 }
 
 function requestText({ packageId, packageName, paymentAmount, paymentAccount }: PendingRechargeTicket): string {
