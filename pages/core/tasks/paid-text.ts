@@ -13,5 +13,6 @@ export const paidText = <Reply>(reply: Promise<Reply>): Promise<Reply> =>
 
 /** The service doesn't write such texts yet, or there are too few points for one. */
 const isUnpaid = (error: unknown): boolean =>
-  error instanceof ApiRequestError &&
-  (error.status === 501 || /(?:余额|额度|点数)不足|insufficient balance/i.test(JSON.stringify(error.payload)));
+  error instanceof ApiRequestError && (error.status === 501 || tooFewPoints.test(JSON.stringify(error.payload)));
+
+const tooFewPoints = /(?:余额|额度|点数|积分)不足|insufficient[\s_-]*(?:balance|points|quota)/i;

@@ -17,7 +17,7 @@ function errorPayloadMessage(payload: unknown): string {
 /** The service's own reason without its full stop; '' when a seller can't read it, or it speaks of suppliers. */
 export function reasonForSeller(payload: unknown): string {
   const reason = safeSentence(errorPayloadMessage(payload), '').replace(/。$/, '');
-  const isChinese = /^\p{Script=Han}/u.test(reason) && isPlainChinese(reason);
+  const isChinese = /\p{Script=Han}/u.test(reason) && isPlainChinese(reason);
   return isChinese && !mentionsUpstreamOrPermission(reason) ? reason : '';
 }
 
