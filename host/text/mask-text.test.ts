@@ -10,6 +10,11 @@ test.each([
     String.raw`{"a":"https:\/\/a.b\/c?x=1\u0026Signature=s","b":"{\"c\":\"http:\\\/\\\/d\\u0026sig=s\",\"e\":1}"}`,
     String.raw`{"a":"<url>","b":"{\"c\":\"<url>\",\"e\":1}"}`,
   ],
+  [
+    'addresses without a slash',
+    String.raw`{"a":"https:\u002F\u002Fa.b\u002Fc?Signature=s","n":1}`,
+    '{"a":"<url>","n":1}',
+  ],
   ['a prompt', '{"Prompt" : "a \\"red\\" mug \\\\","n":1}', '{"prompt":"<redacted>","n":1}'],
   ['wishes', '{"userRequirements": "x","description":"y"}', '{"text":"<redacted>","text":"<redacted>"}'],
   [

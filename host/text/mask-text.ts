@@ -5,7 +5,7 @@ const longestMaskedText = 4000;
 const longestReadText = 1_000_000;
 
 /** JSON may write the slashes and marks of an address escaped, several times over. */
-const webAddress = /https?:(?:\\*\/){2}[^\s"'<>\\]*(?:\\+(?:\/|u[\da-f]{4})[^\s"'<>\\]*)*/gi;
+const webAddress = /https?:(?:\\*\/|\\+u002f){2}[^\s"'<>\\]*(?:\\+(?:\/|u[\da-f]{4})[^\s"'<>\\]*)*/gi;
 
 /** The text as it may be logged or shown: without tokens, addresses, prompts and passwords, and cut short. */
 export function maskText(text: string): string {

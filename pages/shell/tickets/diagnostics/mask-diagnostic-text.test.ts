@@ -18,6 +18,11 @@ test.each([
     '{"detail":"{\\"new_password\\":\\"<redacted>\\"}"}',
   ],
   ['an escaped address', String.raw`{"a":"https:\/\/a.b\/c?x=1\u0026Signature=s","n":1}`, '{"a":"<url>","n":1}'],
+  [
+    'an address without a slash',
+    String.raw`{"a":"https:\u002f\u002fa.b\u002fc?Signature=s","n":1}`,
+    '{"a":"<url>","n":1}',
+  ],
   ['addresses up to the Chinese mark', '见 HTTPS://a.b/c?sig=1，再看"http://d"。', '见 <url>，再看"<url>"。'],
   [
     'the signed right to an upload, but not why a picture was refused',

@@ -4,7 +4,7 @@ import { maskTextFields, maskTokens, redacted, secretName } from '../../../../br
 const secretInText = /(access_token|captcha_token|verification_token|password|code)\s*[:=]\s*[^,\s}]+/gi;
 
 /** JSON may write its slashes escaped. */
-const webAddress = /https?:(?:\\*\/){2}[^\s"，。]+/gi;
+const webAddress = /https?:(?:\\*\/|\\+u002f){2}[^\s"，。]+/gi;
 
 /** The text as support may read it: without tokens, passwords, codes, prompts and web addresses. */
 export function sanitizeTicketDiagnosticText(text: string): string {
