@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { Refusal } from '../base/refusal.ts';
 import { isTaskDone } from '../base/status-words.ts';
 import { isTaskRunning } from './store/task-records.ts';
 import * as pageTasks from './store/task-store.ts';
@@ -16,9 +17,17 @@ interface Said {
   hasFailed: boolean;
   /** Ids of the records that it speaks of. */
   about: readonly string[];
+  fields: readonly string[] | 'all';
 }
 
-const nothingSaid: Said = { message: '', hasFailed: false, about: [] };
+const nothingSaid: Said = { message: '', hasFailed: false, about: [], fields: [] };
+
+/** The code of a refusal: the form was changed while its order was being prepared. */
+export const formChanged = 'form_changed';
+
+/** Whoever types on reads until the next press that nothing was ordered. */
+export const subjectOfFailure = (error: unknown): NoticeSubject<never> =>
+  error instanceof Refusal && error.code === formChanged ? { fields: [] } : {};
 
 /**
  * The sentence beside the main button of a page. Whoever works for the page tells it here, and nobody has to clear it: it
@@ -29,21 +38,19 @@ export function createNotice<Field extends string = string>(
   store: Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'> = pageTasks,
 ) {
   const said = createStore(() => nothingSaid);
-  let fields: readonly Field[] | 'all' = [];
   /** As it was when the sentence was first seen: it may be told in the same moment in which the form changes. */
   let formThen: Readonly<Record<Field, unknown>> | undefined;
   let stopWatching = () => {};
   let lastPress = 0;
 
-  function say(sentence: Said, subject: NoticeSubject<Field>): void {
+  function say(sentence: Said): void {
     stopWatching();
-    stopWatching = subject.tasks ? watch(subject.tasks) : () => {};
-    fields = subject.fields ?? (sentence.hasFailed && !subject.tasks ? 'all' : []);
+    stopWatching = sentence.about.length > 0 ? watch(sentence.about) : () => {};
     formThen = undefined;
     said.setState(sentence, true);
   }
 
-  const end = () => say(nothingSaid, {});
+  const end = () => say(nothingSaid);
 
   function watch(ids: readonly string[]): () => void {
     const read = () => new Map(store.loadGenerationTasks().map(({ id, status = '' }) => [id, status]));
@@ -59,8 +66,9 @@ export function createNotice<Field extends string = string>(
 
   /** Gives what takes the sentence back, unless another one has followed. */
   function tell(message: string, hasFailed = false, subject: NoticeSubject<Field> = {}): () => void {
-    const sentence = { message, hasFailed, about: subject.tasks ?? [] };
-    say(sentence, subject);
+    const { tasks: about = [], fields = hasFailed && !subject.tasks ? 'all' : [] } = subject;
+    const sentence = { message, hasFailed, about, fields };
+    say(sentence);
     return () => {
       if (said.getState() === sentence) end();
     };
@@ -81,7 +89,8 @@ export function createNotice<Field extends string = string>(
     follow(form: Readonly<Record<Field, unknown>>): void {
       formThen ??= form;
       const then = formThen;
-      const spokenOf = fields === 'all' ? (Object.keys(form) as Field[]) : fields;
+      const { fields } = said.getState();
+      const spokenOf = (fields === 'all' ? Object.keys(form) : fields) as readonly Field[];
       if (!spokenOf.every((field) => isSame(then[field], form[field]))) end();
     },
   };

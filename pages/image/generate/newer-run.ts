@@ -61,7 +61,8 @@ export function createNewerRun(work: PageWorkBase) {
     // What it says of single requests, the page says in its own words.
     if (!now.hasFailed || now.about.length > 0 || now.message === before.message) return;
     const mayBePaid = now.pending.some((request) => request.generationBatchId === batchId && mayHaveLeft(request));
-    work.show(mayBePaid ? '部分任务可能已提交，正在恢复连接' : now.message, !mayBePaid);
+    if (mayBePaid) work.show('部分任务可能已提交，正在恢复连接');
+    else work.show(now.message, true, { fields: now.fields });
   });
 
   function onEvent(event: ImageRequestEvent): void {

@@ -389,14 +389,22 @@ test('a form that changes in the last moment leaves requests that wait for the s
   expect([page.sentIds.length, page.tasks().map(fields('status'))]).toEqual([2, [['已完成'], ['已完成']]]);
 });
 
-test('a form that changes while its images are uploaded is not sent', async () => {
+test('a form that changes while its images are uploaded is not sent, which is said until the next press', async () => {
   const page = imagePage();
   const work = page.open();
+  const type = (prompt: string) => {
+    work.formChanged();
+    work.notice.follow({ prompt });
+  };
+  type('晨');
   const sending = work.submitImageRequest(submission('image_gpt_2_5', {}, ['cup.png']));
-  work.formChanged();
+  type('晨光');
   await sending;
+  for (const prompt of ['晨光中', '晨光中的杯子']) type(prompt);
   expect([page.sentIds, page.tasks()]).toEqual([[], []]);
   expect(work.view.getState()).toMatchObject({ busy: false, message: '生成参数已变化，尚未提交；请重新点击生成' });
+  await work.submitImageRequest(submission('image_gpt_2_5', {}, ['cup.png']));
+  expect(work.view.getState().message).not.toContain('参数已变化');
 });
 
 test('after a change of account nothing is written for the old one', async () => {

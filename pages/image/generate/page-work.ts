@@ -57,6 +57,7 @@ export function createPageWork(setup: PageWorkSetup) {
 
     async submitImageRequest(submission: Submission): Promise<void> {
       if (isBusy(work.view.getState())) return;
+      work.notice.press();
       const refusal = refusalOf(submission);
       if (refusal) work.show(refusal, true);
       else if (choiceOf(submission.form).family === 'gpt25') await newerRun.startOmbrix35Run(submission);

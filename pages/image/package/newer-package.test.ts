@@ -72,7 +72,10 @@ test('a change before the confirmation holds all of it back, one after it nothin
   const page = await openPage();
   const names = Array.from({ length: 10 }, (_, index) => `商品${index}`);
   page.answers.upload = async () => page.work.formChanged();
-  await page.work.submit(packageOrder(names, { model }));
+  const order = packageOrder(names, { model });
+  await page.work.submit(order);
+  // Whoever goes on with the form must not miss it.
+  for (const outputRoot of ['D:\\素材', 'E:\\素材']) page.work.notice.follow({ ...order, outputRoot });
   expect([page.sentIds.length, page.message()]).toEqual([0, '账号、页面或参数已变化，尚未提交生成']);
 
   page.answers.upload = async () => undefined;

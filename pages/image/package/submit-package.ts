@@ -3,6 +3,7 @@ import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { formChanged, subjectOfFailure } from '../../core/tasks/notice.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { allOrNone } from './all-or-none.ts';
@@ -44,7 +45,7 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     const isWanted = () => workflows.isAlive() && work.isWanted();
     const assertCurrent = () => {
       const isUnchanged = isWanted() && draftRevisionRef.current === revision;
-      refuseUnless(isUnchanged, '账号、页面或参数已变化，尚未提交生成');
+      refuseUnless(isUnchanged, '账号、页面或参数已变化，尚未提交生成', formChanged);
     };
     view.setState({ isPreparing: true });
     try {
@@ -55,7 +56,7 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
       await quoteAndConfirmPackage(records, { assertCurrent });
       if (isWanted()) view.setState({ lastRoot: order.outputRoot });
     } catch (error) {
-      if (isWanted()) work.show(messageForSeller(error), true);
+      if (isWanted()) work.show(messageForSeller(error), true, subjectOfFailure(error));
     } finally {
       view.setState({ isPreparing: false });
     }

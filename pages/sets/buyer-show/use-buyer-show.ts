@@ -4,6 +4,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { draftHasSentTask, draftSignature, fileSignature, sentDraftText } from '../../core/tasks/draft-keys.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { formChanged } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { isTierOpen, tierOption } from '../../forms/fields/tier-and-ratio.ts';
@@ -83,7 +84,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
       const revision = draftRevisionRef.current;
       const assertWanted = () => {
         const isWanted = isAccountScopeCurrent(account) && draftRevisionRef.current === revision;
-        refuseUnless(isWanted, '账号或参数已变化，尚未提交');
+        refuseUnless(isWanted, '账号或参数已变化，尚未提交', formChanged);
       };
       const photos = { product, reference };
       const options = { upload: uploadFiles, assertWanted, missing: '素材上传未完成，请重试' };

@@ -6,6 +6,7 @@ import { buildGenerationV2Body, type GenerationV2Body } from '../../contracts/ge
 import type { GenerationV2TaskReply } from '../../contracts/generation-v2/task-reply.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import type { Clock } from '../clock.ts';
+import { formChanged } from '../notice.ts';
 import type { ImageRecoveryLedger, RemovalReason } from './ledger.ts';
 import type { PendingWorkflow } from './ledger-pairs.ts';
 import type { PendingImageRequest } from './pending-request.ts';
@@ -56,7 +57,8 @@ export function createRequestSteps(options: CoordinatorOptions) {
 
   function assertDraft(revision: number): void {
     assertLifecycle();
-    refuseUnless(options.isDraftCurrent(revision), '生成参数已变化，尚未提交；请重新点击生成或继续原请求');
+    const isUnchanged = options.isDraftCurrent(revision);
+    refuseUnless(isUnchanged, '生成参数已变化，尚未提交；请重新点击生成或继续原请求', formChanged);
   }
 
   function readRecords(): readonly PendingImageRequest[] {

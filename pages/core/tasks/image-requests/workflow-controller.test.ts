@@ -427,6 +427,17 @@ test.each([
   expect(page.view().message).toBe('');
 });
 
+test('whoever types on during the uploads reads until the next press that nothing was ordered', async () => {
+  await page.beginQuote(async () => {
+    page.invalidateQuote();
+    return posterRequests(1, '/out');
+  });
+  page.invalidateQuote();
+  expect([page.service.sent, page.view().message]).toEqual([[], '生成参数已变化，尚未提交；请重新点击生成']);
+  await page.press();
+  expect(page.view().message).not.toContain('参数已变化');
+});
+
 test('a picture that the seller has saved from its card is done at once, and nothing more is said of it', async () => {
   page.answers.save = () => noFolder;
   await page.press();

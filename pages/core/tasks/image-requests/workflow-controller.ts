@@ -1,6 +1,7 @@
 import { Refusal } from '../../base/refusal.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { formChanged, subjectOfFailure } from '../notice.ts';
 import { pressedSave } from '../saving/save-press.ts';
 import { createFollowUp } from './follow-up.ts';
 import { type BuildRequests, createIndependentImages } from './independent-images.ts';
@@ -75,7 +76,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     } catch (error) {
       if (run.isCurrent()) {
         const unsentText = isPreparing ? '图片请求暂不可用，本次未提交' : undefined;
-        run.tell(errorMessageOf(error, unsentText), true);
+        run.tell(errorMessageOf(error, unsentText), true, subjectOfFailure(error));
         followUp.followLeftRequests();
       }
       return null;
@@ -169,7 +170,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       const requests = buildsAnew ? await build() : unsent;
       run.assertCurrent();
       const isUnchanged = requests.every(isOfDraft) && draftRevisionRef.current === draftRevision;
-      refuseUnless(isUnchanged, '生成参数已变化，尚未提交；请重新点击生成');
+      refuseUnless(isUnchanged, '生成参数已变化，尚未提交；请重新点击生成', formChanged);
       const haveFolder = requests.every(({ outputDir }) => outputDir?.trim());
       refuseUnless(haveFolder, '请先选择保存目录');
       return quoteAndSend(requests, draftRevision, quoteOnly);

@@ -51,10 +51,11 @@ export interface ImageWorkflowView {
   busy: boolean;
   /** Requests are leaving. The form may change meanwhile without harm, but a page does better to lock it. */
   isSending: boolean;
-  /** What the notice says, and the ids of the requests that it speaks of. */
+  /** What the notice says, and what it speaks of: requests by their ids, and fields of the form. */
   message: string;
   hasFailed: boolean;
   about: readonly string[];
+  fields: readonly string[] | 'all';
 }
 
 export const initialWorkflowView: ImageWorkflowView = {
@@ -66,6 +67,7 @@ export const initialWorkflowView: ImageWorkflowView = {
   message: '',
   hasFailed: false,
   about: [],
+  fields: [],
 };
 
 export interface WorkflowParts extends TaskParts {
