@@ -6,6 +6,7 @@ import { generationBlocker, regenerationBlocker } from './button-rules.ts';
 import { designerPage, fill } from './designer.fixture.ts';
 import { isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
+import { resultsOf } from './image-results.ts';
 import { setDraftKey } from './set-request.ts';
 import { setStatusLabel } from './shown-words.ts';
 
@@ -271,6 +272,26 @@ test('files that are missing of a set are saved also once an image of it was mad
   await Promise.all([work.resaveShownSet(), page.pass(10)]);
   expect(page.saved.slice(before)).toMatchObject([{ imageNumbers: [2], subDirs: [`商品套图_${set?.id}`] }]);
 });
+
+test.each([
+  ['was made anew', [1, 1, 3, 4]],
+  ['could not be made anew', [1, 2, 3, 4]],
+])(
+  'once an image %s, the set can be saved again as it is shown, and its folder has the numbers of the set',
+  async (what, numbers) => {
+    const { page, work } = await order('image_gpt');
+    void work.startSetGeneration();
+    await page.pass(30);
+    const { set } = page.set();
+    if (what !== 'was made anew') page.answers.queryOlder = () => ({ status: 'failed' });
+    await Promise.all([work.regenerateSetImage(2), page.pass(30)]);
+    page.saved.length = 0;
+    await Promise.all([work.resaveShownSet(), page.pass(10)]);
+    expect(page.saved.flatMap(({ imageNumbers }) => imageNumbers)).toEqual(numbers);
+    await work.saveChosenSlots(resultsOf(work.view.getState().slots));
+    expect(page.saved.at(-1)).toMatchObject({ imageNumbers: [1, 2, 3, 4], subDirs: [`商品套图_${set?.id}`] });
+  },
+);
 
 test('chosen images are saved under their numbers, from the service where the file has gone', async () => {
   const { page, work } = await order('image_gpt');

@@ -1,7 +1,5 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
-import { pressedSave } from '../../core/tasks/saving/save-press.ts';
-import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { createAddMaterials } from './add-materials.ts';
 import { createAnalysisRun } from './analysis-run.ts';
 import { createDesignerBase, type DesignerSetup } from './designer-base.ts';
@@ -11,7 +9,7 @@ import { createPageChoices } from './page-choices.ts';
 import { createParking } from './parking.ts';
 import { createPerImageWorkflow } from './per-image-workflow.ts';
 import { createRecovery } from './recovery.ts';
-import { parseRegenerationPreview, regenerationGroupId } from './regeneration-group.ts';
+import { parseRegenerationPreview } from './regeneration-group.ts';
 import { createSetSaver } from './save-set.ts';
 import { createSetTaskFollower } from './set-task-follower.ts';
 import { createSetView } from './set-view.ts';
@@ -97,18 +95,8 @@ export function createDesignerWork(setup: DesignerSetup) {
       if (!base.state().message) base.remark(fallback, ['currentSetId']);
     },
 
-    /** An image that was made anew has a set of its own: files may be missing of any set that is shown. */
     async resaveShownSet(): Promise<void> {
-      const { currentSetId, shownGroup } = base.state();
-      const tasks = base.setDesignerTasks();
-      const unsaved = tasks.filter((task) => isUnsaved(task) && regenerationGroupId(task.id, tasks) === shownGroup);
-      // Unsaved images stay longer in the list of tasks than the record of their set.
-      const setIds = new Set(unsaved.map(({ id, generationBatchId }) => generationBatchId ?? id));
-      const saved = new Set<string>();
-      const press = pressedSave(base.apiClient);
-      for (const setId of setIds.size > 0 ? setIds : [currentSetId]) {
-        for (const { id } of await saver.resaveSetRecord(setId, press)) saved.add(id);
-      }
+      const saved = new Set((await saver.resaveShown()).map(({ id }) => id));
       // The ledger of the 3.5 model lets go of what is saved by now.
       const ids = perImageWorkflow.view().pending.flatMap(({ id }) => (saved.has(id) ? id : []));
       if (ids.length > 0) await perImageWorkflow.operations.recoverPending(ids);

@@ -7,8 +7,10 @@ import { type ImageSource, saveTaskResults } from '../../core/tasks/saving/save-
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
-import { isImageOf } from './regeneration-group.ts';
-import { hasEnded, imageOf } from './set-slots.ts';
+import { resultsOf } from './image-results.ts';
+import { isImageOf, regenerationGroupId } from './regeneration-group.ts';
+import { pageStatusOf } from './set-progress.ts';
+import { imageOf, slotsOfRecord } from './set-slots.ts';
 
 const unsavedText = (outcome: SaveOutcome) => `图片已生成，${saveOutcomeMessage(outcome)}；预览已保留，可重新保存`;
 
@@ -84,13 +86,27 @@ export function createSetSaver(base: DesignerBase) {
     await saveRecord(task, images, saving);
   }
 
-  /** The seller asks for the files of a set: of those that are missing, else of all. Gives the records. */
-  async function resaveSetRecord(setId: string, press: SavePress): Promise<StoredGenerationTask[]> {
+  /** Those that hold images of the shown set, and of what was made anew of it. */
+  function shownRecords(): StoredGenerationTask[] {
+    const { shownGroup } = base.state();
     const tasks = base.setDesignerTasks();
-    const images = tasks.filter((task) => isImageOf(setId, task) && hasEnded(task) && imageOf(task));
-    const own = images.length > 0 ? images : tasks.filter(({ id }) => id === setId);
-    const unsaved = own.filter(isUnsaved);
-    const wanted = unsaved.length > 0 ? unsaved : own;
+    const isOfGroup = ({ id }: StoredGenerationTask) => regenerationGroupId(id, tasks) === shownGroup;
+    // A set speaks for its images once they have left the list of tasks.
+    const isAlone = ({ id }: StoredGenerationTask) => !tasks.some((image) => isImageOf(id, image));
+    const hasImages = (task: StoredGenerationTask) =>
+      pageStatusOf(task) !== 'generating' && imageOf(task) !== undefined;
+    return tasks.filter((task) => hasImages(task) && isAlone(task) && isOfGroup(task));
+  }
+
+  /** The seller asks for the files of what is shown: of those that are missing, else of all. Gives the records. */
+  async function resaveShown(): Promise<StoredGenerationTask[]> {
+    const records = shownRecords();
+    const unsaved = records.filter(isUnsaved);
+    const shown = resultsOf(base.state().slots).map(({ source }) => source);
+    const isShown = (task: StoredGenerationTask) =>
+      resultsOf(slotsOfRecord(task)).some(({ source }) => shown.includes(source));
+    const wanted = unsaved.length > 0 ? unsaved : records.filter(isShown);
+    const press = pressedSave(base.apiClient);
     for (const { id, taskId = '' } of wanted) {
       const save = async () => {
         const task = base.storedTask(id);
@@ -113,7 +129,7 @@ export function createSetSaver(base: DesignerBase) {
 
   /** Changes no record: the seller may take single images as often as he likes. */
   async function saveChosenSlots(images: readonly ChosenImage[]): Promise<void> {
-    const { currentSetId, saved: last } = base.state();
+    const { shownGroup, saved: last } = base.state();
     if (images.length === 0 || last?.isRunning || !base.isWanted()) return;
     const running = { message: '保存中…', hasFailed: false, isRunning: true };
     base.set({ saved: running });
@@ -121,7 +137,7 @@ export function createSetSaver(base: DesignerBase) {
     const note = (message: string, hasFailed = false) => {
       if (base.state().saved === running) base.set({ saved: { message, hasFailed, isRunning: false } });
     };
-    const set = base.storedTask(currentSetId) ?? blankRecord(currentSetId || 'manual');
+    const set = base.storedTask(shownGroup) ?? blankRecord(shownGroup || 'manual');
     const press = pressedSave(base.apiClient);
     const save = async (address: 'url' | 'source', before?: SaveOutcome) => {
       const files = {
@@ -148,7 +164,7 @@ export function createSetSaver(base: DesignerBase) {
     workspace: '商品套图',
   });
 
-  return { autoSaveSetRecord, resaveSetRecord, saveChosenSlots };
+  return { autoSaveSetRecord, resaveShown, saveChosenSlots };
 }
 
 export type SetSaver = ReturnType<typeof createSetSaver>;
