@@ -9,7 +9,7 @@ import { Spinner } from './spinner.tsx';
 type Look = {
   /** `spend` is yellow and starts a paid run; `primary` is the main free step; `quiet` repeats in rows, cards and bars. */
   kind?: 'plain' | 'primary' | 'spend' | 'quiet';
-  /** A press costs points, so the second click of a double one isn't taken. `spend` always does. */
+  /** A press costs points, or ends what does: the second click of a double one isn't taken. So it is with every `spend`. */
   paid?: boolean;
   /** Deletes, clears or gives up. */
   danger?: boolean;

@@ -125,7 +125,7 @@ function GenerateButton({ node, composer }: { node: CanvasNode; composer: Compos
   }
   if (isRunning) {
     return (
-      <Button size="s" className={className} onClick={() => void canvas.cancelRun(node.id)}>
+      <Button paid size="s" className={className} onClick={() => void canvas.cancelRun(node.id)}>
         停止
       </Button>
     );

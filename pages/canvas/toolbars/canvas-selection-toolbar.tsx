@@ -68,6 +68,7 @@ function RunSlot({ node }: { node: CanvasNode }) {
   return (
     <Button
       kind="quiet"
+      paid
       size="s"
       icon={Play}
       busy={isSubmitting && '提交中…'}

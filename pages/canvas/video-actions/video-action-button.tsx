@@ -34,5 +34,5 @@ type VideoActionButtonProps = ButtonProps & {
 /** One of the things that the service makes of a video. Where it can't, the button says why. */
 export function VideoActionButton({ node, action, description, disabled, ...button }: VideoActionButtonProps) {
   const reason = useVideoActionObstacle(node, action) || (disabled ? unavailable : '');
-  return <Button kind="quiet" size="s" {...button} title={reason || description} disabled={reason !== ''} />;
+  return <Button kind="quiet" paid size="s" {...button} title={reason || description} disabled={reason !== ''} />;
 }
