@@ -19,6 +19,8 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
     backgroundColor: '#00000000',
     hasShadow: true,
     autoHideMenuBar: true,
+    // `placeOf` does it. By the keys of Windows it would lose its way back.
+    maximizable: false,
     webPreferences: {
       preload,
       contextIsolation: true,

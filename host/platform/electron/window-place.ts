@@ -46,8 +46,10 @@ export function placeOf(window: BrowserWindow) {
       else if (!state.showsFilm) change({ isMaximized: !state.isMaximized });
     },
     toggleFullScreen() {
-      if (state.showsFilm) void webContents.executeJavaScript('document.exitFullscreen()');
-      else change({ isFullScreen: !state.isFullScreen });
+      const { isFullScreen, showsFilm } = state;
+      if (!showsFilm) return change({ isFullScreen: !isFullScreen });
+      // A page that was loaded anew shows none.
+      webContents.executeJavaScript('document.exitFullscreen()').catch(() => change({ showsFilm: false }));
     },
     /** It gets another size by itself. */
     forget: () => void Object.assign(state, { isMaximized: false, isFullScreen: false, showsFilm: false }),
