@@ -20,7 +20,13 @@ interface StoredMaterial {
 
 type Arrangement = Pick<
   OutfitForm,
-  'quantities' | 'avoidDuplicatePoses' | 'poseGroups' | 'allocationDirty' | 'allocationMode' | 'allocationBatchId'
+  | 'quantities'
+  | 'avoidDuplicatePoses'
+  | 'poseGroups'
+  | 'allocationDirty'
+  | 'allocationMode'
+  | 'allocationBatchId'
+  | 'madePieces'
 >;
 
 /** What is kept of the form. The first version had only the upper half. */
@@ -92,6 +98,7 @@ async function readOutfit(stored: unknown, listPictures: ListPictures) {
     allocationDirty: isDirty && !keepsOldPairs,
     allocationMode: stored.allocationMode ?? 'manual',
     allocationBatchId: stored.allocationBatchId ?? '',
+    madePieces: stored.madePieces ?? {},
   };
   const messages = [
     keepsOldPairs && '旧配对已保留；如需按新数量生成，请点重新分配。',
@@ -147,6 +154,7 @@ function assertArrangement(stored: OutfitWorkspaceDraft): void {
     pairs.every(({ madeBy }) => madeBy === undefined || Array.isArray(madeBy)) &&
     isFlag(stored.avoidDuplicatePoses) &&
     isFlag(stored.allocationDirty) &&
+    isSmallRecord(stored.madePieces, Array.isArray) &&
     (mode === undefined || mode === 'auto' || mode === 'manual') &&
     typeof batchId === 'string' &&
     batchId.length <= 200;

@@ -25,6 +25,8 @@ export interface OutfitForm {
   allocationMode: 'auto' | 'manual';
   /** What was made with this allocation isn't made again. */
   allocationBatchId: string;
+  /** By piece: the image models that have made a picture of it, in whatever batch. */
+  madePieces: Readonly<Record<string, readonly string[]>>;
   allocationWarnings: readonly string[];
   settings: OutfitSettings;
 }
@@ -46,6 +48,7 @@ export const firstOutfitForm: OutfitForm = {
   allocationDirty: false,
   allocationMode: 'auto',
   allocationBatchId: '',
+  madePieces: {},
   allocationWarnings: [],
   settings: outfitDefaultSettings,
 };

@@ -8,6 +8,7 @@ import type { OutfitSettings } from '../outfit-task.ts';
 import { outfitPair } from '../pairs.ts';
 import { followMadePairs } from './follow-made-pairs.ts';
 import { createOutfitWorkspace } from './outfit-workspace.ts';
+import { remadePieces } from './pair-states.ts';
 
 const pose = { 11: { x: 0, y: 0 } };
 
@@ -84,6 +85,33 @@ test('what is made is ordered again only for a new allocation, however long its 
   await later.allocatePairs();
   await later.submit();
   expect(charged()).toEqual([4, 2]);
+});
+
+test('before a new batch makes again what there is, the seller reads so', async () => {
+  const { computer, ...first } = await openPage();
+  const warning = ({ view }: Pick<typeof first, 'view'>) => {
+    const { form, newer, older } = view();
+    return remadePieces(form, [...newer.pending, ...older.pending]);
+  };
+  const remade = '其中已生成的会重做并重新扣点';
+  await first.arrange(2, 3, 1, { model: 'image_gpt' });
+  expect(warning(first)).toBe('');
+  await first.submit();
+  first.setQuantity('garment:衣服0', 2);
+  expect(warning(first)).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+  await first.passMinutes(2);
+  expect(warning(first)).toBe(remade);
+  await first.allocatePairs();
+  computer.tasks.writeGenerationTasks([]);
+  first.stop();
+
+  const later = await openPage(computer);
+  expect(warning(later)).toBe(remade);
+  later.changeSettings({ model: 'image_gpt_2_5' });
+  expect(warning(later)).toBe('');
+  later.changeSettings({ model: 'image_gpt' });
+  await later.submit();
+  expect([computer.sent.length, warning(later)]).toEqual([5, '']);
 });
 
 test('a picture that the history has saved while the page was closed is not paid for again', async () => {

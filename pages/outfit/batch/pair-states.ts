@@ -1,5 +1,8 @@
 import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
+import { repeatWarning } from '../../core/tasks/repeated-order.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { OutfitPair } from '../pairs.ts';
 import type { OutfitForm } from './outfit-form.ts';
 
@@ -22,15 +25,45 @@ export function pairStates({ pairs, settings }: Pick<OutfitForm, 'pairs' | 'sett
   };
 }
 
-/** Notes on the pairs what the tasks of this allocation have made. The same form where that is known already. */
-export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocationBatchId'>>(
+/**
+ * What the seller reads before a new batch makes again what he has. What is missing of the one that was sent last is ordered
+ * alone.
+ */
+export function remadePieces(form: OutfitForm, pending: readonly StoredGenerationTask[]): string {
+  const { garments, quantities, pairs, settings, madePieces, allocationDirty } = form;
+  const isNewBatch = allocationDirty || pairStates(form, pending).newPairs.length === pairs.length;
+  if (!isNewBatch) return '';
+  const wanted = garments.filter(({ id }) => (quantities[id] ?? 0) > 0).map(({ id }) => id);
+  const open = pending.filter(
+    (task) =>
+      mayHaveLeft(task) &&
+      task.selectedClientModel === settings.model &&
+      wanted.includes(task.details?.outfitGarmentId ?? ''),
+  );
+  const made = wanted.filter((id) => madePieces[id]?.includes(settings.model)).length;
+  const unsaved = open.filter(isUnsaved).length;
+  const running = open.length - unsaved;
+  return repeatWarning({ paid: made + open.length, failed: 0, added: made, running, unsaved });
+}
+
+/**
+ * Notes on the pairs what the tasks of this allocation have made, and which pieces have a picture at all. The same form
+ * where that is known already.
+ */
+export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocationBatchId'> & Partial<OutfitForm>>(
   form: Form,
   tasks: readonly Task[],
 ): Form {
-  const { pairs, allocationBatchId } = form;
-  const made = tasks.filter(
-    ({ status = '', generationBatchId }) =>
-      isTaskDone(status) && (!allocationBatchId || generationBatchId === allocationBatchId),
+  const { pairs, allocationBatchId, quantities = {}, madePieces = {} } = form;
+  const done = tasks.filter(({ status = '' }) => isTaskDone(status));
+  const made = done.filter(({ generationBatchId: id }) => !allocationBatchId || id === allocationBatchId);
+  const pieces = Object.fromEntries(
+    Object.keys(quantities).map((id) => {
+      const models = done.flatMap(({ details, selectedClientModel: model }) =>
+        details?.outfitGarmentId === id && model ? [model] : [],
+      );
+      return [id, [...new Set([...(madePieces[id] ?? []), ...models])]];
+    }),
   );
   const noted = pairs.map((pair) => {
     const { madeBy = [] } = pair;
@@ -39,5 +72,7 @@ export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocatio
     );
     return models.length > 0 ? { ...pair, madeBy: [...new Set([...madeBy, ...models])] } : pair;
   });
-  return noted.some((pair, place) => pair !== pairs[place]) ? { ...form, pairs: noted } : form;
+  const isNew =
+    JSON.stringify(pieces) !== JSON.stringify(madePieces) || noted.some((pair, place) => pair !== pairs[place]);
+  return isNew ? { ...form, pairs: noted, madePieces: pieces } : form;
 }

@@ -172,6 +172,17 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   const matching = (ids: readonly string[] | undefined) =>
     run.readRecords().filter(({ id }) => !ids || ids.includes(id));
 
+  /** Goes on with a batch that was cut off. */
+  async function sendUnsent(ids: readonly string[]): Promise<void> {
+    await operate(async () => {
+      assertSavable();
+      await send(
+        matching(ids).filter((record) => !mayHaveLeft(record)),
+        draftRevision(),
+      );
+    });
+  }
+
   /** Asks about what has left, at once. It never sends. */
   async function recoverPending(ids?: readonly string[]): Promise<null> {
     if (!run.isCurrent()) return null;
@@ -265,6 +276,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
     capability: (model: string): ImageWorkflowCapability => outfitLegacyCapability(model, isAvailable()),
     operations: {
       submitTasks,
+      sendUnsent,
       beginQuote,
       confirmQuote,
       recoverPending,

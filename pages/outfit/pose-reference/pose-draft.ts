@@ -5,6 +5,7 @@ import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { isOutfitModel, validateOutfitSelection } from '../outfit-models.ts';
 import type { FormDraft, ListPictures } from '../workspace/draft-store.ts';
 import { type Material, mostMaterials } from '../workspace/materials.ts';
+import { storedOrders, withOrdersAsListed } from './ordered-pictures.ts';
 import { distinctPoses, type PoseEntry } from './pose-entry.ts';
 import { firstPoseForm, type PoseForm, type PoseGenerationSettings } from './pose-form.ts';
 
@@ -19,7 +20,7 @@ type CountedPicture = StoredPicture & { count: number };
 type PoseWorkspaceDraft = { settings: PoseGenerationSettings; pool: readonly PoseEntry[] } & (
   | { version: 1; person: StoredPicture | null }
   | { version: 2; people: unknown }
-  | { version: 3; model: unknown; garments: unknown }
+  | { version: 3; model: unknown; garments: unknown; batchId?: unknown; orders?: unknown }
 );
 
 const mostPoses = 10_000;
@@ -28,14 +29,14 @@ export const poseDraft: FormDraft<PoseForm> = {
   key: accountKeys.poseReferenceWorkspace,
   first: firstPoseForm,
   unsaved: '工作区草稿无法保存，请检查本地存储；尚未提交生成',
-  stored: ({ model, garments, quantities, pool, settings }) => ({
+  stored: ({ model, garments, quantities, ...form }) => ({
     version: 3,
     model: model && { assetId: model.assetId, name: model.name },
     garments: garments.map(({ id, assetId, name }) => ({ assetId, name, count: quantities[id] ?? 0 })),
-    pool,
-    settings,
+    ...form,
   }),
   read: readPoseDraft,
+  withTasks: withOrdersAsListed,
 };
 
 /** The poses that a seller binds, each once. */
@@ -66,6 +67,7 @@ async function readPoseDraft(stored: unknown, listPictures: ListPictures) {
     quantities: Object.fromEntries(garments.map(({ assetId, count }) => [assetId, count])),
     pool,
     settings,
+    ...lastPressOf(stored),
   };
   const messages = [
     kept.length < garments.length && '部分服装图片已从本地资产库移除，请重新添加；原任务仍可恢复',
@@ -103,6 +105,11 @@ function picturesOf(stored: PoseWorkspaceDraft): { model: StoredPicture | null; 
   refuseUnless(areCounted(people), '旧人物图片草稿无法读取，请保留原数据');
   return { model: people[0] ?? null, garments: [] };
 }
+
+const lastPressOf = (stored: PoseWorkspaceDraft) => {
+  const { batchId, orders } = stored.version === 3 ? stored : {};
+  return { batchId: typeof batchId === 'string' ? batchId : '', orders: storedOrders(orders) };
+};
 
 const isPicture = (entry: unknown): entry is StoredPicture =>
   isRecord(entry) && typeof entry.assetId === 'string' && entry.assetId.trim() !== '' && typeof entry.name === 'string';

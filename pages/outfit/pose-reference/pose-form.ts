@@ -1,3 +1,4 @@
+import type { KnownOrders } from '../../core/tasks/last-orders.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
 import type { Material } from '../workspace/materials.ts';
 import type { PoseMode } from './draw-poses.ts';
@@ -18,6 +19,10 @@ export interface PoseForm {
   quantities: Readonly<Record<string, number>>;
   pool: readonly PoseEntry[];
   settings: PoseGenerationSettings;
+  /** The batch of the last press, until something changes: the next one sends what that has left unsent. */
+  batchId: string;
+  /** The last requests of each picture. */
+  orders: KnownOrders;
 }
 
 const poseGenerationDefaultSettings: PoseGenerationSettings = {
@@ -35,4 +40,6 @@ export const firstPoseForm: PoseForm = {
   quantities: {},
   pool: [],
   settings: poseGenerationDefaultSettings,
+  batchId: '',
+  orders: {},
 };

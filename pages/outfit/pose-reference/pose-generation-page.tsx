@@ -4,7 +4,8 @@ import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, WorkPage } from '../../ui/index.ts';
 import { BatchDock } from '../workspace/batch-dock.tsx';
 import { ResultsHead } from '../workspace/results-head.tsx';
-import { sharedValues } from '../workspace/view-values.ts';
+import { sharedValues, unsentOfBatch } from '../workspace/view-values.ts';
+import { remadePictures } from './ordered-pictures.ts';
 import { PoseFields } from './pose-fields.tsx';
 import type { PoseForm } from './pose-form.ts';
 import { poseTotalOf } from './pose-workspace.ts';
@@ -23,10 +24,11 @@ const busyWords = {
 export function PoseGenerationPage({ title, businessMode, apiClient, session }: PoseGenerationPageProps) {
   const { work, view, outputDir } = usePoseGenerationWorkspace({ apiClient, session, businessMode });
   const { form, activity, isBlocked, tasks, progress } = view;
-  const { pending, isLocked, message, hasFailed } = sharedValues(view);
+  const { pending, unsentText, isLocked, message, hasFailed } = sharedValues(view);
   const { available, message: reason } = work.capabilityOf(form.settings.model);
-  const { model, garments, pool, settings } = form;
+  const { model, pool, settings } = form;
   const total = poseTotalOf(form);
+  const left = isLocked ? [] : unsentOfBatch(pending, form.batchId);
   const isReady = model !== null && pool.length > 0 && settings.prompt.trim() !== '' && total >= 1 && total <= 100;
   // The older road is that of the other page, and speaks of its clothes.
   const ownMessage = message.replaceAll('换装', '图片');
@@ -63,9 +65,10 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
           busy={isLocked && busyWords[activity ?? 'batch']}
           disabled={isBlocked || !isReady || !available}
           onSubmit={work.generate}
-          note={progress || (available ? whatIsMissing(form) : reason || '正在检查生成能力…')}
+          warning={left.length > 0 ? '' : remadePictures(form)}
+          note={progress || unsentText || (available ? whatIsMissing(form) : reason || '正在检查生成能力…')}
         >
-          {model && garments.length > 0 ? `开始生成 · ${total} 张` : '添加模特和服装后开始生成'}
+          {left.length > 0 ? `继续生成 · ${left.length} 张` : startLabel(form, total)}
         </BatchDock>
       }
     >
@@ -83,6 +86,9 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
     </WorkPage>
   );
 }
+
+const startLabel = ({ model, garments }: PoseForm, total: number) =>
+  model && garments.length > 0 ? `开始生成 · ${total} 张` : '添加模特和服装后开始生成';
 
 /** Why the button can't be pressed, once it no longer says so itself. */
 function whatIsMissing({ model, garments, pool, settings }: PoseForm): string {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { Refusal } from '../../core/base/refusal.ts';
-import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
 import { sharedValues } from '../workspace/view-values.ts';
@@ -106,10 +106,63 @@ test('what never left isn’t sent by asking about it: its picture may have been
   });
   await page.generate();
   expect([page.message(), page.view().newer.pending.length]).toEqual(['网络连接失败', 1]);
+  page.changeSettings({ prompt: '影棚' });
   await page.generate();
   await page.passMinutes(2);
   await page.computer.passWhile(page.recover());
   expect([page.message(), page.computer.sentIds.length]).toEqual(['任务尚未提交，请确认后再生成', 1]);
+});
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'the rest of a batch of %s that was cut off is sent alone, into the folder of then, until the form changes',
+  async (model) => {
+    const { computer, ...first } = await openPage();
+    const { answers, sent, sentIds, saved } = computer;
+    const charges = () => sent.length + sentIds.length;
+    const { submit, submitOlder } = answers;
+    const endingWith = (answer: typeof submit) => (id: string) => {
+      first.stop();
+      return answer(id);
+    };
+    Object.assign(answers, { submit: endingWith(submit), submitOlder: endingWith(submitOlder) });
+    await first.arrange([10], { model });
+    await first.generate();
+    const before = charges();
+    expect(before).toBeLessThan(5);
+
+    Object.assign(answers, { submit, submitOlder });
+    const later = await openPage(computer);
+    later.chooseOutputDir('D:\\新');
+    await later.generate();
+    await later.passMinutes(2);
+    const isMoved = ({ outputDir }: { outputDir: string }) => outputDir === 'D:\\新';
+    expect([charges(), saved.length, saved.filter(isMoved).length]).toEqual([10, 10, 10 - before]);
+    expect([computer.journal(), later.view().newer.pending]).toEqual([[], []]);
+
+    await later.generate();
+    expect(charges()).toBe(20);
+  },
+);
+
+test.each([
+  ['a connection that breaks off', () => transportError('network_error', { neverLeft: true })],
+  ['a new price', () => new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '')],
+])('what %s keeps back is sent by the next press alone', async (_what, refusal) => {
+  const page = await openPage();
+  const { answers, sentIds } = page.computer;
+  const { submit } = answers;
+  const charged = new Set<string>();
+  answers.submit = (id) => {
+    if (sentIds.length > 6 && sentIds.length <= 10) throw refusal();
+    charged.add(id);
+    return submit(id);
+  };
+  await page.arrange([10]);
+  await page.generate();
+  expect(charged.size).toBe(6);
+  await page.generate();
+  await page.passMinutes(2);
+  expect([charged.size, sentIds.length, page.view().tasks.length]).toEqual([10, 14, 10]);
 });
 
 test('a photo that was deleted from the library is named', async () => {

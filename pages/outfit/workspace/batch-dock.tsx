@@ -1,9 +1,8 @@
 import type { ReactNode } from 'react';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
-import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
-import { Button, WorkMessage } from '../../ui/index.ts';
+import { Button, Message, WorkMessage } from '../../ui/index.ts';
 import type { PendingOfBoth } from './view-values.ts';
 
 type BatchDockProps = {
@@ -23,16 +22,15 @@ type BatchDockProps = {
   onSubmit: () => void;
   /** The words of the main button. */
   children: ReactNode;
+  /** What the next press would make and charge again. */
+  warning: string;
   note: string;
 };
 
 /** What stands below the fields and always shows. */
 export function BatchDock(props: BatchDockProps) {
   const { pending, pendingText, pendingActions, onCancel, folder, owner, onFolder } = props;
-  const { message, hasFailed, busy, disabled, onSubmit, children, note } = props;
-  // Left by a batch that was cut off: nothing goes on with them, though their cards wait.
-  const left = busy ? 0 : pending.filter(isUnsent).length;
-  const hint = left > 0 ? `${left} 个任务未提交、未扣点，取消后可重新生成` : note;
+  const { message, hasFailed, busy, disabled, onSubmit, children, warning, note } = props;
   return (
     <>
       <PendingRequests requests={pending} text={pendingText} actions={pendingActions} onCancel={onCancel} />
@@ -46,10 +44,13 @@ export function BatchDock(props: BatchDockProps) {
         onChoose={onFolder}
       />
       {message && <WorkMessage message={publicText(message)} hasFailed={hasFailed} />}
+      <Message bare tone="warning">
+        {!busy && warning}
+      </Message>
       <Button kind="spend" size="l" wide busy={busy} disabled={disabled} onClick={onSubmit}>
         {children}
       </Button>
-      {hint && <p className="hint">{hint}</p>}
+      {note && <p className="hint">{note}</p>}
     </>
   );
 }

@@ -25,10 +25,12 @@ export function createRoads(
     onEvent: onChange,
     onPreview: onChange,
   });
+  // There the next press sends the rest; the other page orders by itself what is missing.
+  const keepsUnsent = page === 'pose_generation';
   const newer = createImageWorkflow({
     account,
     settings,
-    options: () => ({ ...settings, ...roadOptions(), allTaskPreviews: true }),
+    options: () => ({ ...settings, ...roadOptions(), allTaskPreviews: true, keepsUnsent }),
     parts,
   });
   const older = createOutfitLegacyWorkflow({ account, apiClient, businessMode, page, options: roadOptions, parts });

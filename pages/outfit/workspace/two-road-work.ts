@@ -94,7 +94,11 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     const { activity, isBlocked, tasks } = view.getState();
     // Until its draft is read, this isn't the seller's form.
     if (activity === 'loading' || isBlocked || !draft.withTasks) return;
-    const noted = draft.withTasks(form(), tasks);
+    keepNoted(draft.withTasks(form(), tasks));
+  }
+
+  /** Writes down what the form notes of its requests. */
+  function keepNoted(noted: Form): void {
     if (noted === form()) return;
     view.setState({ form: noted });
     try {
@@ -218,6 +222,14 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     } else await older.operations.submitTasks(records);
   }
 
+  /** Sends what an earlier press has left unsent, into the folder that is chosen now. */
+  async function sendLeft(model: string, ids: readonly string[]): Promise<void> {
+    cancelRequested = false;
+    for (const id of ids) roadOf(model).operations.changeFolder(id, state().outputDir);
+    if (model === newerModel) await newer.operations.recoverPending(ids);
+    else await older.operations.sendUnsent(ids);
+  }
+
   /** Something about tasks that exist already. It goes on while the form is blocked. */
   async function aboutTasks(work: (assertWanted: () => void) => Promise<void>): Promise<void> {
     const { activity } = view.getState();
@@ -247,12 +259,14 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     readTasks,
     change,
     saveWorkspaceDraft,
+    keepNoted,
     during,
     capabilityOf: roads.capabilityOf,
     offeredTiers: roads.offeredTiers,
     assertOffered: roads.assertOffered,
     readPending: roads.readPending,
     send,
+    sendLeft,
 
     start(): void {
       epoch += 1;

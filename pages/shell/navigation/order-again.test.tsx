@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import type { ImportAssetsRequest } from '../../../bridge/assets.ts';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { PageId } from '../../core/base/page-id.ts';
@@ -150,6 +151,31 @@ const orderPages: Readonly<Record<string, OrderPage>> = {
     button: '立即生成',
     says: { 'one failed': '再次生成会重做并重新扣点，请只选择失败的姿势', 'they are still being made': false },
   },
+  姿势参考生图: {
+    page: 'pose_generation',
+    async fill() {
+      await upload('上传模特图')('甲');
+      await upload('上传服装图')('乙丙');
+      await page.getByLabelText('提示词').fill('自然光');
+      await page.getByRole('button', { name: '绑定姿势库' }).click();
+      await page.getByRole('button', { name: '绑定全部姿势' }).click();
+      pressElsewhere();
+    },
+    add: () => upload('添加服装图')('丁'),
+    button: /^开始生成/,
+    says: { 'one failed': '再次生成会重做并重新扣点，请只保留失败的服装和张数' },
+  },
+  批量换装: {
+    page: 'outfit_batch',
+    async fill() {
+      await upload('本地批量添加衣服')('甲乙');
+      await upload('本地批量添加模特')('丙');
+    },
+    add: () => upload('本地批量添加衣服')('丁'),
+    button: /^开始生成/,
+    // A press makes what is missing alone, until something changes.
+    says: { ...isLocked, 'one failed': false },
+  },
   商品套图: productSet,
   '商品套图 with Ombrix3.5': { ...productSet, model: 'Ombrix3.5' },
 };
@@ -177,6 +203,7 @@ beforeEach(() => {
   refusalOfSave = '';
   vi.stubGlobal('pelorin', {
     ...savingHost(() => refusalOfSave),
+    ...libraryHost(),
     productPackagePrepareDirectory: async () => ({ ok: true, outputDir: 'D:\\图片\\商品' }),
     productPackageWriteFiles: async () => ({ ok: true }),
   });
@@ -187,6 +214,19 @@ async function photo(name: string): Promise<File> {
   const canvas = new OffscreenCanvas(8, 8);
   canvas.getContext('2d');
   return new File([await canvas.convertToBlob()], `${name}.png`, { type: 'image/png', lastModified: 1 });
+}
+
+/** The library of this computer, and the pictures of poses. */
+function libraryHost() {
+  const bytes = async () => new Uint8Array(await (await photo('')).arrayBuffer());
+  return {
+    importLocalAssets: async ({ files = [] }: ImportAssetsRequest) => ({
+      ok: true,
+      items: files.map(({ name }) => ({ id: name, name, kind: 'image' })),
+    }),
+    readLocalAssetFile: async (name: string) => ({ ok: true, name, bytes: await bytes() }),
+    poseDownloadTemplate: bytes,
+  };
 }
 
 /** Charges for every request that it takes. */
@@ -215,6 +255,9 @@ function service(): ApiClient {
     ...api,
     fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
     uploadViaServer: async () => ({ url: 'https://up.example/p.png', asset_id: 'p' }),
+    listPoseTemplates: async () => ({
+      items: [{ templateId: 'a', name: '站', effectPreviewUrl: 'https://img.example/a' }],
+    }),
     getEcommerceSetCapabilities: async () => ({}),
     submitGeneration,
     submitWhiteBgGpt: submitGeneration,

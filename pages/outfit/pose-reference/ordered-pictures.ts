@@ -1,0 +1,61 @@
+import { isRecord } from '../../core/base/read-first.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { createLastOrders, type KnownOrders, type ShownOrder } from '../../core/tasks/last-orders.ts';
+import { repeatWarning } from '../../core/tasks/repeated-order.ts';
+import type { PoseForm } from './pose-form.ts';
+
+/** What was ordered of the form already, as the form itself keeps it. */
+
+const ordersOf = (orders: KnownOrders, tasks: readonly StoredGenerationTask[]) =>
+  createLastOrders({ loadGenerationTasks: () => [...tasks], watchGenerationTasks: () => () => {} }, orders);
+
+/** A picture is the model in a piece of clothing; each piece has its own numbers. */
+const pictureOf = (modelId = '', garmentId = '', number = '') => JSON.stringify([modelId, garmentId, number]);
+
+function shownOrder({ model, garments, quantities, settings }: PoseForm): ShownOrder {
+  const { prompt, model: imageModel, resolution, ratio } = settings;
+  return {
+    things: garments.flatMap(({ id, assetId }) =>
+      Array.from({ length: quantities[id] ?? 0 }, (_, place) => pictureOf(model?.assetId, assetId, `${place + 1}`)),
+    ),
+    wishes: JSON.stringify([prompt, imageModel, resolution, ratio]),
+  };
+}
+
+/** Notes what a press orders. What is no longer on the form is forgotten. */
+export function withOrdered(form: PoseForm, requests: readonly StoredGenerationTask[]): PoseForm {
+  const { things, wishes } = shownOrder(form);
+  const orders = ordersOf(
+    Object.fromEntries(Object.entries(form.orders).filter(([thing]) => things.includes(thing))),
+    [],
+  );
+  orders.note(
+    requests.map(({ id, details }) => ({
+      id,
+      thing: pictureOf(details?.poseModelAssetId, details?.poseGarmentAssetId, details?.poseGarmentOutputNumber),
+    })),
+    wishes,
+  );
+  return { ...form, orders: orders.known.getState() };
+}
+
+/** The same form where the tasks say nothing new. */
+export function withOrdersAsListed(form: PoseForm, tasks: readonly StoredGenerationTask[]): PoseForm {
+  const orders = ordersOf(form.orders, tasks);
+  orders.follow();
+  const known = orders.known.getState();
+  return known === form.orders ? form : { ...form, orders: known };
+}
+
+/** What the next press would make and charge again. */
+export const remadePictures = (form: PoseForm): string =>
+  repeatWarning(
+    ordersOf(form.orders, []).standing(shownOrder(form)),
+    '再次生成会重做并重新扣点，请只保留失败的服装和张数',
+  );
+
+export function storedOrders(stored: unknown): KnownOrders {
+  const isReadable =
+    isRecord(stored) && Object.values(stored).every((order) => isRecord(order) && isRecord(order.requests));
+  return isReadable ? (stored as KnownOrders) : {};
+}
