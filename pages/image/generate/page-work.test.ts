@@ -98,6 +98,18 @@ test('where the folder is gone, one press asks for another one, once for all ima
   expect(page.tasks().map(fields('status', 'outputDir'))).toEqual(Array(4).fill(['已完成', 'E:\\new']));
 });
 
+test('a press fetches an image whose address has run out from a new one', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.save = () => '资源下载失败，可重新保存';
+  await work.submitImageRequest(submission('image_gpt', { count: 1 }));
+  const newer = 'https://media.example/signed-anew.png';
+  page.answers.queryOlder = () => ({ status: 'completed', result_urls: [newer] });
+  page.answers.save = () => (page.saved.at(-1)?.images[0] === newer ? '' : '资源下载失败，可重新保存');
+  await work.saveCurrent();
+  expect(page.tasks()).toMatchObject([{ status: '已完成' }]);
+});
+
 test('a service that lists far more images than one press can order fills no folder with them', async () => {
   const page = imagePage();
   page.answers.queryOlder = () => ({ status: 'completed', result_urls: manyAddresses });

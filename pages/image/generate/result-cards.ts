@@ -46,6 +46,8 @@ export function createResultCards(work: PageWorkBase) {
       if (work.isWanted()) noteFailure(task, images, messageForSeller(error, '本地保存失败，请重新保存'));
     } finally {
       view.setState({ savingIds: savingIds().filter((saving) => saving !== id) });
+      // The seller may have saved it from its card meanwhile.
+      splitFoundTasks();
     }
   }
 
