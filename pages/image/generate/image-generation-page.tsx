@@ -31,6 +31,7 @@ import { formSignature, leftOfForm } from './newer-run.ts';
 import { warningBefore } from './order-again.ts';
 import { isBusy } from './page-work.ts';
 import { type PageWorkView, pageId } from './page-work-base.ts';
+import { submissionOf } from './result-cards.ts';
 import { usePageWork } from './use-page-work.ts';
 
 const format = 'JPEG';
@@ -121,7 +122,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
               <OutputFolderRow
                 folder={outputDir}
                 chooseLabel="选择图片保存位置"
-                owner={current?.id}
+                owner={current && submissionOf(current)}
                 onChoose={work.chooseFolder}
               >
                 <SaveButton view={view} onSave={work.saveCurrent} />

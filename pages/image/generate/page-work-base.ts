@@ -63,11 +63,7 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
   const isWanted = () => isAccountScopeCurrent(account) && accountScopeOf(page().session) === account.accountScope;
   const storedTask = (id: string) => tasks.loadGenerationTasks().find((task) => task.id === id);
 
-  function select(task: StoredGenerationTask | undefined): void {
-    const isAnother = task && task.id !== view.getState().current?.id;
-    view.setState({ current: task });
-    if (isAnother && task.outputDir) page().chooseOutputDir(task.outputDir);
-  }
+  const select = (current: StoredGenerationTask | undefined): void => view.setState({ current });
 
   return {
     ...parts,

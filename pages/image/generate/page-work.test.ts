@@ -86,6 +86,23 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
   },
 );
 
+test('only the seller changes where pictures are saved, and finished ones stay where they lie', async () => {
+  const page = imagePage();
+  const work = page.open();
+  await work.submitImageRequest(submission('image_gpt', { count: 1 }));
+  work.chooseFolder('E:\\next');
+  const [finished] = page.tasks();
+  expect(finished).toMatchObject({ status: '已完成', outputDir: 'D:\\out' });
+  if (finished) work.restore(finished, finished.resultImages ?? []);
+  page.open();
+  page.answers.save = () => '磁盘空间不足';
+  await work.submitImageRequest(submission('image_gpt', { count: 1 }));
+  const folders = () => new Set(page.tasks().map(({ outputDir }) => outputDir));
+  expect(folders()).toEqual(new Set(['D:\\out', 'E:\\next']));
+  work.chooseFolder('F:\\other');
+  expect(folders()).toEqual(new Set(['D:\\out', 'F:\\other']));
+});
+
 test('where the folder is gone, one press asks for another one, once for all images', async () => {
   const page = imagePage();
   const work = page.open();

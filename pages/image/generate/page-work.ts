@@ -1,4 +1,5 @@
 import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
+import { isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { choiceError, composerFamilyLabel, isBrandFamily } from './model-choices.ts';
 import { createNewerRun } from './newer-run.ts';
 import { createOlderRun } from './older-run.ts';
@@ -72,11 +73,11 @@ export function createPageWork(setup: PageWorkSetup) {
       if (ids.length > 0) await newerRun.operations.recoverPending(ids);
     },
 
-    /** The folder for what comes next, and for the task that the page shows. */
+    /** The folder for what comes next, and for the task that the page shows until its files are saved. */
     chooseFolder(folder: string): void {
       setup.page().chooseOutputDir(folder);
       const { current } = work.view.getState();
-      if (!current) return;
+      if (!current || !(isTaskRunning(current) || isUnsaved(current))) return;
       work.tasks.patchGenerationTask(current.id, { outputDir: folder });
       newerRun.operations.changeFolder(current.id, folder);
     },

@@ -138,7 +138,8 @@ export function createResultCards(work: PageWorkBase) {
    */
   async function saveCurrent(): Promise<string[]> {
     const { current } = view.getState();
-    const unsaved = tasks.loadGenerationTasks().filter((task) => isUnsaved(task) && isOfSubmission(task, current));
+    const submission = current && submissionOf(current);
+    const unsaved = tasks.loadGenerationTasks().filter((task) => isUnsaved(task) && submissionOf(task) === submission);
     const wanted = (unsaved.length > 0 ? unsaved : [current ?? []].flat()).filter((task) => task.resultImages?.length);
     if (wanted.length === 0) work.show('暂无可保存图片');
     const idle = wanted.filter(({ id }) => !savingIds().includes(id));
@@ -167,10 +168,7 @@ export type ResultCards = ReturnType<typeof createResultCards>;
 const oneCardModel = modelIdForComposerFamily('ombrix25');
 
 /** The tasks of a submission have its id in common, with the number of their image behind it. */
-function isOfSubmission({ id }: StoredGenerationTask, other: StoredGenerationTask | undefined): boolean {
-  const submission = (of: string) => /^.*-\d{13}-[0-9a-f]{8}/.exec(of)?.[0] ?? of;
-  return other !== undefined && submission(id) === submission(other.id);
-}
+export const submissionOf = ({ id }: StoredGenerationTask): string => /^.*-\d{13}-[0-9a-f]{8}/.exec(id)?.[0] ?? id;
 
 /** '' when all images came. */
 function partialTextOf(
