@@ -8,6 +8,7 @@ import { type DesignerState, isBusy, isSending } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { openRequestText } from './parking.ts';
 import { remakeWarning } from './remake-warning.ts';
+import { newerModel } from './set-choices.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
 import { estimatedPoints, isAtWork, isWaiting, toneOf, workflowMessage, workMessage } from './shown-words.ts';
@@ -146,6 +147,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const isRemaking = useDesigner(work, (state) => state.isRemaking);
   const sending = useDesigner(work, isSending);
   const sentByMainButton = useWithDraft(work, countUnsent);
+  const left = perImageWorkflow.pending.filter(isUnsent).length;
   const pending = [...perImageWorkflow.pending, ...wholeSetWorkflow.pending];
   const unsent = sending ? [] : pending.filter(isUnsent);
   const others = pending.filter((request) => !isUnsent(request) && ![group, setId].includes(request.generationBatchId));
@@ -168,9 +170,9 @@ function OpenRequests({ work }: { work: DesignerWork }) {
           bare
           action={
             <>
-              {unsent.length > sentByMainButton && (
-                <Button size="xs" onClick={work.sendUnsent}>
-                  继续生成
+              {left > sentByMainButton && (
+                <Button paid size="xs" aria-label="继续生成未提交的图片" onClick={work.sendUnsent}>
+                  继续生成 <Points>{estimatedPoints({ model: newerModel, resolution: '' }, left)}</Points>
                 </Button>
               )}
               <Button kind="quiet" size="xs" danger onClick={work.cancelUnsent}>
@@ -179,7 +181,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
             </>
           }
         >
-          {`${unsent.length} 张图片尚未提交`}
+          {`${unsent.length} 张尚未提交`}
         </Message>
       )}
     </>

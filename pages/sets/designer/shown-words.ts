@@ -8,7 +8,7 @@ import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow
 import { formatExactPoints } from '../../core/tasks/points.ts';
 import type { BadgeState, Tone } from '../../ui/index.ts';
 import type { DesignerState, SetPageStatus } from './designer-state.ts';
-import { newerModel } from './set-choices.ts';
+import { newerModel, type SetChoices } from './set-choices.ts';
 import { countSlots, pageStatusOf } from './set-progress.ts';
 
 const words: Readonly<Record<SetPageStatus, { label: string; badge: BadgeState; tone?: Tone }>> = {
@@ -70,7 +70,10 @@ export function workflowMessage({ message, hasFailed, about, pending, busy }: Im
 }
 
 /** What the service will take for so many images, as far as the page can tell. */
-export function estimatedPoints({ model, resolution }: DesignerState, count: number): string {
+export function estimatedPoints(
+  { model, resolution }: Pick<SetChoices, 'model' | 'resolution'>,
+  count: number,
+): string {
   if (model === newerModel) return formatExactPoints(gpt25FixedPoints(count));
   const price = Number(estimatedPointsForPage('poster', undefined, undefined, resolution, model));
   return formatExactPoints((price * count).toFixed(2));
