@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { generationBlocker } from './button-rules.ts';
 import { designerPage, fill, materialOf } from './designer.fixture.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { remakeWarning } from './remake-warning.ts';
@@ -50,12 +51,19 @@ test('after a restart the rest is sent as it was, into the folder that the page 
   expect(Object.keys(later.view.getState().slots)).toHaveLength(9);
 });
 
-test('an image whose reply got lost for good holds back none that never left', async () => {
+test('an image whose reply got lost for good holds back none that never left, nor the seller', async () => {
   const { page, work, charged } = await brokenSet((place) =>
     place === 5 ? transportError('network_error') : noConnection,
   );
   await Promise.all([work.sendUnsent(), page.pass(30)]);
   expect(charged).toHaveLength(8);
+
+  const state = work.view.getState();
+  const blocker = () => generationBlocker(state, setDraftKey(state, work.ownerKey));
+  expect(blocker()).toBe('这份套图任务正在处理，结果会自动更新');
+  vi.setSystemTime(Date.now() + 21 * 60_000);
+  expect(blocker()).toBe('这份套图任务正在处理，结果会自动更新。改动任一设置可重新提交，会重新扣点');
+  vi.useRealTimers();
 });
 
 test.each(['image_gpt_2_5', 'image_gpt'])(

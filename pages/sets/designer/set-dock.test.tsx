@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import { transportError } from '../../core/base/request-errors.ts';
+import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { designerPage, fill } from './designer.fixture.ts';
 import { SetDock } from './set-dock.tsx';
@@ -14,4 +16,18 @@ test('the price shows beside every hint that bars nothing', async () => {
   work.updateSetItem(1, '');
   await expect.element(page.getByText(/^第 1 张提示词未填写/)).toBeVisible();
   expect(page.getByText(/预计/).elements()).toEqual([]);
+});
+
+test('what never left can be sent while the main button waits for an image that got lost', async () => {
+  const { answers, sentNewer, ...designer } = designerPage();
+  answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  answers.submit = (id) => Promise.reject(transportError('network_error', { neverLeft: !id.endsWith('-1') }));
+  const work = designer.open();
+  await designer.pass(1);
+  fill(work);
+  render(<SetDock work={work} folder="D:\out" onFolder={() => {}} />);
+  await Promise.all([page.getByRole('button', { name: '生成套图' }).click(), designer.pass(5)]);
+  answers.submit = (id) => taskReply(id, 'running');
+  await page.getByRole('button', { name: '继续生成未提交的图片' }).click();
+  await expect.poll(() => sentNewer.length).toBe(7);
 });

@@ -45,9 +45,13 @@ export function SetDock({ work, folder, onFolder }: SetDockProps) {
 const useWithDraft = <Value,>(work: DesignerWork, read: (state: DesignerState, draftKey: string) => Value): Value =>
   useDesigner(work, (state) => read(state, setDraftKey(state, work.ownerKey)));
 
+/** What the main button sends in place of a new set. */
+const countSentFirst = (state: DesignerState, draftKey: string): number =>
+  generationBlocker(state, draftKey) ? 0 : countUnsent(state, draftKey);
+
 function StartButton({ work }: { work: DesignerWork }) {
   const blocker = useWithDraft(work, generationBlocker);
-  const unsent = useWithDraft(work, (state, draftKey) => (isSending(state) ? 0 : countUnsent(state, draftKey)));
+  const unsent = useWithDraft(work, countSentFirst);
   const hints = useWithDraft(work, (state, draftKey) => generationHints(state, draftKey).join('\n'));
   const sending = useDesigner(work, isSending);
   const isMoving = useDesigner(work, isAtWork);
@@ -146,7 +150,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const setId = useDesigner(work, (state) => state.currentSetId);
   const isRemaking = useDesigner(work, (state) => state.isRemaking);
   const sending = useDesigner(work, isSending);
-  const sentByMainButton = useWithDraft(work, countUnsent);
+  const sentByMainButton = useWithDraft(work, countSentFirst);
   const left = perImageWorkflow.pending.filter(isUnsent).length;
   const pending = [...perImageWorkflow.pending, ...wholeSetWorkflow.pending];
   const unsent = sending ? [] : pending.filter(isUnsent);
