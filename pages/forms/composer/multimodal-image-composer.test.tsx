@@ -1,7 +1,7 @@
 import { type ComponentProps, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
-import { Layer } from '../../ui/index.ts';
+import { Layer, WorkPage } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { MultimodalImageComposer } from './multimodal-image-composer.tsx';
 
@@ -154,6 +154,31 @@ test('a picture that comes to lie under the pointer is shown large only once tha
   expect(panel?.getAnimations()).toEqual([]);
   await thumb.hover({ position: { x: 24, y: 24 } });
   await expect.poll(() => panel && getComputedStyle(panel).opacity).toBe('1');
+});
+
+test('after a rest on a picture the first click lands in the prompt', async () => {
+  render(
+    <Layer>
+      <WorkPage title="图片生成" settings={<MultimodalImageComposer onSubmit={submit} />}>
+        {null}
+      </WorkPage>
+    </Layer>,
+  );
+  await add('鞋.png');
+  const thumb = page.getByRole('button', { name: '商品图1', exact: true });
+  await thumb.hover({ position: { x: 20, y: 20 } });
+  await thumb.hover({ position: { x: 24, y: 24 } });
+  const preview = page.getByRole('button', { name: '预览商品图1' });
+  const panel = preview.element().parentElement?.parentElement;
+  await expect.poll(() => panel && getComputedStyle(panel).opacity).toBe('1');
+  await editor.click();
+  await expect.element(editor).toHaveFocus();
+
+  // What can be done with the picture is still in reach.
+  await thumb.hover();
+  await expect.poll(() => panel && getComputedStyle(panel).opacity).toBe('1');
+  await preview.click();
+  await expect.element(page.getByRole('dialog', { name: '参考图预览' })).toBeVisible();
 });
 
 test('a composer that keeps its pictures sends them, and releases them when it goes', async () => {

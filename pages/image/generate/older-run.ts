@@ -60,9 +60,12 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
     release: () => void,
   ): Promise<void> {
     try {
+      refuseUnless(work.storedTask(id) !== undefined, unwrittenText);
       const input = await upload();
       if (!work.isWanted()) return;
-      const records = store(input);
+      const submission = work.storedTask(id);
+      refuseUnless(submission !== undefined, '任务卡片已关闭，本次未提交');
+      const records = store(input, submission);
       let openCount = records.length;
       const onAnswered = () => {
         openCount -= 1;
@@ -84,9 +87,7 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
   }
 
   /** One task for each image takes the place of the submission's own. Only what is read back may be sent. */
-  function store(input: MultiImageRequestInput): StoredGenerationTask[] {
-    const submission = work.storedTask(input.clientRequestId);
-    refuseUnless(submission !== undefined, unwrittenText);
+  function store(input: MultiImageRequestInput, submission: StoredGenerationTask): StoredGenerationTask[] {
     const updatedAt = new Date().toISOString();
     const requests = Array.from({ length: input.outputCount }, (_, index) => {
       const id = `${input.clientRequestId}-${index + 1}`;

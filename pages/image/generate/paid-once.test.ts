@@ -38,7 +38,7 @@ test.each(roads)('nothing of $model leaves for an account that has gone or a car
   removed.page.remove(removed.page.tasks()[0]?.id ?? '');
   removed.finishUpload();
   await removed.sending;
-  expect(removed.work.view.getState().message).toContain('本次未提交');
+  expect(removed.work.view.getState().message).toBe('任务卡片已关闭，本次未提交');
 
   const left = await uploadingPage(road.model);
   beginAccountScope({ actor_user_id: 8 });
