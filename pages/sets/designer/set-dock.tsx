@@ -41,9 +41,17 @@ export function SetDock({ work, folder, onFolder }: SetDockProps) {
   );
 }
 
+/** Made once for each state: long prompts make it slow, and all below ask for it at every key. */
+const draftKeys = new WeakMap<DesignerState, string>();
+
 /** What the page shows of its work and the key of the draft that it shows. */
-const useWithDraft = <Value,>(work: DesignerWork, read: (state: DesignerState, draftKey: string) => Value): Value =>
-  useDesigner(work, (state) => read(state, setDraftKey(state, work.ownerKey)));
+function useWithDraft<Value>(work: DesignerWork, read: (state: DesignerState, draftKey: string) => Value): Value {
+  return useDesigner(work, (state) => {
+    const draftKey = draftKeys.get(state) ?? setDraftKey(state, work.ownerKey);
+    draftKeys.set(state, draftKey);
+    return read(state, draftKey);
+  });
+}
 
 /** What the main button sends in place of a new set. */
 const countSentFirst = (state: DesignerState, draftKey: string): number =>
