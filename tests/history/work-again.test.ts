@@ -23,16 +23,18 @@ async function open(home?: string) {
   const images = new ImagePage(program);
   const history = new HistoryPage(images.shell);
   const deleteResults = () => rmSync(path.join(program.home, 'Pictures/Pelorin/domestic'), { recursive: true });
-  /** Finished ones: what is being written has a hidden folder. */
-  const files = () => images.files().filter((name) => !name.startsWith('.'));
-  return { program, images, history, files, deleteResults };
+  /** What is being written has a hidden folder. */
+  const isHidden = (name: string) => name.startsWith('.');
+  const files = () => images.files().filter((name) => !isHidden(name));
+  const isWriting = () => images.files().some(isHidden);
+  return { program, images, history, files, isWriting, deleteResults };
 }
 
 test.each([
   ['older', 'Ombrix2.0'],
   ['newer', 'Ombrix3.5'],
 ])('results of the %s route are saved as often as the seller wants, and paid once', async (_, model) => {
-  const { program, images, history, files, deleteResults } = await open();
+  const { program, images, history, files, isWriting, deleteResults } = await open();
   await images.open();
   await images.fill({ model, count: 1 });
   // One for the preview, one for the file.
@@ -42,10 +44,11 @@ test.each([
 
   await history.open();
   await history.resave(history.rows('演示店铺').first());
-  expect(files()).toEqual([]);
+  // The page is still saving it, and nobody knows for how long.
+  await expect.poll(() => files().length, patiently).toBe(1);
+  expect(isWriting()).toBe(true);
   service.faults.release();
-  // The page's own file, and after it the one that was asked for.
-  await expect.poll(() => files().length, patiently).toBe(2);
+  await expect.poll(isWriting, patiently).toBe(false);
 
   // This computer's own record, and the same task as the service lists it.
   await expect.poll(() => history.rows('演示店铺').count(), patiently).toBe(2);
