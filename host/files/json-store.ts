@@ -7,8 +7,8 @@ import { takeTurns } from './take-turns.ts';
 
 export interface JsonStore<Value> {
   /**
-   * What the file holds; the empty value when it is missing, damaged or too long to be read. Fails when it exists but can't be read. Others
-   * may be given the same value, so it is only looked at.
+   * What the file holds; the empty value when it is missing, damaged or too long to be read. Fails when it can't be read just
+   * now. Others may be given the same value, so it is only looked at.
    */
   read(): Promise<Value>;
   /**
