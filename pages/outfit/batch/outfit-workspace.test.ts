@@ -61,7 +61,12 @@ test.each([
   expect(page.message()).toBe('请先选择新组合；已提交或已完成的组合会自动跳过');
   const [pair] = page.form().pairs;
   await page.computer.passWhile(page.regenerate(pair?.id ?? ''));
+  await page.passMinutes(1);
   expect(sent.length + sentIds.length).toBe(7);
+  if (model === 'image_gpt_2_5') expect(page.message()).toBe('已自动保存 1 张图片');
+  page.removeMaterial(pair?.garmentId ?? '');
+  await page.regenerate(pair?.id ?? '');
+  expect(page.message()).toBe('这张图片的组合已不在当前分配中，不能单独重新生成');
 });
 
 test('what is made is ordered again only for a new allocation, however long its record is gone', async () => {

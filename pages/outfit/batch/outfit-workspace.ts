@@ -146,6 +146,8 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       const pairs = arranged.pairs.filter(
         (pair) => (pairIds?.includes(pair.id) ?? true) && !isProcessing(pair) && (isRegenerating || !isDone(pair)),
       );
+      const isAllocated = arranged.pairs.some(({ id }) => pairIds?.includes(id));
+      refuseUnless(!isRegenerating || isAllocated, '这张图片的组合已不在当前分配中，不能单独重新生成');
       const isDistinct = new Set(pairs.map(({ id }) => id)).size === pairs.length;
       refuseUnless(isDistinct, '配对记录重复，尚未提交；请调整组合');
       refuseUnless(pairs.length > 0, '请先选择新组合；已提交或已完成的组合会自动跳过');

@@ -13,6 +13,8 @@ interface RequestEnd {
 /** How the requests of a press have ended. Their pictures are counted together: those of one kind, as in a package. */
 export function createBatchEnds() {
   let ends: readonly RequestEnd[] = [];
+  /** What a press has left unsent goes on with its pictures. */
+  const begun = new Set<string>();
 
   function add({ id, ...request }: PendingImageRequest, end: Omit<RequestEnd, 'id' | 'batch'>) {
     const batch = batchOf(request);
@@ -22,10 +24,12 @@ export function createBatchEnds() {
   }
 
   return {
-    /** What the seller orders anew has not failed any more. */
+    /** What the seller orders anew has not failed any more, and a picture made anew is counted alone. */
     begin(requests: readonly PendingImageRequest[]): void {
       const batches = new Set(requests.map(batchOf));
-      ends = ends.filter(({ batch, failedCount }) => failedCount === 0 || !batches.has(batch));
+      const goesOn = requests.some(({ id }) => begun.has(id));
+      ends = ends.filter(({ batch, failedCount }) => !batches.has(batch) || (goesOn && failedCount === 0));
+      for (const { id } of requests) begun.add(id);
     },
 
     saved: (request: PendingImageRequest) =>
