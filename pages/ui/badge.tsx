@@ -58,6 +58,17 @@ export function Points({ children }: { children: ReactNode }) {
   return <span className={s.points}>{children}</span>;
 }
 
+/** A name of which the last characters always show: in a series only they differ. */
+export function SeriesName({ children: name, ending }: { children: string; ending: number }) {
+  const end = [...name].slice(-ending).join('').trimStart();
+  return (
+    <span className={s.series} title={name}>
+      <span className="cut">{name.slice(0, name.length - end.length)}</span>
+      {end}
+    </span>
+  );
+}
+
 /** A folder, cut at the front: its last part is what matters. */
 export function Path({ children, className }: { children: string; className?: string }) {
   return (

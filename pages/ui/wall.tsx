@@ -1,5 +1,6 @@
 import { type LucideIcon, X } from 'lucide-react';
-import type { CSSProperties, ReactNode } from 'react';
+import { type CSSProperties, Fragment, type ReactNode } from 'react';
+import { SeriesName } from './badge.tsx';
 import { Icon } from './icon.tsx';
 import { Spinner } from './spinner.tsx';
 import s from './wall.module.css';
@@ -21,6 +22,8 @@ type CardProps = {
   title: string;
   /** The title begins with what tells the card from others, so its end may go. */
   cutEnd?: boolean;
+  /** The title is made of names of files. */
+  namesFiles?: boolean;
   badge?: ReactNode;
   /** Lines of facts, each in a `<p>`. */
   children?: ReactNode;
@@ -38,10 +41,8 @@ type CardProps = {
 
 /** A result on the wall. The picture speaks; the words under it are small and in a fixed order. */
 export function Card(props: CardProps) {
-  const { picture, progress, title, cutEnd, badge, children, error, outcome, actions, waiting } = props;
+  const { picture, progress, title, cutEnd, namesFiles, badge, children, error, outcome, actions, waiting } = props;
   const { onClose, closeLabel = '关闭' } = props;
-  // Cards of one task often differ in a short end only, such as " · 图片 2", so that is not cut.
-  const [, start = title, end] = (!cutEnd && /^(.+)( · .{1,6})$/.exec(title)) || [];
   return (
     <li className={s.card}>
       <div className={s.stage}>
@@ -63,8 +64,7 @@ export function Card(props: CardProps) {
       <div className={s.text}>
         <div className={s.head}>
           <b title={title}>
-            <span className="cut">{start}</span>
-            {end}
+            <TitleText title={title} cutEnd={cutEnd} namesFiles={namesFiles} />
           </b>
           {badge}
         </div>
@@ -78,6 +78,26 @@ export function Card(props: CardProps) {
       </div>
       {actions && waiting && <div className={s.fixed}>{actions}</div>}
     </li>
+  );
+}
+
+function TitleText({ title, cutEnd, namesFiles }: Pick<CardProps, 'title' | 'cutEnd' | 'namesFiles'>) {
+  if (namesFiles) {
+    return title.split(' · ').map((name, place) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: two may be the same
+      <Fragment key={place}>
+        {place > 0 && ' · '}
+        <SeriesName ending={3}>{name.replace(/\.\w{3,4}$/, '')}</SeriesName>
+      </Fragment>
+    ));
+  }
+  // Cards of one task often differ in a short end only, such as " · 图片 2", so that is not cut.
+  const [, start = title, end] = (!cutEnd && /^(.+)( · .{1,6})$/.exec(title)) || [];
+  return (
+    <>
+      <span className="cut">{start}</span>
+      {end}
+    </>
   );
 }
 

@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { memo } from 'react';
 import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
-import { IconButton, NumberField, Picture } from '../../ui/index.ts';
+import { IconButton, NumberField, Picture, SeriesName } from '../../ui/index.ts';
 import s from './garment-rows.module.css';
 import type { Material } from './materials.ts';
 
@@ -35,9 +35,9 @@ export const GarmentRows = memo(function GarmentRows({
             src={smallPreviewAddress(asset.thumbnailUrl)}
             alt={`${noun} ${place + 1}：${name}`}
           />
-          <span className="cut" title={name}>
-            <span className="num muted">{String(place + 1).padStart(2, '0')}</span> {name}
-          </span>
+          <span className="num muted">{String(place + 1).padStart(2, '0')}</span>
+          {/* The number before the extension. */}
+          <SeriesName ending={7}>{name}</SeriesName>
           <NumberField
             optional
             aria-label={`${name} 的生成数量`}

@@ -63,6 +63,7 @@ export function TaskCard(props: TaskCardProps) {
     <Card
       title={title || '生成任务'}
       cutEnd={task.page === 'pose_generation'}
+      namesFiles={task.page === 'outfit_batch'}
       badge={
         <Badge state={state.badge} bare>
           {statusText}
