@@ -129,6 +129,10 @@ export function regenerationBlocker(state: DesignerState, row: SetPromptItem): R
   return isClosed ? tierReason(state) || '当前档位不支持所选比例' : '';
 }
 
+/** Bars nothing but the analysis. */
+export const analysisHint = (state: DesignerState): string =>
+  isRatioAnalysed(state) ? '' : '当前比例暂不支持自动分析；仍可填写每张提示词直接生成。';
+
 /** What is still to be done before a set can be ordered, in the seller's words. */
 export function generationHints(state: DesignerState, draftKey: string): string[] {
   const { model, materials, rows, count, ratio, resolution, perImageWorkflow } = state;
@@ -136,7 +140,6 @@ export function generationHints(state: DesignerState, draftKey: string): string[
   return [
     ...(isFree ? missingParts(state) : []),
     ...(isRatioOffered(state) ? [] : [`当前模型不支持 ${ratio}，请重新选择图片比例。`]),
-    ...(isRatioAnalysed(state) ? [] : ['当前比例暂不支持自动分析；仍可填写每张提示词直接生成。']),
     ...(model === 'image_gpt' && resolution !== '1K'
       ? ['Ombrix3.0套图目前只支持 1K；如需 2K 或 4K，请选择Ombrix2.0。']
       : []),

@@ -3,7 +3,7 @@ import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { Button, Message, Points } from '../../ui/index.ts';
-import { countUnsent, generationBlocker, generationHints } from './button-rules.ts';
+import { analysisHint, countUnsent, generationBlocker, generationHints } from './button-rules.ts';
 import { type DesignerState, isBusy, isSending } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { openRequestText } from './parking.ts';
@@ -61,6 +61,7 @@ function StartButton({ work }: { work: DesignerWork }) {
   const blocker = useWithDraft(work, generationBlocker);
   const unsent = useWithDraft(work, countSentFirst);
   const hints = useWithDraft(work, (state, draftKey) => generationHints(state, draftKey).join('\n'));
+  const note = useDesigner(work, analysisHint);
   const sending = useDesigner(work, isSending);
   const isMoving = useDesigner(work, isAtWork);
   const count = useDesigner(work, (state) => unsent || state.count);
@@ -68,7 +69,7 @@ function StartButton({ work }: { work: DesignerWork }) {
   // The very images are being made: the button says so, and comes back with the last of them.
   const isInWork = sending || (blocker === openRequestText && isMoving);
   const isBarred = blocker !== '' && !isInWork;
-  const missing = hints || (isBarred ? blocker : '');
+  const lines = [...(hints || (isBarred ? blocker : '')).split('\n'), note];
   return (
     <>
       <Button
@@ -81,7 +82,7 @@ function StartButton({ work }: { work: DesignerWork }) {
       >
         {unsent > 0 ? '继续生成' : '生成套图'}
       </Button>
-      {missing.split('\n').map(
+      {lines.map(
         (line) =>
           line && (
             <p key={line} className="hint">
