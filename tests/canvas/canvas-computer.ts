@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { createCanvasWorkspace } from '../../pages/canvas/workspace/create-workspace.ts';
+import { createCanvasWorkspace, type WorkspaceSetup } from '../../pages/canvas/workspace/create-workspace.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { beginAccountScope } from '../../pages/core/base/account-scope.ts';
@@ -34,7 +34,10 @@ export async function canvasComputer(service: Service) {
   let account = beginAccountScope({ actor_user_id: 1001 });
 
   /** A second window on the same canvas, or the first. */
-  async function open(apiClient: ApiClient = client, parts: { upload?: typeof upload } = {}): Promise<CanvasWorkspace> {
+  async function open(
+    apiClient: ApiClient = client,
+    parts: Partial<WorkspaceSetup['parts']> = {},
+  ): Promise<CanvasWorkspace> {
     const opened = createCanvasWorkspace({
       account,
       apiClient,

@@ -30,6 +30,7 @@ const isFree = (open: CanvasWorkspace) =>
 
 /** One charge at most, its picture on the card, and the card makes another one when it is asked to. */
 async function expectSound(open: CanvasWorkspace): Promise<void> {
+  await computer.passUntil(() => journal() === '[]' && cardOf(open, card).status !== 'running');
   const charged = computer.charges().length;
   expect(charged).toBeLessThanOrEqual(1);
   const { status, current_payload, active_run } = cardOf(open, card);
@@ -38,7 +39,6 @@ async function expectSound(open: CanvasWorkspace): Promise<void> {
     active_run: null,
     hasPicture: charged === 1,
   });
-  expect(journal()).toBe('[]');
   await generate(open, card);
   await until(() => computer.charges().length === charged + 1);
   await computer.pass(1);

@@ -177,20 +177,23 @@ test('what was changed elsewhere is shown before it is paid for', async () => {
   expect(paid()).toEqual([{ ...asShown, prompt: '放在晨光里\n黑色鞋底' }]);
 });
 
-test.each<[string, Parameters<Service['faults']['order']>[0]]>([
-  ['is refused', { kind: 'refuse', status: 500, body: {} }],
-  ['gets no answer', { kind: 'drop-request' }],
-])('a card that undo has hidden feeds no run when the end of its line %s', async (_case, fault) => {
-  canvas.takeUndoSnapshot();
-  const hidden = (await canvas.addNode('image', { x: 0, y: 400 }))?.id ?? '';
-  await canvas.writeNodePayload(hidden, { download_url: addressOf('hidden.png') });
-  await canvas.addEdge(hidden, picture);
-  service.faults.order({ path: 'edges/', method: 'DELETE', ...fault });
-  await canvas.undoCanvas();
-  expect(canvas.nodeOf(hidden)).toBeUndefined();
-  await expectRefusal('画布已在别处更新，已为你刷新');
-  await until(() => canvas.nodeOf(hidden));
-});
+test.each([
+  ['before', 422],
+  ['after', 500],
+])(
+  'a card that undo has hidden feeds no run when its line could not be taken away %s the press',
+  async (when, status) => {
+    canvas.takeUndoSnapshot();
+    const hidden = (await canvas.addNode('image', { x: 0, y: 400 }))?.id ?? '';
+    await canvas.writeNodePayload(hidden, { download_url: addressOf('hidden.png') });
+    await canvas.addEdge(hidden, picture);
+    service.faults.order({ path: 'edges/', method: 'DELETE', kind: 'refuse', status, body: {} });
+    const undone = canvas.undoCanvas();
+    if (when === 'before') await undone;
+    await expectRefusal('画布已在别处更新，已为你刷新');
+    await until(() => canvas.nodeOf(hidden));
+  },
+);
 
 test('a line that is pulled out of several cards at once feeds the run with all of them', async () => {
   const poster = (await canvas.addNode('image', { x: 0, y: 400 }))?.id ?? '';

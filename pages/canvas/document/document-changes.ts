@@ -10,7 +10,7 @@ import {
   type Point,
 } from './canvas-records.ts';
 import type { CanvasDocumentBase } from './document.ts';
-import { upstreamNodes } from './document-state.ts';
+import { joinedBy, upstreamNodes } from './document-state.ts';
 import type { LayoutSaving } from './layout-saving.ts';
 import type { LocalNodes } from './local-nodes.ts';
 import { isDeletedNode, nodeTypeLabel } from './node-reading.ts';
@@ -72,6 +72,65 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     return true;
   }
 
+  const edgeChanges = (change: CanvasDocumentBase['change']) => ({
+    /** A second line would send the same picture twice, so it isn't drawn. */
+    async addEdge(
+      sourceId: string,
+      targetId: string,
+      type: CanvasEdgeType = 'instruction',
+      replacedEdgeId?: string,
+    ): Promise<boolean> {
+      if (sourceId === targetId) return false;
+      const isFed = () =>
+        type !== 'derived' &&
+        upstreamNodes(state.getState(), currentId(targetId)).some(({ id }) => id === currentId(sourceId));
+      void flushLayout();
+      const isAdded = await change(
+        '连线未能创建',
+        (mark) =>
+          apiClient.createCanvasEdge(canvasId, {
+            ...mark,
+            source_node_id: currentId(sourceId),
+            target_node_id: currentId(targetId),
+            edge_type: type,
+          }),
+        (reply) => {
+          const edge = reply as CanvasEdge;
+          const { edges } = state.getState();
+          const isReplacing = edges.some(({ id }) => id === replacedEdgeId);
+          showEdges(isReplacing ? edges.map((old) => (old.id === replacedEdgeId ? edge : old)) : [...edges, edge]);
+          return true;
+        },
+        () => !isFed(),
+      );
+      if (isAdded === true || isFed()) return true;
+      setbacks.add('lines', targetId, unsavedChange);
+      return false;
+    },
+
+    async removeEdge(edgeId: string): Promise<boolean> {
+      const chosen = state.getState().edges.find(({ id }) => id === edgeId);
+      const joined = chosen && joinedBy(chosen);
+      // Undo may draw it anew before its turn comes.
+      const edge = () => state.getState().edges.find((now) => joinedBy(now) === joined);
+      void flushLayout();
+      const isGone = await change(
+        '连线删除失败',
+        ({ expected_revision }) => apiClient.deleteCanvasEdge(canvasId, edge()?.id ?? edgeId, expected_revision),
+        () => {
+          const gone = edge();
+          showEdges(state.getState().edges.filter((other) => other !== gone));
+          return true;
+        },
+        // It may have gone with its card.
+        () => edge() !== undefined,
+      );
+      const { target_node_id: targetId } = edge() ?? {};
+      if (targetId) setbacks.add('lines', targetId, unsavedChange);
+      return isGone === true;
+    },
+  });
+
   return {
     patchNode,
     unsavedTextIds,
@@ -119,14 +178,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       return removal;
     },
 
-    /** Comes back once no card is being deleted. */
-    async removalsDone(): Promise<void> {
-      let seen: unknown;
-      while (seen !== lastRemoval) {
-        seen = lastRemoval;
-        await seen;
-      }
-    },
+    /** Comes back once all cards are gone that were to be deleted until now. */
+    removalsDone: () => lastRemoval,
 
     /** The copy shows at once. */
     async duplicateNode(nodeId: string): Promise<CanvasNode | undefined> {
@@ -155,58 +208,9 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       );
     },
 
-    /** A second line would send the same picture twice, so it isn't drawn. */
-    async addEdge(
-      sourceId: string,
-      targetId: string,
-      type: CanvasEdgeType = 'instruction',
-      replacedEdgeId?: string,
-    ): Promise<boolean> {
-      if (sourceId === targetId) return false;
-      const isFed = () =>
-        type !== 'derived' &&
-        upstreamNodes(state.getState(), currentId(targetId)).some(({ id }) => id === currentId(sourceId));
-      void flushLayout();
-      const isAdded = await document.change(
-        '连线未能创建',
-        (mark) =>
-          apiClient.createCanvasEdge(canvasId, {
-            ...mark,
-            source_node_id: currentId(sourceId),
-            target_node_id: currentId(targetId),
-            edge_type: type,
-          }),
-        (reply) => {
-          const edge = reply as CanvasEdge;
-          const { edges } = state.getState();
-          const isReplacing = edges.some(({ id }) => id === replacedEdgeId);
-          showEdges(isReplacing ? edges.map((old) => (old.id === replacedEdgeId ? edge : old)) : [...edges, edge]);
-          return true;
-        },
-        () => !isFed(),
-      );
-      if (isAdded === true || isFed()) return true;
-      setbacks.add('lines', targetId, unsavedChange);
-      return false;
-    },
-
-    async removeEdge(edgeId: string): Promise<boolean> {
-      const edge = () => state.getState().edges.find(({ id }) => id === edgeId);
-      void flushLayout();
-      const isGone = await document.change(
-        '连线删除失败',
-        ({ expected_revision }) => apiClient.deleteCanvasEdge(canvasId, edgeId, expected_revision),
-        () => {
-          showEdges(state.getState().edges.filter(({ id }) => id !== edgeId));
-          return true;
-        },
-        // It may have gone with its card.
-        () => edge() !== undefined,
-      );
-      const { target_node_id: targetId } = edge() ?? {};
-      if (targetId) setbacks.add('lines', targetId, unsavedChange);
-      return isGone === true;
-    },
+    ...edgeChanges(document.change),
+    /** For use inside a turn. */
+    inTurn: edgeChanges(document.changeInTurn),
 
     /** Names no revision and raises none. */
     rename: (title: string): Promise<void> =>

@@ -52,13 +52,12 @@ export function mergedDocument(
 /** What a reading of the canvas brings that the board hasn't shown, as setbacks. */
 export function foreignChanges(
   { nodeById, edges }: Pick<DocumentState, 'nodeById' | 'edges'>,
-  held: ReadonlyMap<string, CanvasNode>,
   reply: CanvasDocument,
 ): Setback[] {
   const contents = reply.nodes.flatMap((node): Setback[] => {
     const shown = nodeById.get(node.id);
     // A text that was just typed shows before the service has it.
-    const isKnown = shown && [shown, held.get(node.id) ?? shown].some((known) => feedAlike(known, node));
+    const isKnown = shown && (shown.current_version === node.current_version || feedAlike(shown, node));
     return isKnown ? [] : [['content', node.id, shown && isNodeBusy(shown) ? stillRunning : changedElsewhere]];
   });
   const lines = [...without(reply.edges, edges), ...without(edges, reply.edges)]
@@ -67,12 +66,14 @@ export function foreignChanges(
   return [...contents, ...lines];
 }
 
-/** What a line joins. Its id changes when it is drawn anew. */
-export const joinedBy = ({ source_node_id, target_node_id, edge_type }: CanvasEdge): string =>
-  JSON.stringify([source_node_id, target_node_id, edge_type]);
+/** What a line joins. Its id changes when it is drawn anew, and those of its cards when the service has made them. */
+export const joinedBy = (
+  { source_node_id: source, target_node_id: target, edge_type }: CanvasEdge,
+  currentId = (id: string) => id,
+): string => JSON.stringify([currentId(source), currentId(target), edge_type]);
 
 function without(edges: readonly CanvasEdge[], others: readonly CanvasEdge[]): CanvasEdge[] {
-  const joined = new Set(others.map(joinedBy));
+  const joined = new Set(others.map((edge) => joinedBy(edge)));
   return edges.filter((edge) => !joined.has(joinedBy(edge)));
 }
 

@@ -78,7 +78,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
         isFirst && countBefore === selectionCount ? (reply.workspace.last_selected_node_id ?? null) : shown.selectedId;
       revision = reply.workspace.revision;
       isOutdated = false;
-      if (!isFirst) for (const change of foreignChanges(shown, held, reply)) setbacks.add(...change);
+      if (!isFirst) for (const change of foreignChanges(shown, reply)) setbacks.add(...change);
       held = new Map(reply.nodes.map((node) => [node.id, node]));
       show({
         ...merged,
@@ -126,30 +126,30 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   }
 
   /**
-   * Undefined: it failed, which the notice says, the account has changed, or it isn't needed any more now that its turn has
-   * come.
+   * For use inside a turn. Undefined: it failed, which the notice says, the account has changed, or it isn't needed any more
+   * now that its turn has come.
    */
-  function change<Result>(
+  async function changeInTurn<Result>(
     fallback: string,
     send: (mark: ChangeMark) => Promise<unknown>,
     onDone: (reply: unknown) => Result,
     isNeeded: () => boolean | Promise<boolean> = () => true,
   ): Promise<Result | undefined> {
-    return turn(async () => {
+    if (!isWanted()) return undefined;
+    try {
+      const mark = await nextChange();
+      if (!(await isNeeded())) return undefined;
+      const reply = await send(mark);
       if (!isWanted()) return undefined;
-      try {
-        const mark = await nextChange();
-        if (!(await isNeeded())) return undefined;
-        const reply = await send(mark);
-        if (!isWanted()) return undefined;
-        revision += 1;
-        return onDone(reply);
-      } catch (error) {
-        handleFailure(error, fallback);
-        return undefined;
-      }
-    });
+      revision += 1;
+      return onDone(reply);
+    } catch (error) {
+      handleFailure(error, fallback);
+      return undefined;
+    }
   }
+
+  const change: typeof changeInTurn = (...given) => turn(() => changeInTurn(...given));
 
   /** Undo can show a card that the service no longer has. Whoever works on it learns so, and the card goes. */
   function checkHeld(id: string): void {
@@ -175,6 +175,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     handleFailure,
     nextChange,
     change,
+    changeInTurn,
     updateNode,
     unsavedPlaces,
     awaitingIds,

@@ -1,5 +1,6 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
+import { isHiddenVideoModelId } from '../../core/contracts/video/capability/model-ids.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
@@ -15,7 +16,7 @@ import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { derivativeSpecOf, sourceIdsOf } from '../video-actions/derivative-spec.ts';
 import type { CanvasDraftImage } from '../workspace/workspace.ts';
 import type { OpenRuns } from './open-runs.ts';
-import { isRetiredModel, type RunReply, type RunSender, retiredModel } from './send-run.ts';
+import type { RunReply, RunSender } from './send-run.ts';
 
 /** What an earlier attempt has reached already, so that no picture is uploaded or put on the board twice. */
 interface PreparedReference extends CanvasUpload {
@@ -33,15 +34,15 @@ interface PreparationParts {
   sender: RunSender;
   businessMode: BusinessMode;
   upload: typeof uploadCanvasMedia;
-  /** Undefined while nothing is being undone. */
-  undoing: () => Promise<void> | undefined;
 }
 
+const isRetiredModel = ({ type }: CanvasNode, model: unknown) => type === 'video' && isHiddenVideoModelId(model);
+const retiredModel = '该视频模型已下线，历史结果仍可查看';
 const stillUploading = '使用的素材还在上传，请稍候再生成';
 
 /** The way from the composer to a run: settings checked, own pictures uploaded and joined to the card. */
 export function createGenerationPreparation(parts: PreparationParts) {
-  const { document, changes, openRuns, sender, businessMode, upload, undoing } = parts;
+  const { document, changes, openRuns, sender, businessMode, upload } = parts;
   const { state } = document;
   const prepared = new Map<string, PreparedReference>();
   const keyOf = (nodeId: string, { id }: Reference) => `${nodeId}:${id}`;
@@ -66,17 +67,25 @@ export function createGenerationPreparation(parts: PreparationParts) {
     };
   }
 
-  /** Is asked in the run's turn, before its record is written, and fails with the reason why nothing may be paid for. */
-  function feedCheck(nodeId: string, setbackSince: SetbackSince): () => void {
+  /**
+   * Sends the run behind all that was asked for before. In its turn, before its record is written, it fails with the reason
+   * why nothing may be paid for, or gives the settings that the card gets.
+   */
+  function send(
+    nodeId: string,
+    setbackSince: SetbackSince,
+    settingsOf: (node: CanvasNode) => Fields | undefined,
+  ): Promise<RunReply | undefined> {
     const refusalOf = watchSources(setbackSince);
-    return () => {
+    return sender.send(nodeId, () => {
       const node = document.nodeOf(nodeId);
       const spec = node && derivativeSpecOf(node);
       const sourceIds = spec ? sourceIdsOf(spec) : feedingIds(state.getState(), nodeId);
       const reason = [...sourceIds.map(refusalOf), setbackSince('lines', nodeId)].find((text) => text !== '');
       if (reason === changedElsewhere) void document.reload();
       if (reason) throw new Error(reason);
-    };
+      return node && settingsOf(node);
+    });
   }
 
   /** The card's new settings. Fails with the reason why it can't run. */
@@ -103,6 +112,16 @@ export function createGenerationPreparation(parts: PreparationParts) {
       throw new Error('参考图未关联到当前节点，请重新添加后生成');
     }
     return { ...settings, business_mode: businessMode };
+  }
+
+  /** The settings that it has. */
+  function checkStored(node: CanvasNode): undefined {
+    const settings = node.editor_state ?? {};
+    if (settings.canvas_derivative_spec) return;
+    if (isRetiredModel(node, settings.logical_model_key)) throw new Error(retiredModel);
+    const message = typeof settings.message === 'string' ? settings.message : '';
+    const form = canvasGenerationForm(settings, message);
+    validateCanvasGeneration(node, routesOf(node), form, upstreamNodes(state.getState(), node.id));
   }
 
   async function uploadReference(nodeId: string, reference: Reference, model: string): Promise<void> {
@@ -154,25 +173,24 @@ export function createGenerationPreparation(parts: PreparationParts) {
     document.show({ linkedReferenceImageIds: { ...linked, [node.id]: [...ids] } });
   }
 
-  /** The run takes its place in the line at once, behind all that was done before the press. */
-  async function send(nodeId: string, setbackSince: SetbackSince, settings?: Fields): Promise<RunReply | undefined> {
-    while (undoing()) await undoing();
-    return sender.send(nodeId, settings, feedCheck(nodeId, setbackSince));
-  }
-
   async function prepareAndSend(
     node: CanvasNode,
     form: CanvasGenerationForm,
     references: readonly Reference[],
     setbackSince: SetbackSince,
   ): Promise<RunReply | undefined> {
-    const settings = checkedSettings(node, form, references);
+    if (references.length > 0) {
+      // Nothing is uploaded in vain.
+      const refusalOf = watchSources(setbackSince);
+      for (const { id } of upstreamNodes(state.getState(), node.id)) if (refusalOf(id)) throw new Error(refusalOf(id));
+      checkedSettings(node, form, references);
+    }
     for (const reference of references) await uploadReference(node.id, reference, form.model);
     for (const [position, reference] of references.entries()) {
       if (!document.isOpen()) return undefined;
       await linkReference(node, reference, position);
     }
-    return send(node.id, setbackSince, settings);
+    return send(node.id, setbackSince, (now) => checkedSettings(now, form, references));
   }
 
   /** Does one thing with a card that may run, and says why it failed. */
@@ -181,13 +199,11 @@ export function createGenerationPreparation(parts: PreparationParts) {
     fallback: string,
     work: (node: CanvasNode) => Promise<unknown>,
   ): Promise<unknown> {
-    const id = document.currentId(nodeId);
-    const end = openRuns.beginSubmission(id);
+    const node = document.nodeOf(nodeId);
+    const end = node && openRuns.beginSubmission(node.id);
     if (!end) return undefined;
     try {
-      while (undoing()) await undoing();
-      const node = document.nodeOf(id);
-      return node && (await work(node));
+      return await work(node);
     } catch (error) {
       if (document.isOpen()) document.show({ notice: canvasErrorText(error, fallback) });
       return undefined;
@@ -210,13 +226,9 @@ export function createGenerationPreparation(parts: PreparationParts) {
     /** Runs the card with the settings that it has. Whoever had work to do since the press watches from there. */
     runNode: (nodeId: string, { dryRun = false, setbackSince = document.setbacks.watch() } = {}): Promise<unknown> =>
       submit(nodeId, '当前节点暂不可生成', async (node) => {
-        const settings = node.editor_state ?? {};
-        if (!settings.canvas_derivative_spec) {
-          const message = typeof settings.message === 'string' ? settings.message : '';
-          const form = canvasGenerationForm(settings, message);
-          validateCanvasGeneration(node, routesOf(node), form, upstreamNodes(state.getState(), node.id));
-        }
-        return dryRun ? sender.tryOut(node.id) : send(node.id, setbackSince);
+        if (!dryRun) return send(node.id, setbackSince, checkStored);
+        checkStored(node);
+        return sender.tryOut(node.id);
       }),
   };
 }

@@ -1,10 +1,9 @@
 import { refuseFullDisk } from '../../core/base/full-disk.ts';
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
-import { isHiddenVideoModelId } from '../../core/contracts/video/capability/model-ids.ts';
 import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { canvasErrorText, canvasRevisionConflict } from '../document/canvas-error-text.ts';
-import type { CanvasNode, CanvasRun } from '../document/canvas-records.ts';
+import type { CanvasRun } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
 import { otherGridNodeIds } from '../video-actions/keyframe-images.ts';
@@ -26,11 +25,7 @@ export interface RunReply {
   replayed?: boolean;
 }
 
-export const isRetiredModel = ({ type }: Pick<CanvasNode, 'type'>, model: unknown) =>
-  type === 'video' && isHiddenVideoModelId(model);
-
 export const underWay = '任务正在处理中';
-export const retiredModel = '该视频模型已下线，历史结果仍可查看';
 
 /**
  * Sends the paid runs of the cards. A run is written down and read back before it leaves, and leaves once. What has left is
@@ -39,16 +34,12 @@ export const retiredModel = '该视频模型已下线，历史结果仍可查看
 export function createRunSender({ document, layout, openRuns, follower }: SendParts) {
   const { apiClient, canvasId, state } = document;
 
-  async function prepare(
-    nodeId: string,
-    settings: Fields | undefined,
-    check: () => void,
-  ): Promise<RunEntry | undefined> {
+  async function prepare(nodeId: string, ready: () => Fields | undefined): Promise<RunEntry | undefined> {
     if (!document.isOpen()) return undefined;
     try {
       const mark = await document.nextChange();
-      check();
       document.checkHeld(nodeId);
+      const settings = ready();
       if (settings) {
         const change = { editor_state: settings, ...mark };
         const reply = await apiClient.patchCanvasNode(canvasId, nodeId, change);
@@ -58,7 +49,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
       await refuseFullDisk();
       // The canvas may have been read again.
       const request = await document.nextChange();
-      check();
+      ready();
       const { nodeById, edges } = state.getState();
       const node = nodeById.get(nodeId);
       // It may have been started elsewhere, or the canvas been closed.
@@ -126,20 +117,14 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
 
   return {
     /**
-     * Sends what the card holds, in the turn that it takes at once: what is changed from now on comes after it. New settings
-     * are saved in the same turn. `check` fails when the run wouldn't be what the seller has seen.
+     * Sends what the card holds, in the turn that it takes at once: what is changed from now on comes after it. `ready` gives
+     * new settings, which are saved in the same turn, or fails with the reason why nothing may be sent.
      */
-    async send(nodeId: string, settings?: Fields, check = () => {}): Promise<RunReply | undefined> {
-      const node = document.nodeOf(nodeId);
-      if (!node) return undefined;
-      if (isRetiredModel(node, (settings ?? node.editor_state)?.logical_model_key)) {
-        document.show({ notice: retiredModel });
-        return undefined;
-      }
+    async send(nodeId: string, ready: () => Fields | undefined): Promise<RunReply | undefined> {
       // Begun before the turn: inside it the layout would wait for ever.
       const isLayoutSaved = layout.flushLayout();
       return document.turn(async () => {
-        const entry = (await isLayoutSaved) && (await prepare(nodeId, settings, check));
+        const entry = (await isLayoutSaved) && (await prepare(nodeId, ready));
         return entry ? leave(entry) : undefined;
       });
     },

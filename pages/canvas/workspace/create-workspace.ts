@@ -110,10 +110,6 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     saveView: layout.saveView,
   });
 
-  const say = createSay(screen, document.isOpen);
-  const history = createUndoHistory(document, layout, changes, say);
-  const { takeUndoSnapshot, undoing } = history;
-
   const { clock, store, upload } = parts;
   const onQuotaChanged = () => page().onQuotaChanged();
   const journal = createCanvasRunJournal(canvasId, account, store);
@@ -122,16 +118,11 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const follower = createRunFollower({ document, openRuns, deliverKeyframes, clock, onQuotaChanged });
   const sender = createRunSender({ document, layout, openRuns, follower });
   const recovery = createRunRecovery({ document, openRuns, follower, clock, onQuotaChanged });
-  const preparation = createGenerationPreparation({
-    document,
-    changes,
-    openRuns,
-    sender,
-    businessMode,
-    upload,
-    undoing,
-  });
+  const preparation = createGenerationPreparation({ document, changes, openRuns, sender, businessMode, upload });
 
+  const say = createSay(screen, document.isOpen);
+  const history = createUndoHistory(document, layout, changes, say);
+  const { takeUndoSnapshot } = history;
   const drafts = createDrafts({ document, changes, preparation, screen });
   const outputDir = () => page().outputDir;
   const refreshGroups = groups.refresh;

@@ -1,4 +1,4 @@
-import { type CanvasEdge, type CanvasNode, isLocalNode } from '../document/canvas-records.ts';
+import { type CanvasEdge, type CanvasNode, isLocalEdge, isLocalNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { joinedBy, placeOf } from '../document/document-state.ts';
@@ -24,7 +24,7 @@ export function createUndoHistory(
 ) {
   let undo: CanvasUndoSnapshot[] = [];
   let redo: CanvasUndoSnapshot[] = [];
-  let last: Promise<void> | undefined;
+  let lastShown: Promise<unknown> = Promise.resolve();
   /** Cards that the service has, and that don't show until the canvas is read again. */
   let hiddenIds: readonly string[] = [];
 
@@ -34,10 +34,16 @@ export function createUndoHistory(
     if (hiddenIds.length === 0 && notice === hiddenForNow) document.show({ notice: '' });
   });
 
-  const present = (): CanvasUndoSnapshot => {
-    const { nodes, edges } = document.state.getState();
-    return { nodes, edges };
-  };
+  const savedEdges = () => document.state.getState().edges.filter(({ id }) => !isLocalEdge(id));
+
+  function present(): CanvasUndoSnapshot {
+    const snapshot = { nodes: document.state.getState().nodes, edges: savedEdges() };
+    // Lines that are still being drawn or taken away count as they will be.
+    void document.turn(async () => {
+      snapshot.edges = savedEdges();
+    });
+    return snapshot;
+  }
 
   /**
    * A card that no longer shows. A deleted one is as it was last, so that a paid picture can still be saved. There is none
@@ -53,7 +59,7 @@ export function createUndoHistory(
   function showNodes({ nodes }: CanvasUndoSnapshot): void {
     const shown = nodes.flatMap((node) => document.nodeOf(node.id) ?? hiddenNode(node) ?? []);
     if (shown.some((node) => isDeletedNode(node) && !document.nodeOf(node.id))) say(deletedForGood);
-    const before = present().nodes;
+    const before = document.state.getState().nodes;
     document.showNodes(shown);
     const hidden = before.filter(({ id }) => document.isHeld(id) && !document.nodeOf(id));
     if (hidden.length > 0) document.show({ notice: hiddenForNow });
@@ -64,41 +70,36 @@ export function createUndoHistory(
     layout.moveNodes(new Map(nodes.map((node) => [node.id, placeOf(node)])));
   }
 
+  /** For use inside a turn. */
   async function restoreEdges({ edges }: CanvasUndoSnapshot): Promise<void> {
-    const joinedNow = (edge: CanvasEdge) =>
-      joinedBy({
-        ...edge,
-        source_node_id: document.currentId(edge.source_node_id),
-        target_node_id: document.currentId(edge.target_node_id),
-      });
-    const now = present().edges;
+    const joinedNow = (edge: CanvasEdge) => joinedBy(edge, document.currentId);
+    const now = savedEdges();
     const [wanted, there] = [new Set(edges.map(joinedNow)), new Set(now.map(joinedNow))];
-    for (const edge of now) if (!wanted.has(joinedNow(edge))) await changes.removeEdge(edge.id);
+    for (const edge of now) if (!wanted.has(joinedNow(edge))) await changes.inTurn.removeEdge(edge.id);
     for (const edge of edges) {
       const { source_node_id: source, target_node_id: target, edge_type } = edge;
       // The service has no cards that undo only shows again.
       const isJoinable = [source, target].every((end) => document.isHeld(document.currentId(end)));
-      if (!there.has(joinedNow(edge)) && isJoinable) await changes.addEdge(source, target, edge_type);
+      if (!there.has(joinedNow(edge)) && isJoinable) await changes.inTurn.addEdge(source, target, edge_type);
     }
-    await layout.flushLayout();
   }
 
-  /** One after the other: each begins with what the one before has left. */
-  function step(from: () => CanvasUndoSnapshot[], to: () => CanvasUndoSnapshot[]): Promise<void> {
-    const own: Promise<void> = (last ?? Promise.resolve())
-      .then(async () => {
-        await changes.removalsDone();
-        const snapshot = document.isOpen() ? from().pop() : undefined;
-        if (!snapshot) return;
-        to().push(present());
-        showNodes(snapshot);
-        await restoreEdges(snapshot);
-      })
-      .finally(() => {
-        if (last === own) last = undefined;
-      });
-    last = own;
-    return own;
+  /** The cards show at once. The lines take their turn at once, so that a run that is pressed next finds them all. */
+  async function step(from: () => CanvasUndoSnapshot[], to: () => CanvasUndoSnapshot[]): Promise<void> {
+    const snapshot = document.isOpen() ? from().pop() : undefined;
+    if (!snapshot) return;
+    const undone = present();
+    to().push(undone);
+    const isShown = Promise.all([lastShown, changes.removalsDone()]).then(() => {
+      undone.nodes = document.state.getState().nodes;
+      showNodes(snapshot);
+    });
+    lastShown = isShown;
+    await document.turn(async () => {
+      await isShown;
+      await restoreEdges(snapshot);
+    });
+    await layout.flushLayout();
   }
 
   return {
@@ -106,9 +107,6 @@ export function createUndoHistory(
       undo = [...undo, present()].slice(-mostSnapshots);
       redo = [];
     },
-
-    /** Undefined while nothing is being undone. */
-    undoing: () => last,
 
     undoCanvas: () =>
       step(

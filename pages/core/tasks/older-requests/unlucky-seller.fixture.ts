@@ -5,6 +5,7 @@ import type { Fields } from '../../base/read-first.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import type { Clock } from '../clock.ts';
 import { movedClock } from '../moved-clock.fixture.ts';
+import { numbersOf } from '../numbers.fixture.ts';
 import { activeBatchPollTaskIds, releaseBatchPollTask } from '../poll-claims.ts';
 import { imageTaskPollOptions } from '../poll-task.ts';
 import type { ResultsToSave } from '../saving/save-results.ts';
@@ -150,15 +151,6 @@ export function unluckySeller(seed: number) {
         sentAgain: arrived.filter((id, place) => arrived.indexOf(id) !== place),
       };
     },
-  };
-}
-
-/** Always the same ones for a seed, each from 0 to 1. */
-function numbersOf(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return state / 2 ** 32;
   };
 }
 
