@@ -162,7 +162,7 @@ test('a picture that the service refuses for good is told of once', async () => 
 
   await canvas.removeNode(made()[0]?.id ?? '');
   const [card] = made();
-  expect(card && canvas.runRefusal(card)).toBe('这组分镜的第一张已删除，请从原视频重新抽帧');
+  expect(card && canvas.runRefusal(card)).toBe('找不到这组分镜的第一张，请从原视频重新抽帧');
   canvas.select(card?.id ?? '');
   await canvas.runSelectedNode();
   expect(computer.charges()).toHaveLength(2);

@@ -14,6 +14,7 @@ import { canvasGenerationForm } from '../settings/normalize-settings.ts';
 import { canvasRoutesForNode, workflowImageModel } from '../settings/spec-options.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { derivativeSpecOf, sourceIdsOf } from '../video-actions/derivative-spec.ts';
+import { firstIsGone, nodeToRun } from '../video-actions/keyframe-images.ts';
 import type { CanvasDraftImage } from '../workspace/workspace.ts';
 import type { OpenRuns } from './open-runs.ts';
 import type { RunReply, RunSender } from './send-run.ts';
@@ -117,6 +118,8 @@ export function createGenerationPreparation(parts: PreparationParts) {
   /** The settings that it has. */
   function checkStored(node: CanvasNode): undefined {
     const settings = node.editor_state ?? {};
+    // The pictures of a grid find their cards only when its first one is run.
+    if (nodeToRun(node, document.heldNodes())?.id !== node.id) throw new Error(firstIsGone);
     if (settings.canvas_derivative_spec) return;
     if (isRetiredModel(node, settings.logical_model_key)) throw new Error(retiredModel);
     const message = typeof settings.message === 'string' ? settings.message : '';

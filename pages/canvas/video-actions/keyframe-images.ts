@@ -5,7 +5,7 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import { canvasNodeAsset } from '../media/node-asset.ts';
 import type { RunEntry } from '../runs/run-journal.ts';
-import type { GridPlace } from './derivative-spec.ts';
+import { derivativeSpecOf, type GridPlace } from './derivative-spec.ts';
 
 const gridPlaceOf = ({ editor_state }: Pick<CanvasNode, 'editor_state'>) =>
   (editor_state?.keyframe_grid ?? undefined) as GridPlace | undefined;
@@ -23,8 +23,12 @@ function gridNodes({ id }: GridPlace, nodes: readonly CanvasNode[]): (CanvasNode
 /** The card that is run for this one: of a grid the first, which may be gone. */
 export function nodeToRun(node: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode | undefined {
   const place = gridPlaceOf(node);
-  return place ? gridNodes(place, nodes)[0] : node;
+  const isGrid = Number(derivativeSpecOf(node)?.params.max_grid_images) > 1;
+  if (place) return gridNodes(place, nodes)[0];
+  return isGrid ? undefined : node;
 }
+
+export const firstIsGone = '找不到这组分镜的第一张，请从原视频重新抽帧';
 
 /** The run of a grid fills its own card only. These get the other pictures. */
 export function otherGridNodeIds(node: CanvasNode, nodes: readonly CanvasNode[]): string[] {
