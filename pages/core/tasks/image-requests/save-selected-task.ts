@@ -5,7 +5,7 @@ import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import type { SavePress } from '../saving/save-press.ts';
 import { saveOutcomeMessage } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
-import { saveNow, whilePressed } from '../saving/saving-turns.ts';
+import { isBeingSaved, saveNow, whilePressed } from '../saving/saving-turns.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { FollowUp } from './follow-up.ts';
@@ -24,14 +24,15 @@ export function createSelectedTaskSaver(
   async function saveSelectedTask(press: SavePress): Promise<void> {
     const task = run.selected();
     if (!task) throw new Refusal('请先选择需要保存的任务');
-    if (followUp.isRecovering(task.id)) {
-      saveNow(task.taskId ?? '');
+    const { id, taskId = '' } = task;
+    saveNow(taskId);
+    if (followUp.isRecovering(id) && !isBeingSaved(taskId)) {
       run.tell('正在查询和保存原任务结果');
       return;
     }
-    await whilePressed(task.taskId ?? '', async () => {
+    await whilePressed(taskId, async () => {
       run.assertCurrent();
-      const request = run.readLedger().find(({ id }) => id === task.id);
+      const request = run.readLedger().find((pending) => pending.id === id);
       await (request
         ? savePending(request, task, press)
         : saveStoredTask(task, press, run, (saved) => {

@@ -469,6 +469,27 @@ test.each(['已完成', '部分完成'])(
   },
 );
 
+test('a press brings the selected picture while the program still tries to save it on a drive that has gone', async () => {
+  let endOwnTry = () => {};
+  page.answers.saving = new Promise<void>((resolve) => {
+    endOwnTry = resolve;
+  });
+  page.answers.save = (_, folder) => (folder === '/out' ? noFolder : '');
+  await page.press();
+  await page.pass(0);
+  const [request] = page.view().pending;
+  if (!request) throw new Error('The request has gone');
+  page.answers.saving = Promise.resolve();
+  page.selectTask({ ...request, outputDir: 'E:\\new' });
+  await page.saveSelected();
+  const saved = [{ status: '已完成', outputDir: 'E:\\new' }];
+  expect(page.tasks.loadGenerationTasks()).toMatchObject(saved);
+  endOwnTry();
+  await page.pass(3_000);
+  expect(page.tasks.loadGenerationTasks()).toMatchObject(saved);
+  expect(page.view()).toMatchObject({ pending: [], message: '已自动保存 1 张图片' });
+});
+
 test('the pictures of a press are counted together, however many the list of tasks keeps', async () => {
   const refused = new ApiRequestError(402, {}, '点数不足，请充值后再试');
   const { submit } = page.service.answers;

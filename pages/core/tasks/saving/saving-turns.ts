@@ -52,11 +52,11 @@ export function saveNow(taskId: string): void {
   startFirst(isOf(taskId));
 }
 
-/**
- * For a press: it waits for whoever follows the task, but not while that one is saving. On a drive that has gone, that may
- * never end.
- */
+/** On a drive that has gone, that may never end. */
+export const isBeingSaved = (taskId: string): boolean => [...runningSaves].some(isOf(taskId));
+
+/** For a press: it waits for whoever follows the task, but not while that one is saving. */
 export function whilePressed<Result>(taskId: string, work: () => Promise<Result>): Promise<Result> {
   saveNow(taskId);
-  return [...runningSaves].some(isOf(taskId)) ? work() : whileClaimed(taskId, work);
+  return isBeingSaved(taskId) ? work() : whileClaimed(taskId, work);
 }
