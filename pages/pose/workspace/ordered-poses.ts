@@ -11,10 +11,10 @@ import { outputCount } from './request-input.ts';
 /** What has been ordered of the photo already, so that the seller reads what the next press makes again. */
 export function createOrderedPoses({ view }: PoseBase) {
   const orders = createLastOrders({
-    loadGenerationTasks: () => view.getState().taskItems.map(taskOf),
+    loadGenerationTasks: () => listedTasks(view.getState()),
     watchGenerationTasks: (notify) =>
-      view.subscribe(({ taskItems }, before) => {
-        if (taskItems !== before.taskItems) notify();
+      view.subscribe(({ taskItems, currentTask }, before) => {
+        if (taskItems !== before.taskItems || currentTask !== before.currentTask) notify();
       }),
   });
 
@@ -57,13 +57,15 @@ function shownOrder(view: PoseView): ShownOrder {
   };
 }
 
-/** As the list of tasks would have it, where none of these stands. */
-const taskOf = (item: PoseTaskItem): StoredGenerationTask => ({
-  id: item.clientRequestId,
-  businessMode: 'domestic',
-  workspace: 'pose',
-  status: statusOf(item),
-});
+/** As the list of tasks would have them, where none of these stands. */
+function listedTasks({ taskItems, currentTask }: PoseView): StoredGenerationTask[] {
+  return taskItems.map((item) => {
+    // A run of one picture is known by the task that the page shows.
+    const task = item.task ?? (item.mainTaskId === currentTask?.mainTaskId ? currentTask : undefined);
+    const status = statusOf({ ...item, task });
+    return { id: item.clientRequestId, businessMode: 'domestic', workspace: 'pose', status };
+  });
+}
 
 function statusOf({ status, mainTaskId, task, saved }: PoseTaskItem): string {
   const isRefused = !mainTaskId && (status === 'failed' || status === 'quote_changed');

@@ -90,6 +90,28 @@ describe('a run', () => {
     expect(page.sent.sizes).toEqual(['3:4 4K', '3:4 4K']);
   });
 
+  it('by words is told as under way only until its picture is there', async () => {
+    const work = await open();
+    work.selectMode('text');
+    work.loadMode();
+    await settled();
+    work.changeCustomerImages([photo()]);
+    work.changeTextPrompt('叉腰');
+    page.answers.status = 'processing';
+    await work.submitPoseChange();
+    expect(work.repeatWarning()).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+    page.answers.status = 'completed';
+    await later();
+    expect(work.repeatWarning()).toBe('');
+    work.changeCount(2);
+    expect(work.repeatWarning()).toBe('其中已生成的会重做并重新扣点');
+    await work.submitPoseChange();
+    expect(work.repeatWarning()).toBe('');
+    work.changeCount(1);
+    await work.submitPoseChange();
+    expect(work.repeatWarning()).toBe('');
+  });
+
   it('that ends while its photo is uploaded says so, also on return', async () => {
     const work = await open();
     work.changeCustomerImages([photo()]);
