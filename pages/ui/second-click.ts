@@ -1,5 +1,5 @@
-/** Two clicks that lie closer together than this were meant as one, in milliseconds and pixels. */
-export const doubleClick = { time: 500, reach: 10 };
+/** Two clicks that lie closer together than this were meant as one. */
+const doubleClick = { milliseconds: 500, pixels: 10 };
 
 let last: MouseEvent | undefined;
 let isSecond = false;
@@ -17,8 +17,8 @@ function note(event: MouseEvent) {
   if (event.detail === 0 || !isTaken) return;
   isSecond =
     last !== undefined &&
-    event.timeStamp - last.timeStamp < doubleClick.time &&
-    Math.hypot(event.clientX - last.clientX, event.clientY - last.clientY) <= doubleClick.reach;
+    event.timeStamp - last.timeStamp < doubleClick.milliseconds &&
+    Math.hypot(event.clientX - last.clientX, event.clientY - last.clientY) <= doubleClick.pixels;
   last = event;
 }
 

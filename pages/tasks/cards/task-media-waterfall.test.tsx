@@ -107,11 +107,15 @@ test('a press on a picture in passing opens it; making it anew takes a pointer t
   const onRegenerate = vi.fn();
   show({ onRegenerate });
   const again = page.getByRole('button', { name: '重新生成' });
+  await userEvent.hover(document.documentElement, { position: { x: 1000, y: 600 } });
   await again.click({ force: true });
   await expect.element(page.getByRole('dialog', { name: '生成结果预览' })).toBeVisible();
   await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   expect(onRegenerate).not.toHaveBeenCalled();
   pressElsewhere();
+  await page.getByRole('listitem').hover();
+  await again.hover();
   await again.click();
   expect(onRegenerate).toHaveBeenCalledOnce();
 });
