@@ -1,6 +1,7 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
 import { createSellerForm } from '../../forms/seller-form.ts';
@@ -18,7 +19,13 @@ export interface PoseSetup {
   storage: PoseStorage & Pick<Storage, 'length' | 'key'>;
   save(results: ResultsToSave): Promise<SaveOutcome>;
   /** As they are now: the page gives new ones with every rendering. */
-  page(): { active: boolean; isSignedIn: boolean; outputDir: string; confirm: ReturnType<typeof useConfirm> };
+  page(): {
+    active: boolean;
+    isSignedIn: boolean;
+    businessMode: BusinessMode;
+    outputDir: string;
+    confirm: ReturnType<typeof useConfirm>;
+  };
 }
 
 /**

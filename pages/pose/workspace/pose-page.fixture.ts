@@ -53,7 +53,8 @@ export function posePage() {
     templates: async () => ({ items: ['t1', 't2', 't3'].map(template) as Fields[] }),
     status: 'completed',
   };
-  const page = { active: true, isSignedIn: true, outputDir: 'D:\\result', confirm: async () => true };
+  const shown = { active: true, isSignedIn: true, outputDir: 'D:\\result' };
+  const page = { ...shown, businessMode: 'domestic' as const, confirm: async () => true };
 
   const view = (mainTaskId: string): PoseTaskView => {
     const status = answers.status as PoseTaskView['status'];

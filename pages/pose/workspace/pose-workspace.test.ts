@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { noFolder, sellerWhoChooses } from '../../core/tasks/saving/saving-host.fixture.ts';
 import type { PoseFolderBatch } from '../folder/folder-batch.ts';
 import { broken, folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
 import { taskItemsByBatch } from './task-items.ts';
@@ -325,6 +326,23 @@ describe('a finished task', () => {
     const again = await open();
     expect(cards(again)).toMatchObject([{ task: { status: 'completed' } }]);
     expect(await savedNames(again)).toHaveLength(2);
+  });
+
+  it('is saved into another folder at a press when its own has gone', async () => {
+    const work = await order();
+    const choose = sellerWhoChooses('E:\\new');
+    const save = page.host.saveGeneratedImages.getMockImplementation();
+    page.host.saveGeneratedImages.mockImplementation(async (request) => {
+      if (request.outputDir === 'E:\\new' && save) return save(request);
+      const results = [{ index: 0, ok: false, path: '', error: noFolder, stage: 'directory' as const }];
+      return { savedPaths: [''], results, failures: [noFolder], savedCount: 0, expectedCount: 1 };
+    });
+    await savedNames(work);
+    expect(choose).not.toHaveBeenCalled();
+    await work.saveTaskItemResults(cards(work)[0]?.clientRequestId ?? '');
+    expect(choose).toHaveBeenCalledOnce();
+    expect(cards(work)[0]?.saved).toEqual({ text: '已保存 1 张图片', tone: 'info' });
+    vi.unstubAllGlobals();
   });
 
   it('keeps its mark for as long as it shows, however many others there are', async () => {

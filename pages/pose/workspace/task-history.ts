@@ -1,5 +1,7 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
+import { pressedSave } from '../../core/tasks/saving/save-press.ts';
+import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
 import { mergeListByKey } from '../assets/pose-lists.ts';
 import { createPoseAutoSaver, type SaveReport } from '../results/auto-save.ts';
 import { resolveResults, resultBaseName } from '../results/result-address.ts';
@@ -53,6 +55,13 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
   const autoSaver = createPoseAutoSaver({ accountScope, storage, client: apiClient, save, isCurrent: isWanted });
   const latestCurrent = () => view.getState().currentTask;
 
+  /** The seller has pressed for it. Where the folder has gone, he chooses another one. */
+  async function savePressed(results: Omit<ResultsToSave, 'outputDir'>): Promise<SaveOutcome> {
+    const { businessMode, outputDir } = page();
+    const saveIn = (folder: string) => save({ ...results, outputDir: folder });
+    return (await pressedSave(apiClient).saveIn({ page: 'pose_studio', businessMode, outputDir }, saveIn)).outcome;
+  }
+
   return {
     async selectHistoryTask(taskId: string): Promise<void> {
       try {
@@ -91,7 +100,7 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
       try {
         const images = await resolveResults(apiClient, task);
         if (!isSame() || turn !== current.turn()) return;
-        const outcome = await save({ images, outputDir: page().outputDir, baseName: 'pose_studio' });
+        const outcome = await savePressed({ images, baseName: 'pose_studio' });
         if (outcome.complete) markSaved(storage, accountScope, task);
         if (!isSame()) return;
         if (outcome.complete) base.show(`已保存 ${outcome.savedCount} 张图片`);
@@ -114,7 +123,7 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
         const images = await resolveResults(apiClient, task);
         if (!isSame()) return;
         const baseName = resultBaseName(task.mainTaskId);
-        const outcome = await save({ images, outputDir: page().outputDir, baseName });
+        const outcome = await savePressed({ images, baseName });
         if (outcome.complete) markSaved(storage, accountScope, task);
         if (outcome.complete) tell(`已保存 ${outcome.savedCount} 张图片`, 'info');
         else tell(outcome.failureMessage || '保存未完成，请检查目录后重试', 'danger');

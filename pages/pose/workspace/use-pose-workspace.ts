@@ -8,13 +8,15 @@ import { useConfirm } from '../../ui/index.ts';
 import type { PoseView } from './pose-view.ts';
 import { createPoseWorkspace, type PoseWorkspace } from './pose-workspace.ts';
 
-type PoseWorkspaceOptions = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active'> & { outputDir: string };
+type PoseWorkspaceOptions = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active' | 'businessMode'> & {
+  outputDir: string;
+};
 
 /** The page's work, for as long as the account stays, and when it asks the service by itself. */
-export function usePoseWorkspace({ apiClient, session, active, outputDir }: PoseWorkspaceOptions) {
+export function usePoseWorkspace({ apiClient, session, active, businessMode, outputDir }: PoseWorkspaceOptions) {
   const confirm = useConfirm();
   const isSignedIn = accountScopeOf(session) !== '';
-  const page = useLatest({ active, isSignedIn, outputDir, confirm });
+  const page = useLatest({ active, isSignedIn, businessMode, outputDir, confirm });
 
   const account = currentAccountScope();
   const work = useMemo(

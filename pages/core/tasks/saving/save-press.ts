@@ -3,7 +3,7 @@ import { currentAccountScope, isAccountScopeCurrent } from '../../base/account-s
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { queryStoredTask } from '../task-route.ts';
-import { askForFolder } from './ask-for-folder.ts';
+import { askForFolder, type TaskWithFolder } from './ask-for-folder.ts';
 import { imagesOfReply } from './reply-images.ts';
 import type { SaveOutcome } from './save-results.ts';
 import { normalizeStoredTaskForRecovery } from './stored-task-spec.ts';
@@ -11,9 +11,9 @@ import { normalizeStoredTaskForRecovery } from './stored-task-spec.ts';
 /** Says that the seller has pressed save. One press may be for many pictures: all of them are given the same. */
 export interface SavePress {
   /** Asks him for another folder than that of the task, once for all pictures of the press; '' when he chooses none. */
-  otherFolder: (task: StoredGenerationTask) => Promise<string>;
+  otherFolder: (task: TaskWithFolder) => Promise<string>;
   /** Saves into the folder of the task, or into another one where nothing can be written there. */
-  saveIn: (task: StoredGenerationTask, save: SaveIntoFolder) => Promise<SavedInFolder>;
+  saveIn: (task: TaskWithFolder, save: SaveIntoFolder) => Promise<SavedInFolder>;
   /** The pictures as the service has them now: files may be gone, and the addresses in the record have run out. */
   imagesOfService: (task: StoredGenerationTask) => Promise<ResultImages>;
 }
@@ -30,7 +30,7 @@ export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>): SavePress 
   const gone = new Set<string>();
   let chosen: Promise<string> | undefined;
 
-  function otherFolder(task: StoredGenerationTask): Promise<string> {
+  function otherFolder(task: TaskWithFolder): Promise<string> {
     gone.add(task.outputDir ?? '');
     chosen ??= askForFolder(task);
     return chosen;
