@@ -160,12 +160,23 @@ test('a picture that the service refuses for good is told of once', async () => 
   expect([made().map(numberOf), computer.charges().length]).toEqual([[0, 1, 2, 3], 2]);
   expect(new Set(made().map(({ current_payload: payload }) => payload?.preview_url)).size).toBe(4);
 
-  await canvas.removeNode(made()[0]?.id ?? '');
-  const [card] = made();
-  expect(card && canvas.runRefusal(card)).toBe('找不到这组分镜的第一张，请从原视频重新抽帧');
-  canvas.select(card?.id ?? '');
-  await canvas.runSelectedNode();
+  // A copy has no grid of its own, and without its first card none is complete.
+  const [first, second] = made();
+  const copy = await canvas.duplicateNode(second?.id ?? '');
+  expect(copy && canvas.runRefusal(copy)).toBe('这张分镜不能单独重新生成，请从原视频重新抽帧');
+  await canvas.removeNode(first?.id ?? '');
+  for (const card of [copy, second]) await canvas.runNode(card?.id ?? '');
   expect(computer.charges()).toHaveLength(2);
+});
+
+test('a copy of a single frame is made anew on its own', async () => {
+  await canvas.runDerivative(film, 'video_keyframe_grid');
+  await settle();
+  canvas.select((await canvas.duplicateNode(made()[0]?.id ?? ''))?.id ?? '');
+  const [before] = made();
+  await canvas.runSelectedNode();
+  await settle();
+  expect([made()[0]?.current_payload, computer.charges().length]).toEqual([before?.current_payload, 2]);
 });
 
 /** Where the program dies while a grid is made. */

@@ -14,7 +14,7 @@ import { canvasGenerationForm } from '../settings/normalize-settings.ts';
 import { canvasRoutesForNode, workflowImageModel } from '../settings/spec-options.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { derivativeSpecOf, sourceIdsOf } from '../video-actions/derivative-spec.ts';
-import { firstIsGone, nodeToRun } from '../video-actions/keyframe-images.ts';
+import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
 import type { CanvasDraftImage } from '../workspace/workspace.ts';
 import type { OpenRuns } from './open-runs.ts';
 import type { RunReply, RunSender } from './send-run.ts';
@@ -115,11 +115,11 @@ export function createGenerationPreparation(parts: PreparationParts) {
     return { ...settings, business_mode: businessMode };
   }
 
-  /** The settings that it has. */
+  /** Fails with the reason why the card can't run with the settings that it has. */
   function checkStored(node: CanvasNode): undefined {
     const settings = node.editor_state ?? {};
     // The pictures of a grid find their cards only when its first one is run.
-    if (nodeToRun(node, document.heldNodes())?.id !== node.id) throw new Error(firstIsGone);
+    if (nodeToRun(node, document.heldNodes())?.id !== node.id) throw new Error(notOnItsOwn);
     if (settings.canvas_derivative_spec) return;
     if (isRetiredModel(node, settings.logical_model_key)) throw new Error(retiredModel);
     const message = typeof settings.message === 'string' ? settings.message : '';

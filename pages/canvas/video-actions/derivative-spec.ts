@@ -98,11 +98,12 @@ export function derivedCards(source: CanvasNode, action: SingleSourceAction, giv
     ...(action === 'video_shot_clips' && { shot_split_source_version: source.current_version }),
   };
   const id = nextCanvasOpId();
-  const places = Array.from({ length: grid?.max_grid_images ?? 0 }, (_, index): GridPlace => ({ id, index }));
+  const count = grid?.max_grid_images ?? 1;
+  const places = Array.from({ length: count }, (_, index): GridPlace => ({ id, index }));
   return {
     type,
     title: grid ? `${title}-${splitLabels[grid.split_strategy] ?? splitLabels.per_second}` : title,
-    editorStates: grid ? places.map((keyframe_grid) => ({ ...settings, keyframe_grid })) : [settings],
+    editorStates: count > 1 ? places.map((keyframe_grid) => ({ ...settings, keyframe_grid })) : [settings],
   };
 }
 

@@ -20,15 +20,16 @@ function gridNodes({ id }: GridPlace, nodes: readonly CanvasNode[]): (CanvasNode
   return cards;
 }
 
-/** The card that is run for this one: of a grid the first, which may be gone. */
+/** The card that is run for this one: of a grid the first. None when that is gone, and for a copy out of a grid. */
 export function nodeToRun(node: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode | undefined {
   const place = gridPlaceOf(node);
-  const isGrid = Number(derivativeSpecOf(node)?.params.max_grid_images) > 1;
-  if (place) return gridNodes(place, nodes)[0];
-  return isGrid ? undefined : node;
+  const isOfGrid = Number(derivativeSpecOf(node)?.params.max_grid_images) > 1;
+  if (!place) return isOfGrid ? undefined : node;
+  const cards = gridNodes(place, nodes);
+  return cards[place.index]?.id === node.id ? cards[0] : undefined;
 }
 
-export const firstIsGone = '找不到这组分镜的第一张，请从原视频重新抽帧';
+export const notOnItsOwn = '这张分镜不能单独重新生成，请从原视频重新抽帧';
 
 /** The run of a grid fills its own card only. These get the other pictures. */
 export function otherGridNodeIds(node: CanvasNode, nodes: readonly CanvasNode[]): string[] {

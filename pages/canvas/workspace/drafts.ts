@@ -10,7 +10,7 @@ import { type GenerationPreparation, mostReferences } from '../runs/generation-p
 import { canvasGenerationForm, normalizeCanvasSettings } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
-import { firstIsGone, nodeToRun } from '../video-actions/keyframe-images.ts';
+import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
 import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
 
 interface DraftParts {
@@ -70,7 +70,7 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
     if ([node, run].some((card) => card && (isNodeBusy(card) || submittingNodeIds.has(card.id))))
       return '处理中，请稍候';
     if (isDeletedNode(node)) return deletedForGood;
-    if (!run || isDeletedNode(run)) return firstIsGone;
+    if (!run || isDeletedNode(run)) return notOnItsOwn;
     const spec = derivativeSpecOf(node);
     if (spec) return actionRefusal(models, spec.action, notOffered);
     try {
