@@ -17,6 +17,8 @@ const states: Readonly<Record<string, Partial<StoredGenerationTask>>> = {
   unsaved: { status: '保存失败', taskId: 't' },
   partly: { status: '部分完成', taskId: 't' },
   failed: { status: '生成失败', taskId: 't' },
+  // The service has failed after some of its pictures.
+  broken: { status: '生成失败', taskId: 't', resultImages: ['https://img.example/1.png'] },
   running: { status: '生成中', taskId: 't' },
   lost: { status: '等待恢复', generationSubmissionState: 'unknown' },
   unsent: { status: '等待继续生成', generationSubmissionState: 'unconfirmed', generationRoute: 'v2' },
@@ -52,6 +54,7 @@ test.each([
   ['a:made b:failed', 'b', '', ''],
   ['a:made b:failed', 'c', '', ''],
   ['a:partly', 'a', someFailed, someFailed],
+  ['a:broken', 'a', someFailed, someFailed],
   ['a:running b:made', 'a b', running, ''],
   ['a:lost', 'a b', running, added],
   ['a:made b:unsaved', 'a b c', added, added],
@@ -73,6 +76,24 @@ test('a closed card doesn’t make its picture free, nor does a restart', () => 
   const kept: KnownOrders = JSON.parse(JSON.stringify(known.getState()));
   const later = createLastOrders(tasks, kept);
   expect(repeatWarning(later.standing({ things: ['a', 'b', 'c'], wishes: '晨光' }))).toBe(added);
+});
+
+test('an order that was stopped before it left hides none that has been paid for', () => {
+  const { says, note } = ordersOf('a:made b:unsaved');
+  const things = ['a', 'b'];
+  const orderAnew = (id: string) =>
+    note(
+      things.map((thing) => ({ thing, id })),
+      '黄昏',
+    );
+  // The seller has typed on during the uploads, and once more.
+  orderAnew('stopped');
+  orderAnew('again');
+  expect([says('a b c'), says('a b')]).toEqual([added, unsaved]);
+  list('again', 'unsent');
+  expect([says('a b c'), says('a b')]).toEqual([added, unsaved]);
+  list('again', 'running');
+  expect([says('a b'), says('a b', '黄昏')]).toEqual(['', running]);
 });
 
 test('a picture that seemed lost counts once it has come', () => {

@@ -15,6 +15,8 @@ interface LastOrder {
   requests: Readonly<Record<string, RequestState>>;
   /** What was ordered beside the thing: prompt, model, size. */
   wishes: string;
+  /** Counts until one of these requests has left: an order that was stopped in time hides none that was paid for. */
+  before?: LastOrder;
 }
 
 /** By thing, which may be whatever is paid for one by one. Plain data, so that a draft can keep it. */
@@ -50,7 +52,9 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
       const ordered: Record<string, LastOrder> = {};
       for (const { thing, id } of requests) {
         const state = id === undefined ? 'failed' : 'unlisted';
-        ordered[thing] = { requests: { ...ordered[thing]?.requests, [id ?? '']: state }, wishes };
+        const before = countingOrder(known.getState()[thing]);
+        const all = { ...ordered[thing]?.requests, [id ?? '']: state } as const;
+        ordered[thing] = { requests: all, wishes, ...(before && { before }) };
       }
       known.setState({ ...known.getState(), ...ordered }, true);
       read();
@@ -82,29 +86,36 @@ function asListed(known: KnownOrders, tasks: readonly StoredGenerationTask[]): K
   };
   const statesNow = ([id, state]: [string, RequestState]): [string, RequestState][] =>
     recordsOf(id)?.map((task) => [task.id, stateOf(task)]) ?? [[id, state]];
-  return Object.fromEntries(
-    Object.entries(known).map(([thing, { requests, wishes }]) => [
-      thing,
-      { requests: Object.fromEntries(Object.entries(requests).flatMap(statesNow)), wishes },
-    ]),
-  );
+  const orderNow = ({ requests, wishes, before }: LastOrder): LastOrder => {
+    const order = { requests: Object.fromEntries(Object.entries(requests).flatMap(statesNow)), wishes };
+    return before && countedStates(order).length === 0 ? { ...order, before: orderNow(before) } : order;
+  };
+  return Object.fromEntries(Object.entries(known).map(([thing, order]) => [thing, orderNow(order)]));
 }
 
 function stateOf(task: StoredGenerationTask): RequestState {
-  const { status = '', resultIndex = 0 } = task;
+  const { status = '', resultIndex = 0, resultImages = [] } = task;
   if (isUnsaved(task)) return 'unsaved';
+  const hasFailed = isTaskFailed(status);
   // Each picture that came has a record that says so.
-  if (status === '部分完成') return resultIndex === 0 ? 'partly' : 'made';
+  if (status === '部分完成' || (hasFailed && resultImages.length > 0)) return resultIndex === 0 ? 'partly' : 'made';
   if (isUnsent(task) && isHeldElsewhere(task)) return 'unsent';
-  if (isTaskFailed(status)) return 'failed';
+  if (hasFailed) return 'failed';
   return isTaskDone(status) ? 'made' : 'running';
 }
+
+/** Of requests that have left, or have failed. */
+const countedStates = ({ requests }: LastOrder): RequestState[] =>
+  Object.values(requests).filter((state) => state !== 'unlisted' && state !== 'unsent');
+
+const countingOrder = (order: LastOrder | undefined): LastOrder | undefined =>
+  order && countedStates(order).length === 0 ? order.before : order;
 
 function standingOf(known: KnownOrders, { things, wishes }: ShownOrder): OrderStanding {
   const standing = { paid: 0, failed: 0, added: 0, running: 0, unsaved: 0 };
   for (const thing of new Set(things)) {
-    const order = known[thing];
-    const states = Object.values(order?.requests ?? {}).filter((state) => state !== 'unlisted' && state !== 'unsent');
+    const order = countingOrder(known[thing]);
+    const states = order ? countedStates(order) : [];
     const count = (state: RequestState) => states.filter((other) => other === state).length;
     standing.added += states.length === 0 ? 1 : 0;
     standing.failed += count('failed') + count('partly');
