@@ -11,7 +11,7 @@ import type { PendingImageRequest } from '../core/tasks/image-requests/pending-r
 import { posterRequests } from '../core/tasks/image-requests/poster-requests.fixture.ts';
 import { newOlderTask } from '../core/tasks/older-requests/older-task.ts';
 import { rememberOutputDir } from '../core/tasks/output-folders.ts';
-import { savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
+import { noFolder, savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../core/tasks/store/task-store.ts';
 import { render } from '../ui/render.fixture.ts';
 import { useImageOrders } from './use-image-orders.ts';
@@ -147,6 +147,18 @@ test('what was left unsent is saved where the page saves by then', async () => {
   await page.getByRole('button', { name: '选择' }).click();
   await page.getByRole('button', { name: '继续生成' }).click();
   await expect.poll(() => host.saveGeneratedImages.mock.calls).toMatchObject([[{ outputDir: 'E:\\新图片' }]]);
+});
+
+test('pictures whose folder was gone come into the one that is chosen then', async () => {
+  host = savingHost((_image, _index, outputDir) => (outputDir === folder ? noFolder : ''));
+  vi.stubGlobal('pelorin', host);
+  readPhotos = async () => posterRequests(2, folder);
+  show();
+  await page.getByRole('button', { name: '继续生成' }).click();
+  await expect.poll(() => loadGenerationTasks().map(({ status }) => status)).toEqual(['保存失败', '保存失败']);
+  await page.getByRole('button', { name: '选择' }).click();
+  const saved = { status: '已完成', outputDir: 'E:\\新图片' };
+  await expect.poll(loadGenerationTasks).toMatchObject([saved, saved]);
 });
 
 test('where the connection breaks off in the middle of a press, the next one sends the rest alone', async () => {

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import type { PageId } from '../core/base/page-id.ts';
 import { sentDraftText } from '../core/tasks/draft-keys.ts';
+import { moveUnsaved } from '../core/tasks/image-requests/move-unsaved.ts';
 import {
   isUnsent,
   mayHaveLeft,
@@ -141,9 +142,10 @@ export function useImageOrders(
     workflow,
     outputDir,
 
-    /** Also for what waits to be sent. */
+    /** Also for what waits to be sent, and for what could not be saved. */
     chooseFolder: changing((folder: string) => {
       chooseOutputDir(folder);
+      moveUnsaved([workflow], folder);
       const unsent = workflow.busy ? [] : workflow.pending.filter(isUnsent);
       for (const { id } of unsent) workflow.changeFolder(id, folder);
     }),

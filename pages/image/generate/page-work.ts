@@ -1,3 +1,4 @@
+import { moveUnsaved } from '../../core/tasks/image-requests/move-unsaved.ts';
 import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { choiceError, composerFamilyLabel, isBrandFamily } from './model-choices.ts';
@@ -76,7 +77,8 @@ export function createPageWork(setup: PageWorkSetup) {
     /** The folder for what comes next, and for the task that the page shows until its files are saved. */
     chooseFolder(folder: string): void {
       setup.page().chooseOutputDir(folder);
-      const { current } = work.view.getState();
+      const { current, workflow } = work.view.getState();
+      moveUnsaved([{ ...newerRun.operations, pending: workflow.pending }], folder);
       if (!current || !(isTaskRunning(current) || isUnsaved(current))) return;
       work.tasks.patchGenerationTask(current.id, { outputDir: folder });
       newerRun.operations.changeFolder(current.id, folder);

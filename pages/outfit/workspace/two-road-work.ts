@@ -3,13 +3,12 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { moveUnsaved } from '../../core/tasks/image-requests/move-unsaved.ts';
 import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import type { SavePress } from '../../core/tasks/saving/save-press.ts';
-import { saveNow } from '../../core/tasks/saving/saving-turns.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { OutfitPage } from '../older-road/pending-outfit.ts';
 import { initialOutfitLegacyView } from '../older-road/road-view.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
@@ -186,22 +185,6 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     noteTasks();
   }
 
-  /** What could not be saved is saved there at once, and what is still being made for the same folder goes there, too. */
-  function moveUnsaved(folder: string): void {
-    const pending = [...newer.view().pending, ...older.view().pending];
-    const left = new Set(pending.filter(couldNotBeSaved).map(({ outputDir }) => outputDir));
-    for (const { view: road, operations } of [newer, older]) {
-      const moving = road().pending.filter(({ outputDir }) => left.has(outputDir));
-      for (const { id, taskId = '' } of moving) {
-        operations.changeFolder(id, folder);
-        // It may wait for its turn on the other drive.
-        saveNow(taskId);
-      }
-      const ids = moving.filter(couldNotBeSaved).map(({ id }) => id);
-      if (ids.length > 0) void operations.recoverPending(ids);
-    }
-  }
-
   /** Hands a batch to the road of its model. What fails there is that road's own message. */
   async function send(
     model: string,
@@ -291,7 +274,8 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
         assertFree();
         state().chooseOutputDir(folder);
         formChanged(folder);
-        moveUnsaved(folder);
+        const roads = [newer, older].map(({ view: road, operations }) => ({ ...operations, pending: road().pending }));
+        moveUnsaved(roads, folder);
       } catch (error) {
         showError(error);
       }
@@ -337,10 +321,6 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
 }
 
 export type TwoRoadWork<Form extends { settings: OutfitParameters }> = ReturnType<typeof createTwoRoadWork<Form>>;
-
-/** The folder is noted at the end of a try: the next one may be going on. */
-const couldNotBeSaved = (request: StoredGenerationTask) =>
-  isUnsaved(request) || request.details?.保存目录 !== undefined;
 
 function stopUnless(isWanted: boolean): void {
   refuseUnless(isWanted, '账号或工作区已切换，原操作已停止');

@@ -3,6 +3,7 @@ import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/acco
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { draftHasSentTask, draftSignature, fileSignature, sentDraftText } from '../../core/tasks/draft-keys.ts';
+import { moveUnsaved } from '../../core/tasks/image-requests/move-unsaved.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { formChanged } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
@@ -112,6 +113,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     chooseFolder(folder: string) {
       workflow.invalidateQuote();
       for (const { id } of unsent) workflow.changeFolder(id, folder);
+      moveUnsaved([workflow], folder);
       chooseOutputDir(folder);
     },
 
