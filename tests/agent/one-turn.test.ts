@@ -199,6 +199,19 @@ describe('while a new conversation is being made', () => {
     expect(text()).toBe('做一张图');
   });
 
+  test('a file stays in the one that was opened meanwhile, and another press leads to the new one', async () => {
+    const { agent, old, created, text } = await begin();
+    agent.setActiveId(old);
+    await agent.addFile(new File(['x'], 'a.png'));
+    expect(current(agent)?.assets).toHaveLength(1);
+    const again = agent.create();
+    expect(await say(agent, '做一张图')).toBe(false);
+    service.faults.release();
+    await Promise.all([created, again]);
+    expect(conversations()).toHaveLength(2);
+    expect([text(), current(agent)?.assets]).toEqual(['做一张图', []]);
+  });
+
   test('the old one comes back with the text when the service does not make it', async () => {
     const agent = await computer.start();
     await isReady(agent);

@@ -12,7 +12,13 @@ import { draw } from './shown-conversations.ts';
 
 const mostSelected = 100;
 
-/** Makes `show` see a new conversation. False when there is none. A second press while one is being made makes no other. */
+/** Where the box keeps what is typed for a conversation that is being made. */
+const newPlace = 'new';
+
+/**
+ * Makes `show` see a new conversation. False when there is none. A second press while one is being made makes no other.
+ * Until it is there no old one is active, or what is typed for it would be sent to that.
+ */
 export async function createConversation(
   state: AgentRuntimeState,
   show: (id: string) => void,
@@ -20,29 +26,28 @@ export async function createConversation(
 ): Promise<boolean> {
   while (handoff && state.creation) await state.creation;
   if (!state.isLive()) return false;
-  state.creation ??= makeConversation(state, show, handoff).finally(() => {
+  const { activeId } = state.view.getState();
+  state.view.setState({ activeId: '', creating: true });
+  state.box.open(newPlace);
+  draw(state);
+  state.creation ??= makeConversation(state, show, activeId, handoff).finally(() => {
     state.creation = undefined;
   });
   return (await state.creation) !== '';
 }
 
-/** Until it is there no other one is active, or what is typed for it would be sent to that. */
 async function makeConversation(
   state: AgentRuntimeState,
   show: (id: string) => void,
+  previous: string,
   handoff: CanvasAgentHandoff | undefined,
 ): Promise<string> {
-  const { view, box } = state;
-  const { activeId: previous } = view.getState();
-  const placeInBox = newAgentId();
-  view.setState({ activeId: '', creating: true });
-  box.open(placeInBox);
-  draw(state);
   const id = await requestConversation(state, handoff);
-  view.setState({ creating: false });
-  box.rename(placeInBox, id || previous);
+  state.view.setState({ creating: false });
+  const { activeId } = state.view.getState();
+  state.box.rename(newPlace, id || previous || activeId);
   // Who has opened another one meanwhile stays there.
-  if (!view.getState().activeId) show(id || previous);
+  if (!activeId) show(id || previous);
   return id;
 }
 
@@ -76,10 +81,10 @@ export async function addFile(state: AgentRuntimeState, file: File): Promise<voi
     const kind = agentFileKind(file);
     view.setState({ uploading: true });
     state.clearError();
-    const made = (await state.creation) ?? '';
-    // Chosen while the conversations are still being read.
+    // It belongs to what is open now, also when that is still being made or read.
+    const chosen = view.getState().activeId || (await state.creation) || '';
     while (state.isLive() && !activeConversation(state)) await state.clock.pause(100);
-    const conversation = conversationOf(state, made) ?? activeConversation(state);
+    const conversation = conversationOf(state, chosen) ?? activeConversation(state);
     if (!conversation) return;
     const [url] = await state.upload(state.apiClient, [file], kind === 'video' ? 'video_reference' : 'product');
     if (!state.isLive()) return;
