@@ -24,35 +24,41 @@ const everyMinute = 60_000;
 /** The notice that stands for an unread ticket reply; the service knows nothing of it. */
 export const ticketReplyId = 'ticket-reply';
 
+/** What is marked as read here stays so, though a reading that is older than the mark says otherwise. */
+function createMarks() {
+  let running = 0;
+  let made = 0;
+  return {
+    /** Whatever becomes of the request; the next reading shows what the service knows. */
+    async make(request: Promise<unknown>): Promise<void> {
+      running += 1;
+      await request.catch(() => {});
+      running -= 1;
+      made += 1;
+    },
+    /** Gives nothing when the service may have answered before it knew a mark. */
+    async read<Reply>(request: () => Promise<Reply>): Promise<Reply | undefined> {
+      const before = made;
+      const reply = await request();
+      return running === 0 && made === before ? reply : undefined;
+    },
+  };
+}
+
 export type Notices = ReturnType<typeof createNotices>;
 
 export function createNotices(epoch: Epoch) {
   const state = createStore<NoticeState>(() => ({ ...noItems, loading: false, ticketReply: false }));
   const { api } = epoch;
-  const fetchNotices = () => sinceMarks(api.fetchNotifications);
+  const marks = createMarks();
+  const ticketMarks = createMarks();
+  const fetchNotices = () => marks.read(api.fetchNotifications);
   const show = (reply: unknown) => {
     if (reply === undefined) return;
     const items = parseNotifications(reply);
     state.setState({ items, unreadCount: notificationUnreadCount(reply, items), error: '' });
   };
-  let marking = 0;
-  let marked = 0;
-
-  /** Marks on this side stay whatever becomes of the request; the next load shows what the service knows. */
-  async function mark(request: Promise<unknown>): Promise<void> {
-    marking += 1;
-    await request.catch(() => {});
-    marking -= 1;
-    marked += 1;
-  }
-  const markTicketsRead = () => mark(api.markTicketNoticesRead());
-
-  /** Asks for what such marks change. Gives nothing when the service may have answered before it knew one. */
-  async function sinceMarks<Reply>(request: () => Promise<Reply>): Promise<Reply | undefined> {
-    const before = marked;
-    const reply = await request();
-    return marking === 0 && marked === before ? reply : undefined;
-  }
+  const markTicketsRead = () => ticketMarks.make(api.markTicketNoticesRead());
 
   function ticketsSeen(): void {
     if (!epoch.isCurrent()) return;
@@ -78,7 +84,7 @@ export function createNotices(epoch: Epoch) {
       return epoch.follow(
         everyMinute,
         {
-          request: isOnTickets ? api.fetchTicketNoticeState : () => sinceMarks(api.fetchTicketNoticeState),
+          request: isOnTickets ? api.fetchTicketNoticeState : () => ticketMarks.read(api.fetchTicketNoticeState),
           answered(reply) {
             if (reply === undefined) return;
             const count = ticketUnreadCount(reply);
@@ -108,7 +114,7 @@ export function createNotices(epoch: Epoch) {
           items: items.map((one) => (one.id === item.id ? { ...one, read: true } : one)),
           unreadCount: Math.max(0, unreadCount - 1),
         }));
-        void mark(api.markNotificationsRead([item.id]));
+        void marks.make(api.markNotificationsRead([item.id]));
       }
       if (item.kind === 'ticket') navigateToPage('tickets');
       else if (item.actionPage) navigateToPage(item.actionPage);
@@ -121,7 +127,7 @@ export function createNotices(epoch: Epoch) {
         unreadCount: 0,
         ticketReply: false,
       }));
-      await Promise.all([mark(api.markNotificationsRead()), markTicketsRead()]);
+      await Promise.all([marks.make(api.markNotificationsRead()), markTicketsRead()]);
     },
   };
 }

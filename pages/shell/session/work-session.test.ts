@@ -199,3 +199,13 @@ test('a list of notices that left before 全部已读 marks nothing as unread ag
   await next;
   expect(count()).toBe(1);
 });
+
+test('whoever opens the tickets while the notices are read gets them all the same', async () => {
+  const { notices } = signIn(account(7));
+  const read = notices.loadNotifications();
+  notices.ticketsSeen();
+  await service.answer({ items: [{ id: 1, title: '新价格' }], unread_count: 1 });
+  await service.answer({});
+  await read;
+  expect(notices.state.getState().unreadCount).toBe(1);
+});
