@@ -32,4 +32,7 @@ test('a sent draft says why it is not sent again, also when only its pictures ar
   expect(sentDraftText(tasks, 'k')).toBe('保存图片后可再次生成');
   expect(sentDraftText(tasks, 'other', '白底图任务')).toBe('这份白底图任务正在处理，结果会自动更新');
   expect(sentDraftText(tasks, 'new')).toBe('');
+  // Its reply got lost, which nobody may ever find out.
+  const lost = draft('3', { generationSubmissionState: 'unknown', createdAt: new Date(0).toISOString() }, 'lost');
+  expect(sentDraftText([lost], 'lost')).toBe('这份任务正在处理，结果会自动更新。改动任一设置可重新提交，会重新扣点');
 });

@@ -1,5 +1,6 @@
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { mayHaveLeft } from './image-requests/pending-request.ts';
+import { openOrderText } from './repeated-order.ts';
 import { isUnsaved } from './store/task-records.ts';
 
 /**
@@ -16,7 +17,10 @@ export function fileSignature(file: Partial<Pick<File, 'name' | 'size' | 'lastMo
   return file ? [file.name, file.size ?? null, file.lastModified ?? null, file.type ?? ''] : null;
 }
 
-type DraftTask = Pick<StoredGenerationTask, 'details' | 'taskId' | 'generationSubmissionState' | 'status'>;
+type DraftTask = Pick<
+  StoredGenerationTask,
+  'details' | 'taskId' | 'generationSubmissionState' | 'status' | 'createdAt'
+>;
 
 export function tasksOfDraft<Task extends DraftTask>(tasks: readonly Task[], draftKey: string): Task[] {
   return tasks.filter(({ details }) => details?.generationDraftKey === draftKey);
@@ -29,7 +33,7 @@ export function draftHasSentTask(tasks: readonly DraftTask[], draftKey: string):
 
 /** Why the same draft isn't sent again; '' when it may be. */
 export function sentDraftText(tasks: readonly DraftTask[], draftKey: string, task = '任务'): string {
-  if (!draftHasSentTask(tasks, draftKey)) return '';
-  const waitsToBeSaved = tasksOfDraft(tasks, draftKey).some(isUnsaved);
-  return waitsToBeSaved ? '保存图片后可再次生成' : `这份${task}正在处理，结果会自动更新`;
+  const sent = tasksOfDraft(tasks, draftKey).filter(mayHaveLeft);
+  if (sent.length === 0) return '';
+  return sent.some(isUnsaved) ? '保存图片后可再次生成' : openOrderText(`这份${task}正在处理，结果会自动更新`, sent);
 }

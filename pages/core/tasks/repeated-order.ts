@@ -14,6 +14,17 @@ export function repeatRefusal(reason: string, waitedMs: number, way = '改动任
   return waitedMs < replyLimitMs ? reason : `${reason}。${way}`;
 }
 
+/** The same from what is open of the order. As long as the service has any of it, that comes to an end by itself. */
+export function openOrderText(
+  reason: string,
+  open: readonly Pick<StoredGenerationTask, 'taskId' | 'createdAt'>[],
+  now = Date.now(),
+): string {
+  const [lost] = open;
+  const isLost = lost && !open.some(({ taskId }) => taskId);
+  return isLost ? repeatRefusal(reason, now - Date.parse(lost.createdAt ?? '')) : reason;
+}
+
 /** How the things stand that the next press would order, by the last requests of each (`last-orders.ts`). */
 export interface OrderStanding {
   /** Requests that have cost points, or may have. */

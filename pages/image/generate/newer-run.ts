@@ -8,12 +8,14 @@ import { refusalReason } from '../../core/tasks/image-requests/request-messages.
 import { capabilityBeingRead } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
+import { openOrderText } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { noteOrder } from './order-again.ts';
 import type { PageWorkBase } from './page-work-base.ts';
 import { type FormContents, filesOf, pendingRequests, type Submission, startText } from './task-records.ts';
 
 const mostImages = 10;
+const sentText = '这份图片任务正在处理，结果会自动更新';
 const priceChangedText = '服务端价格已更新，本项未提交';
 
 /**
@@ -87,7 +89,7 @@ export function createNewerRun(work: PageWorkBase) {
     if (open) {
       work.select(open);
       if (isPriceChanged(open)) work.show(`${priceChangedText}；请取消未提交请求后重新生成`, true);
-      else work.show('这份图片任务正在处理，结果会自动更新');
+      else work.show(openOrderText(sentText, [open], work.clock.now()), false, { fields: 'all' });
       return;
     }
     batchId = left[0]?.generationBatchId ?? '';

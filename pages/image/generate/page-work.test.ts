@@ -283,7 +283,15 @@ test('Ombrix3.5: a request whose reply was lost is looked up after a restart and
   expect(work.view.getState()).toMatchObject({ message: '正在恢复连接', busy: false });
 
   await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
-  expect(work.view.getState().message).toBe('这份图片任务正在处理，结果会自动更新');
+  const refusal = '这份图片任务正在处理，结果会自动更新';
+  expect(work.view.getState().message).toBe(refusal);
+  await page.pass(20 * 60_000);
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
+  expect(work.view.getState().message).toBe(`${refusal}。改动任一设置可重新提交，会重新扣点`);
+  // It speaks of the form as it was at the press.
+  work.notice.follow({ prompt: '晨光' });
+  work.notice.follow({ prompt: '黄昏' });
+  expect(work.view.getState().message).toBe('');
 
   page.answers.lookup = (id) => lookupAnswer(id, 'accepted');
   page.open();

@@ -2,8 +2,9 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
-import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsent, mayHaveLeft, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { formChanged, subjectOfFailure } from '../../core/tasks/notice.ts';
+import { openOrderText } from '../../core/tasks/repeated-order.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { allOrNone } from './all-or-none.ts';
@@ -112,7 +113,10 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
       packageBatchAlreadyPending(order, pending, tasks.loadGenerationTasks(), (batch) =>
         packageRecordsForBatch(order, batch),
       );
-    refuseUnless(!isPending, '这批商品正在处理，结果会自动更新');
+    refuseUnless(
+      !isPending,
+      openOrderText('这批商品正在处理，结果会自动更新', same.filter(mayHaveLeft), work.clock.now()),
+    );
     // The table of progress and the reports are made from the list of tasks.
     const count = order.products.length * requestsPerProduct(order.options);
     const hasRoom = count <= roomForTasks(tasks.loadGenerationTasks(), work.clock.now());

@@ -4,7 +4,7 @@ import {
   type PendingImageRequest,
   unsentOfDraft,
 } from '../../core/tasks/image-requests/pending-request.ts';
-import { repeatRefusal } from '../../core/tasks/repeated-order.ts';
+import { openOrderText } from '../../core/tasks/repeated-order.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { type DesignerState, isBusy, slotKey } from './designer-state.ts';
@@ -55,9 +55,8 @@ function openDraftReason(state: DesignerState, draftKey: string): Reason {
     request.details?.generationDraftKey === draftKey || pendingRequestMatchesDraft(request, state);
   const open = state.perImageWorkflow.pending.filter((request) => mayHaveLeft(request) && isSame(request));
   const running = open.filter((request) => !isUnsaved(request));
-  if (state.openDrafts.includes(draftKey) || running.some(({ taskId }) => taskId)) return openRequestText;
-  const [lost] = running;
-  if (lost) return repeatRefusal(openRequestText, Date.now() - Date.parse(lost.createdAt ?? ''));
+  if (state.openDrafts.includes(draftKey)) return openRequestText;
+  if (running.length > 0) return openOrderText(openRequestText, running);
   const hasUnsaved = open.length > 0 || state.unsavedDrafts.includes(draftKey);
   return hasUnsaved ? '图片已生成，重新保存到本地后可再次生成' : '';
 }
