@@ -62,6 +62,8 @@ test.each([
   ['a:made b:unsaved', 'a b', unsaved, ''],
   ['a:made b:made', 'a b', '', ''],
   ['a:failed b:failed', 'a b c', '', ''],
+  // One more of the same.
+  ['a:made', 'a a', added, added],
 ])('after %s, before a press for %s: "%s"', (before, form, said, saidOfOthers) => {
   const { says } = ordersOf(before);
   expect([says(form), says(form, '黄昏')]).toEqual([said, saidOfOthers]);

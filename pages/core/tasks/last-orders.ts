@@ -117,7 +117,8 @@ function standingOf(known: KnownOrders, { things, wishes }: ShownOrder): OrderSt
     const order = countingOrder(known[thing]);
     const states = order ? countedStates(order) : [];
     const count = (state: RequestState) => states.filter((other) => other === state).length;
-    standing.added += states.length === 0 ? 1 : 0;
+    const wanted = things.filter((other) => other === thing).length;
+    standing.added += states.length < wanted ? 1 : 0;
     standing.failed += count('failed') + count('partly');
     standing.paid += states.length - count('failed');
     if (order?.wishes !== wishes) continue;

@@ -44,13 +44,13 @@ const someFailedText = '再次生成会重做并重新扣点，请只保留失�
  * things can be ordered names the way to it in `someFailed`. While the button sends what was left unsent, or sends nothing,
  * the page doesn't ask.
  */
-export function repeatWarning(standing: OrderStanding, someFailed = someFailedText): string {
+export function repeatWarning(standing: OrderStanding, someFailed = someFailedText, results = '图片'): string {
   const { paid, failed, added, running, unsaved } = standing;
   if (paid === 0) return '';
   if (failed > 0) return someFailed;
   if (running > 0) return '上一批仍在生成，再次提交会全部重做并重新扣点';
   if (added > 0) return '其中已生成的会重做并重新扣点';
-  return unsaved > 0 ? '图片已生成，只需重新保存；再次生成会重新扣点' : '';
+  return unsaved > 0 ? `${results}已生成，只需重新保存；再次生成会重新扣点` : '';
 }
 
 /**

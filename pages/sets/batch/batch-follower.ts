@@ -6,6 +6,7 @@ import type { TextStore } from '../../core/base/page-storage.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { cancelledRequest, isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { createLastOrders } from '../../core/tasks/last-orders.ts';
 import { resumeOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { restoredFields } from '../../core/tasks/older-requests/restore-task.ts';
@@ -107,6 +108,8 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
 
   return {
     notices,
+    /** Both pages for batches show the same scripts. */
+    orders: createLastOrders(tasks),
 
     begin(lineIds: readonly string[]): void {
       for (const id of lineIds) begun.add(batchStorageGroupId(id));

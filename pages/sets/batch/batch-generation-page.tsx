@@ -12,10 +12,11 @@ import { BatchVideoScriptPanel } from './batch-video-script-panel.tsx';
 import { sheetSize } from './collage-requests.ts';
 import { BatchCompletionDialog } from './completion-dialog.tsx';
 import { ModelSelect, SheetSelects, TemplateTicks } from './detail-settings.tsx';
-import { batchRows, warningAfter } from './line-rows.ts';
+import { batchRows } from './line-rows.ts';
 import { MaterialFields } from './material-fields.tsx';
+import { linesOf } from './order-again.ts';
 import { RunBar, RunMessages, StartLines, StartSheets } from './run-bar.tsx';
-import { linesOf, startBatchRun } from './start-batch-run.ts';
+import { startBatchRun } from './start-batch-run.ts';
 import { useBatchForm } from './use-batch-form.ts';
 import { useBatchWork } from './use-batch-work.ts';
 import { useOpenModels } from './use-open-models.ts';
@@ -78,9 +79,12 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
       form.chooseFolder(folder);
     },
   };
-  const startLines = (disabled = false) => (
-    <StartLines isUploading={view.isUploading} disabled={disabled} onStart={() => startBatchRun(work, order)} />
+  const isClosed = isVideo && openModels.models.length === 0;
+  const startLines = (
+    <StartLines isUploading={view.isUploading} disabled={isClosed} onStart={() => startBatchRun(work, order)} />
   );
+  /** Sheets that were never sent go first and alone. */
+  const ordersAll = isSheets ? sheets.canStart && !sheets.isUnfinished : !view.isUploading && !isClosed;
 
   return (
     <BatchPage
@@ -145,7 +149,7 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
                 {lineCount > 1 && ` × ${lineCount}`}
               </Points>
             }
-            start={startLines(openModels.models.length === 0)}
+            start={startLines}
           />
         </>
       ) : (
@@ -170,7 +174,7 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
                 ? `${sheetSize(sheets.capability, settings) || '待选择有效比例'} 母图，3 × 3 等分保存；最终扣点以服务端报价和回执为准。`
                 : `${detailCount} 张详情页方案 · 扣点以实际结算为准`
             }
-            start={isSheets ? <StartSheets sheets={sheets} /> : startLines()}
+            start={isSheets ? <StartSheets sheets={sheets} /> : startLines}
           />
           {isSheets && sheets.fault && (
             <Message bare tone="danger">
@@ -179,7 +183,11 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
           )}
         </>
       )}
-      <RunMessages said={said} warning={warningAfter(lines, tasks)} sheets={isVideo ? undefined : sheets} />
+      <RunMessages
+        said={said}
+        warning={ordersAll ? work.warningBefore(order) : ''}
+        sheets={isVideo ? undefined : sheets}
+      />
       <BatchTaskTable
         rows={rows}
         taskLabel={batchLabel(taskType, businessMode)}

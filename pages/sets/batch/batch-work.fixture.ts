@@ -13,7 +13,6 @@ import { createBatchFollower } from './batch-follower.ts';
 import { noBatchMaterials, withProducts } from './batch-lines.ts';
 import type { BatchSettings } from './batch-settings.ts';
 import { type BatchOrder, createBatchWork } from './batch-work.ts';
-import { warningAfter } from './line-rows.ts';
 import { startBatchRun } from './start-batch-run.ts';
 
 const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
@@ -131,11 +130,13 @@ export function batchPages() {
     listeners.add(() => follower.look(state));
     listeners.add(() => follower.look({ ...state, taskType: 'video' }));
     const work = open();
+    follower.orders.follow();
     return {
       work,
+      openAnother: open,
       follower,
       run: (order: BatchOrder) => startBatchRun(work, order),
-      warning: () => warningAfter(work.view.getState().started?.lines ?? [], parts.tasks.loadGenerationTasks()),
+      warningBefore: work.warningBefore,
       messages: () => follower.notices.getState().map(({ message }) => message),
       lookAfter: (taskType: BatchOrder['taskType'] = 'detail') => follower.lookAfter({ ...state, taskType }),
     };

@@ -9,6 +9,7 @@ import type { TemplateRecord } from '../../forms/templates/template-record.ts';
 import type { BatchFollower } from './batch-follower.ts';
 import type { BatchMaterials, BatchTaskType, ProductMaterials } from './batch-lines.ts';
 import type { BatchSettings } from './batch-settings.ts';
+import { shownOrder, warningBefore } from './order-again.ts';
 
 /** What the seller has put together when he presses the button. */
 export interface BatchOrder {
@@ -51,17 +52,34 @@ export interface BatchWorkView {
 
 /** What both roads of a batch share. */
 export function createBatchWork(setup: BatchWorkSetup) {
+  const { businessMode, follower } = setup;
   const view = createStore<BatchWorkView>(() => ({ isUploading: false, started: undefined }));
+
+  /** From now on the table is about these, and a notice will tell of their end. */
+  function show(taskType: BatchTaskType, lines: readonly TableLine[]): void {
+    follower.begin(lines.map(({ id }) => id));
+    view.setState({ started: { taskType, lines } });
+  }
+
   return {
     ...setup,
     view,
     notice: createNotice<keyof BatchOrder>(setup.parts.tasks),
+    show,
 
-    /** From now on the table is about these, and a notice will tell of their end. */
-    begin(taskType: BatchTaskType, lines: readonly TableLine[]): void {
-      setup.follower.begin(lines.map(({ id }) => id));
-      view.setState({ started: { taskType, lines } });
+    /** The lines of an order are about to leave. */
+    begin(order: BatchOrder, lines: readonly TableLine[]): void {
+      const { things, wishes } = shownOrder(businessMode, order);
+      follower.orders.note(
+        lines.map(({ id }, place) => ({ thing: things[place] ?? '', id })),
+        wishes,
+      );
+      show(order.taskType, lines);
     },
+
+    /** What a press would make and charge again. */
+    warningBefore: (order: BatchOrder): string =>
+      warningBefore(order.taskType, follower.orders.standing(shownOrder(businessMode, order))),
 
     /** The seller prepares another batch. */
     clearTable(): void {

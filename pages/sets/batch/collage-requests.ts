@@ -42,10 +42,11 @@ export function sheetFault(capability: TierCapability, choice: SheetChoice): str
 /** Brings the pictures to the service. Nothing is paid before all of them have arrived. */
 export async function buildDetailCollageRequests(
   work: BatchWork,
-  { settings, materials }: BatchOrder,
+  order: BatchOrder,
   capability: TierCapability,
 ): Promise<PendingImageRequest[]> {
   const { apiClient, businessMode, parts } = work;
+  const { settings, materials } = order;
   const session = work.session();
   refuseUnless(session !== null, '请先登录后再生成');
   const fault = sheetFault(capability, settings);
@@ -112,7 +113,7 @@ export async function buildDetailCollageRequests(
     });
   });
   work.begin(
-    'detail',
+    order,
     lines.map((line, index) => ({ ...tableLine(line, `${batchId}-${index}`), ruleText: sheetRule })),
   );
   return requests;

@@ -1,6 +1,5 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { remakeWarningOf } from '../../core/tasks/repeated-order.ts';
 import { storedBatchTasksFromLatestGroup } from '../../core/tasks/store/batch-rows.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import type { BadgeState } from '../../ui/index.ts';
@@ -42,10 +41,6 @@ const rowOfTask = (task: StoredGenerationTask): BatchTaskRow => ({ ...lineOfTask
 export function lineOfTask({ id, title, taskId, message = '', details }: StoredGenerationTask): TableLine {
   return { id, name: details?.线路 || title || taskId || id, ruleText: details?.规则 ?? message };
 }
-
-/** The next press orders every line again: what the seller reads once only some of these have failed. */
-export const warningAfter = (started: readonly TableLine[], tasks: readonly StoredGenerationTask[]): string =>
-  remakeWarningOf(tasks.filter((task) => started.some(({ id }) => id === task.id)));
 
 const waiting = (status: string): LineState => ({ badge: 'idle', status });
 

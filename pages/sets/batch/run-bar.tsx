@@ -69,9 +69,8 @@ export function RunMessages({ said: { message, hasFailed }, warning, sheets }: R
     <div className={s.messages}>
       <WorkMessage message={message} hasFailed={hasFailed} />
       {sheets && <WorkMessage message={sheets.message} hasFailed={sheets.hasFailed} />}
-      {/* What was never sent goes first and alone. */}
       <Message bare tone="warning">
-        {!sheets?.isUnfinished && warning}
+        {warning}
       </Message>
       {sheets && <PendingRequests requests={sheets.pending} onCancel={sheets.cancelUnsent} />}
     </div>

@@ -26,7 +26,8 @@ test('every photo with every template becomes a sheet of nine pages in a folder 
 
 test('a line that fails says why, and the others go on', async () => {
   const pages = batchPages();
-  const { run, messages, warning } = pages.start();
+  const { run, messages, warningBefore } = pages.start();
+  const order = batchOrder(['杯.jpg', '坏.jpg', '鞋.jpg']);
   pages.answers.upload = async (name) => {
     if (name === '坏.jpg') throw new ApiRequestError(413, {}, '素材超过服务器直传上限');
   };
@@ -34,14 +35,14 @@ test('a line that fails says why, and the others go on', async () => {
     if (String(id).endsWith('-2')) throw new ApiRequestError(402, {}, '点数不足');
     return { task_id: `t_${id}` };
   };
-  await pages.passWhile(run(batchOrder(['杯.jpg', '坏.jpg', '鞋.jpg'])));
+  await pages.passWhile(run(order));
   expect(pages.lines().map(({ status, message }) => [status, message])).toEqual([
     ['已完成', '已自动保存 9 张图片'],
     ['提交失败', '素材超过服务器直传上限'],
     ['提交失败', '点数不足'],
   ]);
   expect(messages()).toEqual(['批量任务完成 1 条，失败 2 条']);
-  expect(warning()).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
+  expect(warningBefore(order)).toBe('再次生成会重做并重新扣点，请只重新上传失败的商品');
 });
 
 test('a batch of which nothing has left tells of no end, also when the seller signs in anew while its photos upload', async () => {
@@ -49,9 +50,10 @@ test('a batch of which nothing has left tells of no end, also when the seller si
   pages.answers.upload = async () => {
     throw new ApiRequestError(413, {}, '素材超过服务器直传上限');
   };
-  const { run, messages, warning } = pages.start();
-  await pages.passWhile(run(batchOrder(['杯.jpg'])));
-  expect(warning()).toBe('');
+  const { run, messages, warningBefore } = pages.start();
+  const order = batchOrder(['杯.jpg']);
+  await pages.passWhile(run(order));
+  expect(warningBefore(order)).toBe('');
   pages.answers.upload = () => pages.parts.clock.pause(5_000);
   const running = run(batchOrder(['鞋.jpg', '灯.jpg']));
   await pages.pass(1_000);

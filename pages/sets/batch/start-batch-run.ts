@@ -7,22 +7,17 @@ import { newOlderTask, runOlderTask } from '../../core/tasks/older-requests/olde
 import { initialOutputDir, rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
-import { type BatchLine, batchLabel, detailLines, materialWord, tableLine, twoDigits } from './batch-lines.ts';
+import { type BatchLine, batchLabel, materialWord, tableLine, twoDigits } from './batch-lines.ts';
 import { detailCount, pageId } from './batch-settings.ts';
 import type { BatchOrder, BatchWork } from './batch-work.ts';
 import { detailRequest, sliceOfLine } from './detail-request.ts';
 import { lineWords, patienceOf } from './line-steps.ts';
+import { linesOf } from './order-again.ts';
 import { createUploads } from './upload-once.ts';
-import { batchVideoModelLabel, shownScripts, videoLines } from './video-lines.ts';
+import { batchVideoModelLabel } from './video-lines.ts';
 import { videoRequest } from './video-request.ts';
 
 export const tooManyText = '一次提交的任务过多，请减少商品或模板';
-
-/** What a press would order. */
-export function linesOf({ taskType, settings, materials, templates }: BatchOrder): BatchLine[] {
-  if (taskType === 'detail') return detailLines(materials, settings.matchMode, templates);
-  return videoLines(shownScripts(settings.videoScripts, settings.videoTaskCount), materials.productFiles);
-}
 
 /** All that can be refused before anything is uploaded. */
 function checkedLines(work: BatchWork, order: BatchOrder): BatchLine[] {
@@ -53,7 +48,7 @@ export async function startBatchRun(work: BatchWork, order: BatchOrder): Promise
     refuseUnless(isStored, '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
     rememberOutputDir(pageId, businessMode, outputDir);
     work.begin(
-      order.taskType,
+      order,
       lines.map((line, index) => tableLine(line, `${groupId}-${index}`)),
     );
     tell(`本次批量结果将自动保存到：${outputDir}`, false, { fields: ['taskType', 'materials'] });

@@ -34,6 +34,9 @@ export function useBatchWork({ apiClient, session, businessMode, taskType, isPre
 
   const [stored, setStored] = useState(tasks.loadGenerationTasks);
 
+  useEffect(() => follower.orders.follow(), [follower]);
+  useStore(follower.orders.known);
+
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const read = () => {

@@ -39,7 +39,7 @@ export function useSheets({ work, order, enabled, ...page }: SheetsOptions) {
 
     /** What was never sent goes first, as it was. */
     async start(): Promise<void> {
-      if (unsent.length > 0) work.begin('detail', unsent.map(lineOfTask));
+      if (unsent.length > 0) work.show('detail', unsent.map(lineOfTask));
       const revision = draftRevisionRef.current;
       /** Lines of an older form are never sent, so the table stays with the newer one. */
       const begin: BatchWork['begin'] = (...lines) => {

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import type { ImportAssetsRequest } from '../../../bridge/assets.ts';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { PageId } from '../../core/base/page-id.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
@@ -27,12 +28,15 @@ type Situation = keyof typeof situations;
 
 interface OrderPage {
   page: PageId;
+  market?: BusinessMode;
   model?: string;
   /** Brings two things that are paid for one by one. */
   fill: () => Promise<void>;
   /** Brings another one. */
   add?: () => Promise<void>;
   button: string | RegExp;
+  /** Closes what tells that all has ended. */
+  close?: string;
   /** Where the page has words of its own; false: this doesn't come about, as where the button is locked. */
   says?: Partial<Record<Situation, string | false>>;
 }
@@ -130,6 +134,27 @@ const packages = {
   button: '开始生成',
 } as const;
 
+const sheets = {
+  page: 'batch',
+  fill: () => upload('上传多少个商品就创建多少条线路')('甲乙'),
+  add: () => upload('已选择 2 个文件')('甲乙丙'),
+  button: /^开始(批量)?生成$/,
+  close: '知道了',
+  says: { 'one failed': '再次生成会重做并重新扣点，请只重新上传失败的商品' },
+} as const;
+const films = {
+  page: 'videoBatch',
+  async fill() {
+    await upload('上传多少个参考图就创建多少条线路')('甲');
+    await page.getByLabelText('视频任务 01').fill('杯子转动');
+    await page.getByLabelText('视频任务 02').fill('镜头上升');
+  },
+  add: () => page.getByLabelText('视频任务 03').fill('杯子转动'),
+  button: '开始批量生成',
+  close: '知道了',
+  says: { 'their folder was gone': '视频已生成，只需重新保存；再次生成会重新扣点' },
+} as const;
+
 const orderPages: Readonly<Record<string, OrderPage>> = {
   '图片生成 with Ombrix3.0': { ...picture, model: 'Ombrix3.0' },
   '图片生成 with Ombrix3.5': { ...picture, model: 'Ombrix3.5' },
@@ -178,6 +203,10 @@ const orderPages: Readonly<Record<string, OrderPage>> = {
   },
   商品套图: productSet,
   '商品套图 with Ombrix3.5': { ...productSet, model: 'Ombrix3.5' },
+  批量任务: sheets,
+  '批量任务 with Ombrix3.5': { ...sheets, model: 'Ombrix3.5' },
+  视频批量: films,
+  跨境视频批量: { ...films, market: 'crossBorder' },
 };
 
 const cases = Object.entries(orderPages).flatMap(([name, { says, ...orderPage }]) =>
@@ -201,9 +230,14 @@ beforeEach(() => {
   charges = [];
   ends = [];
   refusalOfSave = '';
+  const sliceGeneratedImage = async ({ displayOutputCount = 1 }) => ({
+    ok: true,
+    previewUrls: Array.from({ length: displayOutputCount }, (_, place) => `plrn-local://tile/${place}.png`),
+  });
   vi.stubGlobal('pelorin', {
     ...savingHost(() => refusalOfSave),
     ...libraryHost(),
+    sliceGeneratedImage,
     productPackagePrepareDirectory: async () => ({ ok: true, outputDir: 'D:\\图片\\商品' }),
     productPackageWriteFiles: async () => ({ ok: true }),
   });
@@ -259,8 +293,10 @@ function service(): ApiClient {
       items: [{ templateId: 'a', name: '站', effectPreviewUrl: 'https://img.example/a' }],
     }),
     getEcommerceSetCapabilities: async () => ({}),
+    fetchVideoCapabilities: async () => ({ models: [{ id: 'video_google_omni', available: true }] }),
     submitGeneration,
     submitWhiteBgGpt: submitGeneration,
+    submitDetailGeneration: submitGeneration,
     queryTask: async (taskId: string, route?: 'v2') =>
       route === 'v2' ? api.queryTask(taskId, route) : { status: 'processing' },
   } as unknown as ApiClient;
@@ -272,9 +308,9 @@ function poseService() {
   return api;
 }
 
-function open(id: PageId) {
+function open(id: PageId, businessMode: BusinessMode = 'domestic') {
   const apiClient = id === 'pose_studio' ? poseService() : service();
-  const inputs = { title: '', businessMode: 'domestic', apiClient, session, active: true } as const;
+  const inputs = { title: '', businessMode, apiClient, session, active: true } as const;
   render(
     <Layer>
       <WorkspacePageRouter {...(inputs as unknown as PageInputs)} page={id} entry={undefined} />
@@ -282,8 +318,8 @@ function open(id: PageId) {
   );
 }
 
-test.each(cases)('%s', async (_, { situation, text, page: id, model, fill, add, button }) => {
-  open(id);
+test.each(cases)('%s', async (_, { situation, text, page: id, market, model, fill, add, button, close }) => {
+  open(id, market);
   await fill();
   if (model) await page.getByLabelText(/模型$/).selectOptions(model);
   const press = page.getByRole('button', { name: button });
@@ -297,6 +333,7 @@ test.each(cases)('%s', async (_, { situation, text, page: id, model, fill, add, 
   await press.click();
   const paid = situation === 'one failed' ? 1 : 2;
   await expect.poll(() => charges.length).toBe(paid);
+  if (close && situation !== 'they are still being made') await page.getByRole('button', { name: close }).click();
   if (situation === 'one is added') await add?.();
   await expect.element(page.getByText(text)).toBeVisible();
   expect(page.getByText(text).elements()).toHaveLength(1);
