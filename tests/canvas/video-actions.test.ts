@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
-import { type CanvasComputer, canvasComputer, cardOf, noticeOf } from './canvas-computer.ts';
+import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
 
 let service: Service;
 let computer: CanvasComputer;
@@ -74,13 +74,31 @@ test('a grid that is made anew leaves the cards of a later one alone', async () 
   expect(made().map(numberOf)).toEqual([0, 0, 1, 2, 3]);
 });
 
+test('a grid that is made anew puts each paid picture on its card, and none of them feeds a run until then', async () => {
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  await settle();
+  const [first = '', , third = ''] = made().map(({ id }) => id);
+  await canvas.writeNodePayload(third, { preview_url: 'https://cdn.example/own.png' }, 'upload');
+  const poster = (await canvas.addNode('image', { x: 900, y: 0 }))?.id ?? '';
+  await canvas.addEdge(third, poster);
+  canvas.select(first);
+  await canvas.runSelectedNode();
+  await generate(canvas, poster);
+  expect([noticeOf(canvas), computer.charges().length]).toEqual(['使用的素材还在生成中，请稍候再生成', 2]);
+  await settle();
+  expect(made().slice(0, 4).map(numberOf)).toEqual([0, 1, 2, 3]);
+});
+
 test.each([
   ['video_shot_clips', '这个视频正在按镜头拆分，可以继续操作其他视频'],
   ['video_script_breakdown', '这个视频正在拆解脚本，可以继续操作其他视频'],
 ] as const)(
   '%s is ordered once, also when the length of the video is saved before the second press',
   async (action, reason) => {
+    const ordering = canvas.runDerivative(film, action);
     await canvas.runDerivative(film, action);
+    expect(canvas.screen.getState().notice).toBe(reason);
+    await ordering;
     expect(await canvas.persistVideoMetadata(cardOf(canvas, film), 12)).toBe(true);
     await canvas.runDerivative(film, action);
     expect([computer.charges().length, made().length, noticeOf(canvas)]).toEqual([1, 1, reason]);

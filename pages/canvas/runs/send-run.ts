@@ -87,7 +87,10 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
     const { nodeId } = entry;
     if (!isReplayed) document.raiseRevision();
     follower.showRun(run);
-    document.updateNode(nodeId, (node) => ({ ...node, status: 'running', active_run: run.run_id }));
+    document.updateNode(nodeId, (node) => ({ ...node, active_run: run.run_id }));
+    for (const id of [nodeId, ...(entry.snapshot.otherNodeIds ?? [])]) {
+      document.updateNode(id, (node) => ({ ...node, status: 'running' }));
+    }
     try {
       openRuns.nameRun(entry, run.run_id);
     } catch (error) {

@@ -74,7 +74,7 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
     async runDerivative(sourceId, action, params = {}) {
       const key = `${sourceId}:${action}`;
       const source = document.nodeOf(sourceId);
-      if (!source || !isOpen() || underWay.has(key)) return;
+      if (!source || !isOpen()) return;
       const { nodes, recoveryNodeIds, models } = state.getState();
       const reason = stillMade[action];
       const made = reason && findActiveShotSplit(nodes, source, (id) => recoveryNodeIds.has(id), action);
@@ -83,6 +83,7 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
         say(reason, doneMs);
         return;
       }
+      if (underWay.has(key)) return;
       const setbackSince = document.setbacks.watch();
       const refusal = isDeletedNode(source)
         ? deletedForGood

@@ -57,18 +57,16 @@ export function createKeyframeImages(document: CanvasDocumentBase) {
     return imagesOf(output) ? (output ?? undefined) : undefined;
   }
 
-  /** For use inside a turn. A card that holds something else by now keeps it. */
+  /** For use inside a turn. */
   async function put(id: string, result: Fields): Promise<void> {
     const mark = await document.nextChange();
     const card = document.heldNode(id);
     const index = card && gridPlaceOf(card)?.index;
     if (!index) return;
-    const held = canvasNodeAsset(card);
     const images = imagesOf(result);
     const image = Array.isArray(images) ? images[index] : undefined;
     const url = isRecord(image) && typeof image.url === 'string' ? image.url : '';
-    const isItsOwn = recordOrEmpty(card.current_payload?.derivative).image_index === index;
-    if (held && (!isItsOwn || held.url === url)) return;
+    if (canvasNodeAsset(card)?.url === url) return;
     if (!url) {
       document.show({ notice: `第 ${index + 1} 张分镜图未返回` });
       return;
