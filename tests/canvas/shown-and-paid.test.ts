@@ -111,6 +111,15 @@ test('the run waits for the result of a card that feeds it', async () => {
   expect(paid()[1]?.pictures).toEqual([cardOf(canvas, photo).current_payload?.download_url]);
 });
 
+test('nobody pays for an old picture while it is unknown whether the service draws the next one', async () => {
+  service.faults.order({ path: '/run', kind: 'drop-request' });
+  await generate(canvas, photo);
+  await expectRefusal('使用的素材还在生成中，请稍候再生成');
+  await computer.passUntil(() => canvas.document.getState().recoveryNodeIds.size === 0);
+  await generate(canvas, picture);
+  expect(paid()).toEqual([asShown]);
+});
+
 test('of two files for one card the one that was chosen last stays', async () => {
   const choosing = [put('first.png'), put('last.png')];
   await uploads.arrive('last.png');

@@ -98,6 +98,20 @@ test('a text takes the place only of the one that it began from, and nothing is 
   expect([kept()?.nodes[0]?.current_payload?.text, computer.charges().length]).toEqual(['米白鞋底，防滑', 1]);
 });
 
+test.each([
+  ['', []],
+  [' before it uploads a photo', [new File(['x'], 'photo.png', { type: 'image/png' })]],
+])('生成 saves the text that could not be saved earlier%s', async (_case, photos) => {
+  const [text, picture] = [await add('markdown'), await add('image', 400)];
+  await canvas.addEdge(text, picture);
+  service.faults.order({ path: `nodes/${text}`, kind: 'drop-request', times: 2 });
+  expect(await canvas.saveCardText(text, '米白鞋底')).toBe(false);
+  canvas.select(picture);
+  if (photos.length > 0) canvas.addReferenceImages(photos);
+  await generate(canvas, picture);
+  expect([kept()?.nodes[0]?.current_payload?.text, computer.charges().length]).toEqual(['米白鞋底', 1]);
+});
+
 test.each<[first: string, fault?: Parameters<Service['faults']['order']>[0]]>([
   ['is still waiting'],
   ['is refused', { kind: 'refuse', status: 500, body: {} }],
@@ -182,6 +196,21 @@ test('a text that could not be saved waits until the canvas is opened again, or 
   expect(noticeOf(later)).toBe('');
   await later.undoCanvas();
   expect([later.unsavedText(text)?.text, noticeOf(later)]).toEqual(['黑色鞋底', goneForGood]);
+});
+
+test('a text is kept here while it is on its way, since the program may end first', async () => {
+  const text = await add('markdown');
+  service.faults.order({ path: `nodes/${text}`, kind: 'hold-reply' });
+  const typing = canvas.saveCardText(text, '米白');
+  await until(() => service.faults.list().length === 0);
+  const typingOn = canvas.saveCardText(text, '米白鞋底', ['', '米白']);
+  service.faults.order({ path: `nodes/${text}`, kind: 'hold-reply' });
+  service.faults.release();
+  await typing;
+  expect(canvas.unsavedText(text)?.text).toBe('米白鞋底');
+  await until(() => service.faults.list().length === 0);
+  service.faults.release();
+  expect([await typingOn, canvas.unsavedText(text)]).toEqual([true, undefined]);
 });
 
 test('what was typed into a new card that the service then did not make goes on in the next one', async () => {

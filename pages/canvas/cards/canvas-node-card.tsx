@@ -44,7 +44,7 @@ export const CanvasNodeCard = memo(function CanvasNodeCard({
           isUploadingAny={uploadingNodeId !== ''}
           isNewText={canvas.screen.getState().newTextId === id}
           unsavedText={() => canvas.unsavedText(id)}
-          onEditText={(text, began) => canvas.saveCardText(id, text, began)}
+          onEditText={(...typed) => canvas.saveCardText(id, ...typed)}
           onDimensions={(width, height) => onMediaSize(node, width, height)}
           onDuration={(seconds) => void canvas.persistVideoMetadata(node, seconds)}
         />

@@ -13,7 +13,7 @@ import { nodeDurationText } from './duration-text.ts';
 import s from './node-card.module.css';
 import { NodeImageBody } from './node-image-body.tsx';
 import type { MediaSources } from './node-media-fallback.tsx';
-import { NodeTextEditor } from './node-text-editor.tsx';
+import { NodeTextEditor, type NodeTextEditorProps } from './node-text-editor.tsx';
 import { NodeVideoBody } from './node-video-body.tsx';
 
 export type NodeBodyProps = MediaSources & {
@@ -25,7 +25,7 @@ export type NodeBodyProps = MediaSources & {
   isNewText: boolean;
   /** Typed earlier. */
   unsavedText: () => UnsavedText | undefined;
-  onEditText: (text: string, began: readonly string[]) => Promise<boolean>;
+  onEditText: NodeTextEditorProps['onCommit'];
   onDimensions: (width: number, height: number) => void;
   onDuration: (seconds: number) => void;
 };

@@ -19,7 +19,7 @@ test('a text that could not be saved is sent once more when the canvas is left',
 
 test('a text that could not be saved the last time shows again and is sent at once', async () => {
   const sent: unknown[] = [];
-  const onCommit = async (...change: unknown[]) => sent.push(change) > 1;
+  const onCommit = async (text: string, began: readonly string[]) => sent.push([text, began]) > 1;
   const unsaved = () => ({ text: '我的文案', began: ['旧文案'] });
   render(<NodeTextEditor text="别处的文案" readOnly={false} unsaved={unsaved} onCommit={onCommit} />);
   await expect.element(page.getByRole('textbox', { name: '节点正文' })).toHaveValue('我的文案');
@@ -29,13 +29,15 @@ test('a text that could not be saved the last time shows again and is sent at on
 test('a text that could not be saved stays, survives news from elsewhere, and is sent again', async () => {
   const sent: string[] = [];
   let works = false;
+  let sendAgain = async (): Promise<unknown> => undefined;
   const show = (text: string) =>
     render(
       <NodeTextEditor
         text={text}
         readOnly={false}
-        onCommit={async (typed) => {
+        onCommit={async (typed, _began, again) => {
           sent.push(typed);
+          sendAgain = again;
           return works;
         }}
       />,
@@ -48,10 +50,12 @@ test('a text that could not be saved stays, survives news from elsewhere, and is
 
   show('别处的文案');
   await expect.element(field).toHaveValue('新文案');
-  works = true;
   await field.click();
   await userEvent.keyboard('{Escape}');
   await expect.poll(() => sent).toEqual(['新文案', '新文案']);
+  works = true;
+  await sendAgain();
+  expect(sent).toHaveLength(3);
 
   show('新文案');
   show('后来的文案');
@@ -78,7 +82,7 @@ test('of a text that is typed in several goes the last one decides what stays in
 
 test('whoever cuts out a text that was written elsewhere meanwhile goes on with the newer one', async () => {
   const sent: unknown[] = [];
-  const onCommit = async (...change: unknown[]) => sent.push(change) > 1;
+  const onCommit = async (text: string, began: readonly string[]) => sent.push([text, began]) > 1;
   const show = (text: string) => render(<NodeTextEditor text={text} readOnly={false} onCommit={onCommit} />);
   show('旧文案');
   const field = page.getByRole('textbox', { name: '节点正文' });

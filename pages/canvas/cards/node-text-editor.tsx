@@ -3,7 +3,7 @@ import { useLatest } from '../../forms/use-latest.ts';
 import type { UnsavedText } from '../document/unsaved-texts.ts';
 import s from './node-card.module.css';
 
-interface NodeTextEditorProps {
+export interface NodeTextEditorProps {
   /** As the canvas holds it. */
   text: string;
   /** A file is on its way into a card, and would take what is typed with it. */
@@ -11,8 +11,8 @@ interface NodeTextEditorProps {
   autoFocus?: boolean;
   /** What was typed the last time and could not be saved. */
   unsaved?: () => UnsavedText | undefined;
-  /** It may take the place of the texts in `began` only. */
-  onCommit: (text: string, began: readonly string[]) => Promise<boolean>;
+  /** It may take the place of the texts in `began` only. `again` sends what could not be saved. */
+  onCommit: (text: string, began: readonly string[], again: () => Promise<unknown>) => Promise<boolean>;
 }
 
 /** What is typed stays here until it is saved, whatever arrives meanwhile. */
@@ -28,7 +28,7 @@ export function NodeTextEditor({ text, readOnly, autoFocus, unsaved, onCommit }:
     if (typed === undefined || typed === sent.current?.text) return;
     const own = { text: typed };
     sent.current = own;
-    const saving = onCommit(typed, began.current);
+    const saving = onCommit(typed, began.current, commitAgain);
     began.current = [...began.current, typed.trim() && typed];
     const isSaved = await saving;
     if (sent.current !== own) return;
@@ -46,11 +46,12 @@ export function NodeTextEditor({ text, readOnly, autoFocus, unsaved, onCommit }:
     }
     // Whoever has cut his own text out goes on with the newer one.
     setTyped(undefined);
-    void onCommit(text, [text]);
+    void onCommit(text, [text], commitAgain);
   }
 
   // A text that could not be saved before is sent again when the canvas is left, and when it is opened.
   const latestCommit = useLatest(commit);
+  const commitAgain = () => latestCommit()();
   useEffect(() => {
     void latestCommit()();
     return () => void latestCommit()();

@@ -22,8 +22,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
   const { apiClient, canvasId, state, currentId, setbacks } = document;
   const { flushLayout } = layout;
 
-  /** Cards whose field shows a text that the canvas doesn't have. */
-  const unsavedTextIds = new Set<string>();
+  /** What saves the texts that show in their fields and that the canvas doesn't have, by the ids of their cards. */
+  const unsavedTexts = new Map<string, () => Promise<unknown>>();
 
   let lastRemoval: Promise<unknown> = Promise.resolve();
 
@@ -133,7 +133,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
 
   return {
     patchNode,
-    unsavedTextIds,
+    unsavedTexts,
 
     addNode: (type: CanvasNodeType, { x, y }: Point): Promise<CanvasNode | undefined> =>
       document.change(

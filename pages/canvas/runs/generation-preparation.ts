@@ -61,12 +61,17 @@ export function createGenerationPreparation(parts: PreparationParts) {
       const source = document.nodeOf(id);
       // Undo has hidden it, and its line is still there.
       if (!source) return document.isHeld(id) ? changedElsewhere : '';
-      const isPreparing = preparing.has(id) && state.getState().submittingNodeIds.has(id);
-      if (isPreparing || isNodeBusy(source)) return stillRunning;
-      const setback = setbackSince('content', id) || (changes.unsavedTextIds.has(id) ? unsavedText : '');
+      const { submittingNodeIds, recoveryNodeIds } = state.getState();
+      const isPreparing = preparing.has(id) && submittingNodeIds.has(id);
+      if (isPreparing || recoveryNodeIds.has(id) || isNodeBusy(source)) return stillRunning;
+      const setback = setbackSince('content', id) || (changes.unsavedTexts.has(id) ? unsavedText : '');
       return setback || (arrivals.get(document.keyOf(id))?.isSaved === false ? stillUploading : '');
     };
   }
+
+  /** Of the cards that feed this one. They take their turns at once. */
+  const saveTexts = (nodeId: string) =>
+    Promise.all(feedingIds(state.getState(), nodeId).map((id) => changes.unsavedTexts.get(id)?.()));
 
   /**
    * Sends the run behind all that was asked for before. In its turn, before its record is written, it fails with the reason
@@ -78,6 +83,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     settingsOf: (node: CanvasNode) => Fields | undefined,
   ): Promise<RunReply | undefined> {
     const refusalOf = watchSources(setbackSince);
+    void saveTexts(nodeId);
     return sender.send(nodeId, () => {
       const node = document.nodeOf(nodeId);
       const spec = node && derivativeSpecOf(node);
@@ -184,6 +190,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
   ): Promise<RunReply | undefined> {
     if (references.length > 0) {
       // Nothing is uploaded in vain.
+      await saveTexts(node.id);
       const refusalOf = watchSources(setbackSince);
       for (const { id } of upstreamNodes(state.getState(), node.id)) if (refusalOf(id)) throw new Error(refusalOf(id));
       checkedSettings(node, form, references);

@@ -91,7 +91,7 @@ export function createDocumentText(parts: DocumentTextParts) {
     unsavedTexts.keep(isLocalNode(id) ? nextNewCard : id, unsaved);
 
   const texts = {
-    async saveCardText(nodeId, text, given) {
+    async saveCardText(nodeId, text, given, again?: () => Promise<unknown>) {
       const shown = textOf(nodeId) ?? '';
       const began = given ?? [shown];
       const known = document.nodeOf(nodeId);
@@ -107,20 +107,22 @@ export function createDocumentText(parts: DocumentTextParts) {
       const count = typing.texts.length;
       const isLast = () => typing.texts.length === count;
       if (!isSameAsBefore && !isReplaced(nodeId, [...began, ...typing.texts])) showText(nodeId, text, typing);
+      // The program may end first.
+      if (!isSameAsBefore && !isLocalNode(known.id)) unsavedTexts.keep(known.id, { text, began });
       const save = () => write(nodeId, text, began, typing.texts);
       // Something else on the canvas may have changed elsewhere, so a refused text gets a second try.
       const isSaved = isSameAsBefore || (await save()) || (isLast() && (await save()));
       const id = document.currentId(nodeId);
-      if (isSaved) {
-        changes.unsavedTextIds.delete(id);
-        unsavedTexts.keep(id);
-      }
+      if (isSaved) changes.unsavedTexts.delete(id);
       // What he typed after it decides what becomes of the card.
       if (!isLast()) return isSaved;
       typings.delete(document.keyOf(nodeId));
-      if (isSaved) return true;
+      if (isSaved) {
+        unsavedTexts.keep(id);
+        return true;
+      }
       showPayload(nodeId, typing.shown, typing.before);
-      changes.unsavedTextIds.add(id);
+      changes.unsavedTexts.set(id, again ?? (() => texts.saveCardText(nodeId, text, began)));
       keepUnsaved(id, { text, began });
       if (isReplaced(nodeId, began)) say(writtenElsewhere);
       return false;

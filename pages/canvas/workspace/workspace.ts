@@ -285,8 +285,16 @@ export interface CanvasWorkspace {
   scriptAssistRefusal: () => string;
   /** A text card that feeds the video for which the script was written. */
   placeScript: (videoId: string, script: string) => Promise<void>;
-  /** What was typed into a card. Only the texts in `began` give way to it; without them, the one that the page has. */
-  saveCardText: (nodeId: string, text: string, began?: readonly string[]) => Promise<boolean>;
+  /**
+   * What was typed into a card. Only the texts in `began` give way to it; without them, the one that the page has. When it
+   * can't be saved, `again` is called before it is paid for.
+   */
+  saveCardText: (
+    nodeId: string,
+    text: string,
+    began?: readonly string[],
+    again?: () => Promise<unknown>,
+  ) => Promise<boolean>;
   /** What was typed into a card earlier and could not be saved. */
   unsavedText: (nodeId: string) => UnsavedText | undefined;
   /** Into the card whose text is being worked on. */
