@@ -1,7 +1,6 @@
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { mayHaveLeft } from './image-requests/pending-request.ts';
 import { openOrderText } from './repeated-order.ts';
-import { isUnsaved } from './store/task-records.ts';
 
 /**
  * Ties a request to the contents of the form that it was made from, so that the same contents are never sent while an
@@ -34,6 +33,5 @@ export function draftHasSentTask(tasks: readonly DraftTask[], draftKey: string):
 /** Why the same draft isn't sent again; '' when it may be. */
 export function sentDraftText(tasks: readonly DraftTask[], draftKey: string, task = '任务'): string {
   const sent = tasksOfDraft(tasks, draftKey).filter(mayHaveLeft);
-  if (sent.length === 0) return '';
-  return sent.some(isUnsaved) ? '保存图片后可再次生成' : openOrderText(`这份${task}正在处理，结果会自动更新`, sent);
+  return sent.length > 0 ? openOrderText(`这份${task}正在处理，结果会自动更新`, sent) : '';
 }

@@ -14,12 +14,16 @@ export function repeatRefusal(reason: string, waitedMs: number, way = '改动任
   return waitedMs < replyLimitMs ? reason : `${reason}。${way}`;
 }
 
-/** The same from what is open of the order. As long as the service has any of it, that comes to an end by itself. */
+/**
+ * The same from what is open of the order. Its pictures may only wait to be saved; and as long as the service has any of it,
+ * that comes to an end by itself.
+ */
 export function openOrderText(
   reason: string,
-  open: readonly Pick<StoredGenerationTask, 'taskId' | 'createdAt'>[],
+  open: readonly Pick<StoredGenerationTask, 'taskId' | 'createdAt' | 'status'>[],
   now = Date.now(),
 ): string {
+  if (open.some(isUnsaved)) return '保存图片后可再次生成';
   const [lost] = open;
   const isLost = lost && !open.some(({ taskId }) => taskId);
   return isLost ? repeatRefusal(reason, now - Date.parse(lost.createdAt ?? '')) : reason;

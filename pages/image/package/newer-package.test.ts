@@ -68,6 +68,16 @@ test('the same package waits for the first one; another word makes another packa
   expect(page.sentIds).toHaveLength(2);
 });
 
+test('a package whose pictures could not be saved says what it waits for', async () => {
+  const page = await openPage();
+  page.answers.save = () => '无法创建保存目录，请重新选择目录';
+  const order = packageOrder(['杯子'], { model });
+  await page.work.submit(order);
+  await page.pass(5_000);
+  await page.work.submit(order);
+  expect([page.sentIds.length, page.message()]).toEqual([1, '保存图片后可再次生成']);
+});
+
 test('a change before the confirmation holds all of it back, one after it nothing', async () => {
   const page = await openPage();
   const names = Array.from({ length: 10 }, (_, index) => `商品${index}`);
