@@ -1,6 +1,7 @@
 import { isCancelledGenerationQuote, isTaskFailed } from '../base/status-words.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { videoModelOf } from '../base/video-options.ts';
+import { isUnsent } from './image-requests/pending-request.ts';
 import {
   compactPointText,
   formatExactPoints,
@@ -93,7 +94,9 @@ export function taskPointDisplay(
 
 /** The same for a task of the program's own list. One that only sums up others says where their cost stands. */
 export function storedTaskCost(task: StoredGenerationTask): string {
-  const { details, status = '', chargedPoints, estimatedPoints, page } = task;
+  const { details, status = '', chargedPoints, estimatedPoints, page, generationSubmissionState: state } = task;
+  // Refused for its price, or kept without a connection.
+  if (state === 'quote_changed' && isUnsent(task)) return '未扣点';
   const isCancelled = isCancelledGenerationQuote(task);
   return details?.计费展示 ?? taskPointDisplay(status, chargedPoints, estimatedPoints, page === 'video', isCancelled);
 }

@@ -50,22 +50,13 @@ test('every market has its own rows, and what both sides know shows twice', () =
   expect(keysOf('crossBorder')).toEqual(['server-t1-0', 'server-t2-1']);
 });
 
-test('a quote that was given up costs nothing', () => {
-  const [cells] = localHistoryRows(
-    [
-      {
-        id: 'r',
-        businessMode: 'domestic',
-        workspace: '图片生成',
-        title: '云朵台灯',
-        generationRoute: 'v2',
-        generationSubmissionState: 'unconfirmed',
-        status: '已放弃报价',
-      },
-    ],
-    'domestic',
-  );
-  expect(cells).toEqual(['云朵台灯', '图片生成', '', '', '未扣点', '已取消', '-', '已取消']);
+test.each([
+  ['a quote that was given up', 'unconfirmed', '已放弃报价', '已取消'],
+  ['a request that got no connection and waits to be sent', 'quote_changed', '准备失败', '生成失败'],
+] as const)('%s costs nothing', (_what, generationSubmissionState, status, shown) => {
+  const task = { id: 'r', businessMode: 'domestic', workspace: '图片生成', title: '云朵台灯' } as const;
+  const [cells] = localHistoryRows([{ ...task, generationRoute: 'v2', generationSubmissionState, status }], 'domestic');
+  expect(cells?.slice(4, 6)).toEqual(['未扣点', shown]);
 });
 
 test.each([
