@@ -1,6 +1,4 @@
-import { isTaskFailed } from '../base/status-words.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
-import { mayHaveLeft } from './image-requests/pending-request.ts';
 import { isUnsaved } from './store/task-records.ts';
 
 /** The longest that a reply may take. What has none by then will never get one. */
@@ -55,18 +53,4 @@ export function repeatWarning(standing: OrderStanding, someFailed = someFailedTe
   if (running > 0) return '上一批仍在生成，再次提交会全部重做并重新扣点';
   if (added > 0) return '其中已生成的会重做并重新扣点';
   return unsaved > 0 ? `${results}已生成，只需重新保存；再次生成会重新扣点` : '';
-}
-
-/**
- * What a page adds to the outcome of a press when its next press orders again all that it shows. `paid` has been made, or is
- * still being made.
- */
-export const remakeWarning = ({ paid, failed }: { paid: number; failed: number }): string =>
-  paid > 0 && failed > 0 ? someFailedText : '';
-
-/** The same from the records of that press. */
-export function remakeWarningOf(records: readonly StoredGenerationTask[]): string {
-  const failed = records.filter((task) => isTaskFailed(task.status ?? '') && !isUnsaved(task));
-  const paid = records.filter((task) => mayHaveLeft(task) && !failed.includes(task));
-  return remakeWarning({ paid: paid.length, failed: failed.length });
 }
