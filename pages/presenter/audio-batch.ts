@@ -3,25 +3,31 @@ import { createBatchMemory, unconfirmedTone } from './batch-memory.ts';
 import { chosenEmotion, chosenVoice } from './choices.ts';
 import { presenterErrorText } from './error-text.ts';
 import { type PaidRequests, UncertainOutcome } from './paid-requests.ts';
-import type { PresenterBase } from './presenter-base.ts';
-import { type PresenterForm, scriptsToVoice, sentNumbers } from './presenter-form.ts';
+import type { PresenterBase, PresenterView } from './presenter-base.ts';
+import { scriptsToVoice, sentNumbers } from './presenter-form.ts';
 import { digitalHumanRequestSignature, LocalRequestNotSent, makeDigitalHumanRequestId } from './request-journal.ts';
 import type { TaskQueries } from './tasks/query-tasks.ts';
 import { mergeTaskRecord, upsertAudioRecord } from './tasks/task-lists.ts';
 import { type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
-/** The order of the fields belongs to the signature of the request and must stay. */
-function audioRequest(text: string, voiceId: string, form: PresenterForm, emotionId: string | undefined) {
-  const { speed, volume } = sentNumbers(form);
-  return {
-    client_request_id: makeDigitalHumanRequestId('dh-tts'),
-    script_text: text,
-    voice_id: voiceId,
-    speed,
-    volume,
-    ...(emotionId && { emotion_id: emotionId }),
-  };
+/** One for each text. The order of the fields belongs to the signature of the request and must stay. */
+function audioOrders(view: PresenterView) {
+  const { speed, volume } = sentNumbers(view);
+  const emotionId = chosenEmotion(view)?.id;
+  return scriptsToVoice(view).map(({ text }) => {
+    const body = {
+      client_request_id: makeDigitalHumanRequestId('dh-tts'),
+      script_text: text,
+      voice_id: chosenVoice(view)?.id,
+      speed,
+      volume,
+      ...(emotionId && { emotion_id: emotionId }),
+    };
+    return { text, body, signature: digitalHumanRequestSignature('tts', body) };
+  });
 }
+
+const signaturesOf = (orders: ReturnType<typeof audioOrders>) => orders.map(({ signature }) => signature);
 
 /** One paid audio for each text. */
 export function createAudioBatch(work: PresenterBase, requests: PaidRequests, queries: TaskQueries) {
@@ -38,20 +44,14 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
     }
   }
 
-  return async function submitAudioBatch(): Promise<void> {
-    const form = view.getState();
-    const voice = chosenVoice(form);
-    const scripts = scriptsToVoice(form);
-    const refused = work.availability().refusals.audio() || (voice ? '' : noVoiceText);
-    if (refused || !voice) return show(refused, 'danger');
-    if (scripts.length === 0) return show('请先填写或生成口播文案。', 'danger');
+  async function submitAudioBatch(): Promise<void> {
+    const orders = audioOrders(view.getState());
+    const refused = work.availability().refusals.audio() || (chosenVoice(view.getState()) ? '' : noVoiceText);
+    if (refused) return show(refused, 'danger');
+    if (orders.length === 0) return show('请先填写或生成口播文案。', 'danger');
 
     await work.during('tts', async () => {
-      const orders = scripts.map(({ text }) => {
-        const body = audioRequest(text, voice.id, form, chosenEmotion(form)?.id);
-        return { text, body, signature: digitalHumanRequestSignature('tts', body) };
-      });
-      const batch = memory.begin(orders.map(({ signature }) => signature));
+      const batch = memory.begin(signaturesOf(orders));
       let ordered = 0;
       let current = orders[0];
       try {
@@ -75,7 +75,7 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
         showFailure(error, current === orders.at(-1));
       }
     });
-  };
+  }
 
   function take(record: TaskRecord): void {
     const taskId = taskIdOf(record);
@@ -84,4 +84,6 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
     work.selectAudios([...view.getState().selectedAudioIds, taskId]);
     void queries.queryAudioTask(taskId);
   }
+
+  return { submitAudioBatch, audioWarning: () => memory.warning(signaturesOf(audioOrders(view.getState()))) };
 }

@@ -1,7 +1,7 @@
-import { repeatRefusal } from '../core/tasks/repeated-order.ts';
+import { repeatRefusal, repeatWarning } from '../core/tasks/repeated-order.ts';
 import type { PaidRequests } from './paid-requests.ts';
 import type { Notice } from './presenter-base.ts';
-import { hasFailed, type PresenterTaskKind, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+import { hasEnded, hasFailed, type PresenterTaskKind, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
 /**
  * What this page has ordered. A press pays only for what is new in it: what was never ordered with the same texts and
@@ -21,17 +21,28 @@ export function createBatchMemory(
 
   const taskIdFor = (signature: string) => requests.taskIdOf(requestIds.get(signature) ?? '');
 
-  function isThere(signature: string): boolean {
+  function taskFor(signature: string): TaskRecord | undefined {
     const taskId = taskIdFor(signature);
-    return taskId !== '' && records().some((record) => taskIdOf(record) === taskId && !hasFailed(record));
+    return taskId ? records().find((record) => taskIdOf(record) === taskId && !hasFailed(record)) : undefined;
   }
+
+  /** Something of it is still missing, so that the rest isn't ordered again. */
+  const goesOnWith = (signatures: readonly string[]) =>
+    signatures.some((signature) => !taskFor(signature) || open.includes(signature));
 
   return {
     /** The seller wants another one. */
     forget: (signature: string): void => void requestIds.delete(signature),
 
+    /** What the seller reads before a press that makes again what is still being made. */
+    warning(signatures: readonly string[]): string {
+      if (goesOnWith(signatures)) return '';
+      const running = signatures.filter((signature) => !hasEnded(taskFor(signature) ?? {})).length;
+      return repeatWarning({ paid: signatures.length, failed: 0, added: 0, running, unsaved: 0 });
+    },
+
     begin(signatures: readonly string[]) {
-      const goesOn = signatures.some((signature) => !isThere(signature) || open.includes(signature));
+      const goesOn = goesOnWith(signatures);
       let unanswered = 0;
       let known = 0;
       let waitedMs = 0;
@@ -45,7 +56,7 @@ export function createBatchMemory(
             unanswered++;
             return true;
           }
-          if (!goesOn || !isThere(signature)) return false;
+          if (!goesOn || !taskFor(signature)) return false;
           known++;
           return true;
         },

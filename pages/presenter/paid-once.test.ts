@@ -120,6 +120,30 @@ test('a text that is added to a finished batch is paid for alone, and a part of 
   expect(page.sentTexts()).toEqual(['甲', '乙', '丙', '甲', '甲', '乙']);
 });
 
+test('before a press that makes again what is still being made, the seller reads so', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  const warning = '上一批仍在生成，再次提交会全部重做并重新扣点';
+  page.answers.status = 'running';
+  work.change({ drafts: draftsOf('甲') });
+  expect(work.audioWarning()).toBe('');
+  await work.submitAudioBatch();
+  expect(work.audioWarning()).toBe(warning);
+  work.change({ drafts: draftsOf('甲', '乙') });
+  expect(work.audioWarning()).toBe('');
+  work.change({ drafts: draftsOf('甲') });
+  page.answers.status = 'succeeded';
+  await work.queryUnfinished();
+  expect(work.audioWarning()).toBe('');
+
+  work.selectAudios(work.view.getState().audios.map(({ task_id: id }) => String(id)));
+  await work.uploadAvatarImage(new File([''], 'me.webp'));
+  work.change({ isAuthorized: true });
+  page.answers.status = 'running';
+  await work.submitVideoBatch();
+  expect(work.videoWarning()).toBe(warning);
+});
+
 test('a press after an audio was removed orders that one alone', async () => {
   const page = presenterPage();
   const work = await page.open();

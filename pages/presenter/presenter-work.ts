@@ -32,8 +32,8 @@ export function createPresenterWork(setup: PresenterSetup) {
     ...createScriptWriting(work),
     ...createImageUploads(work),
     ...history,
-    submitAudioBatch: createAudioBatch(work, requests, queries),
-    submitVideoBatch: createVideoBatch(work, requests, queries, history),
+    ...createAudioBatch(work, requests, queries),
+    ...createVideoBatch(work, requests, queries, history),
     recoverDigitalHumanPending: createRequestRecovery(work, requests, queries),
     queryUnfinished: queries.queryUnfinished,
 

@@ -17,6 +17,15 @@ import { placeholderOf, videoRequest } from './video-request.ts';
 const selectedAudios = ({ audios, selectedAudioIds }: PresenterView): TaskRecord[] =>
   audios.filter((audio) => selectedAudioIds.includes(taskIdOf(audio)));
 
+const videoOrders = (view: PresenterView) =>
+  selectedAudios(view).map((audio) => {
+    const body = videoRequest(view, audio);
+    const audioId = taskIdOf(audio);
+    return { audioId, body, signature: digitalHumanRequestSignature('video', body, audioId) };
+  });
+
+const signaturesOf = (orders: ReturnType<typeof videoOrders>) => orders.map(({ signature }) => signature);
+
 /** One paid video for each ticked audio. */
 export function createVideoBatch(
   work: PresenterBase,
@@ -58,14 +67,10 @@ export function createVideoBatch(
     const refused = refusal();
     if (refused) return show(refused, 'danger');
     await work.during('video', async () => {
-      const form = view.getState();
-      const orders = selectedAudios(form).map((audio) => {
-        const body = videoRequest(form, audio);
-        const signature = digitalHumanRequestSignature('video', body, taskIdOf(audio));
-        if (taskIdOf(audio) === form.audioToRemake) memory.forget(signature);
-        return { body, signature };
-      });
-      const batch = memory.begin(orders.map(({ signature }) => signature));
+      const { audioToRemake } = view.getState();
+      const orders = videoOrders(view.getState());
+      for (const { audioId, signature } of orders) if (audioId === audioToRemake) memory.forget(signature);
+      const batch = memory.begin(signaturesOf(orders));
       const accepted: TaskRecord[] = [];
       let current = orders[0];
       let requestId = '';
@@ -113,7 +118,7 @@ export function createVideoBatch(
     }
   }
 
-  return submitVideoBatch;
+  return { submitVideoBatch, videoWarning: () => memory.warning(signaturesOf(videoOrders(view.getState()))) };
 }
 
 function refusalText(error: unknown): string {

@@ -34,6 +34,9 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
       <Message bare tone="danger">
         {estimateError}
       </Message>
+      <Message bare tone="warning">
+        {work.videoWarning()}
+      </Message>
       <Button
         kind="spend"
         size="l"

@@ -34,6 +34,9 @@ export function VoiceDock({ work, view, permissions, onStep }: VoiceDockProps) {
       )}
       <AudioCost work={work} view={view} permissions={permissions} />
       <Message bare>{leftOutText(view)}</Message>
+      <Message bare tone="warning">
+        {work.audioWarning()}
+      </Message>
       <Button
         kind="spend"
         size="l"
