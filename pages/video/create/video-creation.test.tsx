@@ -88,13 +88,26 @@ test('a model that was closed can be chosen once it is open, and the one in use 
   await expect.element(model).toHaveValue('video_full');
 });
 
-test('after a lost reply the seller reads that the same film may be paid for twice', async () => {
+test.each([
+  [
+    'lost its reply',
+    '上次提交的结果正在核对，再次生成会重新扣点',
+    async () => {
+      throw transportError('network_error');
+    },
+  ],
+  [
+    'is still being made',
+    '上一批仍在生成，再次提交会全部重做并重新扣点',
+    async () => ({ task_id: 'video_1', status: 'running' }),
+  ],
+])('while the same film %s, the seller reads that another press pays for it again', async (_state, text, reply) => {
   const apiClient = Object.assign(
     serviceWith(() => [film('full', true)]),
     {
       submitGeneration: async (body: Fields, onBody: OnBody) => {
         await onBody(body);
-        throw transportError('network_error');
+        return reply();
       },
     },
   );
@@ -103,7 +116,7 @@ test('after a lost reply the seller reads that the same film may be paid for twi
   await page.getByLabelText('提示词').fill('杯子落下');
   const button = page.getByRole('button', { name: '立即生成视频' });
   await button.click();
-  const warning = page.getByText('上次提交的结果正在核对，再次生成会重新扣点');
+  const warning = page.getByText(text);
   await expect.element(warning).toBeVisible();
   await expect.element(button).toBeEnabled();
   await page.getByLabelText('提示词').fill('杯子立稳');

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { usePastedPictures } from '../../forms/images/pasted-files.ts';
@@ -38,9 +39,7 @@ export function VideoCreation(props: VideoCreationProps) {
   const { press, stage, uploading, notice, sent } = useFilmButton(props, { draft, outputDir });
   useScript(props, model, [draft, setDraft], (text) => notice.tell(text, false, { fields: ['draft'] }));
   const running = useStoredTasks('video', businessMode).filter(isTaskRunning);
-  // Its reply got lost, and whether the service makes it isn't known yet.
-  const isOpen = ({ id, taskId }: StoredGenerationTask) => id === sent?.id && sent.draft === draft && !taskId;
-  const mayPayTwice = stage === '' && running.some(isOpen);
+  const same = stage === '' && sent?.draft === draft ? running.find(({ id }) => id === sent.id) : undefined;
 
   usePastedPictures((files) => {
     if (!model || stage !== '') return;
@@ -98,7 +97,7 @@ export function VideoCreation(props: VideoCreationProps) {
             {notice.message}
           </Message>
           <Message bare tone="warning">
-            {mayPayTwice && '上次提交的结果正在核对，再次生成会重新扣点'}
+            {same && repetitionText(same)}
           </Message>
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           {price.label && <Points>{price.label}</Points>}
@@ -125,6 +124,12 @@ export function VideoCreation(props: VideoCreationProps) {
     </WorkPage>
   );
 }
+
+/** What another press for a film means that is still being made, or whose reply got lost. */
+const repetitionText = ({ taskId }: StoredGenerationTask) =>
+  taskId
+    ? repeatWarning({ paid: 1, failed: 0, added: 0, running: 1, unsaved: 0 })
+    : '上次提交的结果正在核对，再次生成会重新扣点';
 
 interface ModelsStateProps {
   /** At least one model is there. */
