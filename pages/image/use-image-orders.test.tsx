@@ -149,17 +149,26 @@ test('what was left unsent is saved where the page saves by then', async () => {
   await expect.poll(() => host.saveGeneratedImages.mock.calls).toMatchObject([[{ outputDir: 'E:\\新图片' }]]);
 });
 
-test('pictures whose folder was gone come into the one that is chosen then', async () => {
-  host = savingHost((_image, _index, outputDir) => (outputDir === folder ? noFolder : ''));
-  vi.stubGlobal('pelorin', host);
-  readPhotos = async () => posterRequests(2, folder);
-  show();
-  await page.getByRole('button', { name: '继续生成' }).click();
-  await expect.poll(() => loadGenerationTasks().map(({ status }) => status)).toEqual(['保存失败', '保存失败']);
-  await page.getByRole('button', { name: '选择' }).click();
-  const saved = { status: '已完成', outputDir: 'E:\\新图片' };
-  await expect.poll(loadGenerationTasks).toMatchObject([saved, saved]);
-});
+test.each(['an older model', 'the 3.5 model'])(
+  'pictures of %s whose folder was gone come into the one that is chosen then',
+  async (model) => {
+    host = savingHost((_image, _index, outputDir) => (outputDir === folder ? noFolder : ''));
+    vi.stubGlobal('pelorin', host);
+    pictures = 2;
+    isDrawn = true;
+    readPhotos = async () => posterRequests(2, folder);
+    const button = show();
+    if (model === 'an older model') {
+      await button.click();
+      await expect.poll(() => uploads.length).toBe(2);
+      for (const go of uploads) go();
+    } else await page.getByRole('button', { name: '继续生成' }).click();
+    await expect.poll(() => loadGenerationTasks().map(({ status }) => status)).toEqual(['保存失败', '保存失败']);
+    await page.getByRole('button', { name: '选择' }).click();
+    const saved = { status: '已完成', outputDir: 'E:\\新图片' };
+    await expect.poll(loadGenerationTasks).toMatchObject([saved, saved]);
+  },
+);
 
 test('where the connection breaks off in the middle of a press, the next one sends the rest alone', async () => {
   const requests = posterRequests(2, folder);

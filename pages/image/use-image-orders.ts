@@ -12,6 +12,7 @@ import {
 import type { ShownOrder } from '../core/tasks/last-orders.ts';
 import type { OlderTask } from '../core/tasks/older-requests/older-task.ts';
 import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-requests/older-tasks.ts';
+import { saveUnsavedIn } from '../core/tasks/older-requests/save-unsaved.ts';
 import { repeatWarning } from '../core/tasks/repeated-order.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
@@ -146,6 +147,7 @@ export function useImageOrders(
     chooseFolder: changing((folder: string) => {
       chooseOutputDir(folder);
       moveUnsaved([workflow], folder);
+      void saveUnsavedIn(folder, page, { apiClient, businessMode });
       const unsent = workflow.busy ? [] : workflow.pending.filter(isUnsent);
       for (const { id } of unsent) workflow.changeFolder(id, folder);
     }),

@@ -25,10 +25,11 @@ export interface SavedInFolder {
   outputDir: string;
 }
 
-export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>): SavePress {
+/** `folder`: he has just chosen it, and isn't asked. */
+export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>, folder?: string): SavePress {
   const account = currentAccountScope();
   const gone = new Set<string>();
-  let chosen: Promise<string> | undefined;
+  let chosen = folder === undefined ? undefined : Promise.resolve(folder);
 
   function otherFolder(task: TaskWithFolder): Promise<string> {
     gone.add(task.outputDir ?? '');
