@@ -86,17 +86,21 @@ export const protocol = {
   },
 };
 export const dialog = { showErrorBox: (_title: string, text: string) => app.emit('error', new Error(text)) };
-const workAreaSize = { width: 1920, height: 1040 };
-export const display = {
-  workAreaSize,
-  workArea: { x: 0, y: 0, ...workAreaSize },
-  bounds: { x: 0, y: 0, width: 1920, height: 1080 },
+const displayOf = (width: number, height: number) => {
+  const workAreaSize = { width, height: height - 40 };
+  return { workAreaSize, workArea: { x: 0, y: 0, ...workAreaSize }, bounds: { x: 0, y: 0, width, height } };
 };
-export const screen = {
+export const display = displayOf(1920, 1080);
+export const screen = Object.assign(new EventEmitter(), {
   getPrimaryDisplay: () => display,
   getDisplayMatching: () => display,
   getCursorScreenPoint: () => ({ x: 960, y: 320 }),
-};
+});
+/** The seller plugs in another one, or takes his laptop along. */
+export function changeScreen(width: number, height: number) {
+  Object.assign(display, displayOf(width, height));
+  screen.emit('display-metrics-changed', {}, display, ['bounds', 'workArea']);
+}
 export const [safeStorage, session, shell] = [{}, {}, {}];
 
 class WebContents extends EventEmitter {
@@ -183,6 +187,7 @@ export class BrowserWindow extends EventEmitter {
   readonly webContents: WebContents;
   readonly #messages = new Map<number, (hit: Buffer) => void>();
   #bounds: typeof display.bounds;
+  #least = { width: 0, height: 0 };
 
   constructor({ width = 800, height = 600, webPreferences }: WindowOptions = {}) {
     super();
@@ -202,15 +207,21 @@ export class BrowserWindow extends EventEmitter {
     this.#messages.get(message)?.(hit);
   }
   isMinimized = () => false;
+  isDestroyed = () => false;
   getBounds = () => this.#bounds;
   setBounds(bounds: Partial<typeof display.bounds>) {
-    this.#bounds = { ...this.#bounds, ...bounds };
+    const { width, height, ...place } = { ...this.#bounds, ...bounds };
+    const { width: leastWidth, height: leastHeight } = this.#least;
+    this.#bounds = { ...place, width: Math.max(width, leastWidth), height: Math.max(height, leastHeight) };
   }
-  setMinimumSize() {}
+  setMinimumSize(width: number, height: number) {
+    this.#least = { width, height };
+  }
   setSize = (width: number, height: number) => this.setBounds({ width, height });
   center() {
     const { width, height } = this.#bounds;
-    this.setBounds({ x: (workAreaSize.width - width) / 2, y: (workAreaSize.height - height) / 2 });
+    const free = display.workAreaSize;
+    this.setBounds({ x: (free.width - width) / 2, y: (free.height - height) / 2 });
   }
   focus() {}
 }

@@ -111,6 +111,26 @@ it('gets its own size back under the pointer when it is dragged away from the to
   expect(drop(300)).toEqual({ x: 240, y: 300, width: 1440, height: 900 });
 });
 
+it('fits each screen that it comes to, and is as large as before once there is room again', async () => {
+  const { window, page, display, changeScreen } = await start();
+  await page.pelorin?.setWindowMode('workspace');
+  const own = window.getBounds();
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const change = (width: number, height: number) => {
+    changeScreen(width, height);
+    vi.runAllTimers();
+    return window.getBounds();
+  };
+  expect(change(1280, 712)).toEqual(display.workArea);
+  expect(change(1920, 1080)).toEqual(own);
+  await page.pelorin?.toggleMaximizeWindow();
+  expect(change(1280, 712)).toEqual(display.workArea);
+  expect(change(2560, 1440)).toEqual(display.workArea);
+  await page.pelorin?.toggleMaximizeWindow();
+  expect(window.getBounds()).toEqual(own);
+  vi.useRealTimers();
+});
+
 it('names the dialog in which a download is saved', async () => {
   const { page } = await start();
   const setSaveDialogOptions = vi.fn();

@@ -61,7 +61,7 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
   // Its title would be the address.
   webContents.session.on('will-download', (_event, file) => file.setSaveDialogOptions({ title: '保存文件' }));
 
-  const place = placeOf(window);
+  const place = placeOf(window, options);
   let fillsScreen = false;
   webContents.on('before-input-event', (event, { type, key, isAutoRepeat }) => {
     if (key !== 'F11') return;
@@ -84,12 +84,7 @@ export function openMainWindow(options: WindowOptions, preload: string): MainWin
     reload: () => webContents.reloadIgnoringCache(),
     resize(size) {
       fillsScreen = size.fillsScreen ?? false;
-      const { workAreaSize } = screen.getDisplayMatching(window.getBounds());
-      const { minWidth, minHeight, width, height } = fitToScreen(size, workAreaSize);
-      place.forget();
-      window.setMinimumSize(minWidth, minHeight);
-      window.setSize(width, height, true);
-      window.center();
+      place.resize(size);
     },
     minimize: () => window.minimize(),
     toggleMaximize: place.toggleMaximize,

@@ -1,7 +1,7 @@
 import type { Rectangle } from 'electron';
 import type { WindowOptions } from '../platform.ts';
 
-type WindowSize = Omit<WindowOptions, 'title' | 'icon'>;
+export type WindowSize = Omit<WindowOptions, 'title' | 'icon'>;
 
 /** So that maximising shows. */
 const gap = 16;
