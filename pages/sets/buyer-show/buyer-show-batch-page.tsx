@@ -131,7 +131,12 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
           title="商品"
           note={`完成 ${count('已完成')} / ${rows.length}${failedCount > 0 ? ` · 失败 ${failedCount}` : ''}`}
           end={
-            <Button size="xs" disabled={!canStart || isUnfinished || failedCount === 0} onClick={() => start(true)}>
+            <Button
+              paid
+              size="xs"
+              disabled={!canStart || isUnfinished || failedCount === 0}
+              onClick={() => start(true)}
+            >
               重试生成失败
             </Button>
           }
