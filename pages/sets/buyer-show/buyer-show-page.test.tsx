@@ -1,5 +1,6 @@
+import type {} from '@vitest/browser-playwright';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope, currentAccountScope } from '../../core/base/account-scope.ts';
 import { pageStorage } from '../../core/base/page-storage.ts';
@@ -87,4 +88,24 @@ test('a comment that the seller no longer wants when the photos are sent on is n
   await goOn.click();
   await expect.element(page.getByText(/这份任务正在处理/)).toBeVisible();
   expect([service.sent.length, generateContentPackage.mock.calls.length]).toEqual([2, 0]);
+});
+
+test('what the seller types while a comment is being written stays, also in an input method, and the comment stands below', async () => {
+  const service = imageService();
+  service.answers.query = () => new Promise(() => undefined);
+  let answer = (_reply: object) => {};
+  const reply = new Promise<object>((resolve) => {
+    answer = resolve;
+  });
+  open({ ...service.api, ...uploads, generateContentPackage: () => reply });
+  await orderCup();
+  const box = page.getByLabelText('买家秀评语');
+  await expect.element(box).toHaveAttribute('placeholder', '正在生成评语…');
+  await box.fill('很合手，');
+  await cdp().send('Input.imeSetComposition', { text: 'bei', selectionStart: 3, selectionEnd: 3 });
+  answer({ data: { body: '颜色也好看' } });
+  await expect.element(box).toHaveAttribute('placeholder', '暂无评语');
+  await cdp().send('Input.insertText', { text: '杯' });
+  await userEvent.keyboard('子不重。');
+  await expect.element(box).toHaveValue('很合手，杯子不重。\n颜色也好看');
 });

@@ -20,6 +20,12 @@ export interface BuyerShowCommentCard {
   actionMessage: string;
 }
 
+/** What comes while the seller types stands below his text. */
+export function withComment(typed: string, comment: string): string {
+  if (!comment) return typed;
+  return typed.trim() ? `${typed}\n${comment}` : comment;
+}
+
 /** The comments of a page. They are gone with it: whoever wants to keep one copies it. */
 export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentPackage'>) {
   const account = currentAccountScope();
@@ -39,8 +45,10 @@ export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentP
     const card = { id, generationTaskId, status: 'submitting', message: '正在生成评语', ...nothingYet } as const;
     cards.setState((known) => [card, ...known], true);
     try {
-      const comment = await requestBuyerComment(apiClient, id, texts);
-      change(id, { status: 'succeeded', ...comment, message: comment.body ? '评语已生成' : '服务端未返回评语正文' });
+      const { body: comment, ...charge } = await requestBuyerComment(apiClient, id, texts);
+      const typed = cards.getState().find((known) => known.id === id)?.body ?? '';
+      const message = comment ? '评语已生成' : '服务端未返回评语正文';
+      change(id, { status: 'succeeded', ...charge, body: withComment(typed, comment), message });
     } catch (error) {
       change(id, { status: 'failed', message: buyerShowCommentErrorText(error) });
     }
