@@ -43,6 +43,11 @@ test('records that can’t be read bar new work, and the page says what to do', 
   pageStorage.setItem(ledger, '[]');
 });
 
+test('a service that offers only 1K can be seen to lack the 4K that the page begins with', async () => {
+  open(imageService().api);
+  await expect.element(page.getByLabelText('母图清晰度')).toHaveDisplayValue('4K（暂不可用）');
+});
+
 const uploads = {
   fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
   uploadViaServer: async () => ({ url: 'https://up.example/p.png' }),

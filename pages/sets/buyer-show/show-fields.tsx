@@ -1,4 +1,4 @@
-import { capabilityRatioOptions, capabilityTierOptions } from '../../forms/fields/tier-and-ratio.ts';
+import { capabilityRatioOptions, capabilityTierOptions, withChosenOption } from '../../forms/fields/tier-and-ratio.ts';
 import { Check, FieldGrid, Segmented, Select, TextArea, TextField } from '../../ui/index.ts';
 import { BuyerShowImagePicker } from './buyer-show-image-picker.tsx';
 import s from './buyer-show-page.module.css';
@@ -52,7 +52,7 @@ export function ShowFields({ show, hasComments }: ShowFieldsProps) {
         <Select
           label="母图清晰度"
           value={resolution}
-          options={capabilityTierOptions(capability, resolution)}
+          options={withChosenOption(capabilityTierOptions(capability, resolution), resolution, '暂不可用')}
           onChange={(chosen) => change({ resolution: chosen })}
         />
         <Select
