@@ -5,13 +5,14 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope, currentAccountScope } from '../../core/base/account-scope.ts';
 import { pageStorage } from '../../core/base/page-storage.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
-import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { imageService, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { imageRecoveryLedgerKey } from '../../core/tasks/image-requests/ledger.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { BuyerShowPage } from './buyer-show-page.tsx';
 
 const session = { access_token: 't', actor_user_id: 7 };
@@ -113,4 +114,30 @@ test('what the seller types while a comment is being written stays, also in an i
   await cdp().send('Input.insertText', { text: '杯' });
   await userEvent.keyboard('子不重。');
   await expect.element(box).toHaveValue('很合手，杯子不重。\n颜色也好看');
+});
+
+test('a comment without photos is made and charged again only when the seller wants it', async () => {
+  const service = imageService();
+  service.answers.query = (id) => taskReply(id, 'failed');
+  const generateContentPackage = vi.fn(async () => ({ data: { body: '很好看' } }));
+  open({ ...service.api, ...uploads, generateContentPackage });
+  await orderCup();
+  const warning = page.getByText('照片生成失败；再次生成会重做评语并重新扣点，不需要时请取消勾选');
+  await expect.element(warning).toBeVisible();
+  await page.getByLabelText('同时生成评语').click();
+  await expect.element(warning).not.toBeInTheDocument();
+  pressElsewhere();
+  await page.getByRole('button', { name: '生成 4 张买家秀' }).click();
+  await expect.poll(() => service.sent.length).toBe(2);
+  expect(generateContentPackage).toHaveBeenCalledOnce();
+});
+
+test('photos whose comment is still being written are not ordered twice without a word', async () => {
+  vi.stubGlobal('pelorin', {
+    ...savingHost(),
+    sliceGeneratedImage: async () => ({ ok: true, previewUrls: ['a', 'b', 'c', 'd'] }),
+  });
+  open({ ...imageService().api, ...uploads, generateContentPackage: () => new Promise(() => undefined) });
+  await orderCup();
+  await expect.element(page.getByText('上一批仍在生成，再次提交会全部重做并重新扣点')).toBeVisible();
 });

@@ -1,4 +1,3 @@
-import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
@@ -16,8 +15,7 @@ type BuyerShowPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'a
 export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
   const { businessMode } = page;
   const show = useBuyerShow(page);
-  const { workflow, comments } = show;
-  const cards = useStore(comments.cards);
+  const { workflow, comments, cards } = show;
   const hasComments = businessMode === 'domestic';
   return (
     <WorkPage
@@ -70,6 +68,9 @@ function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }
       />
       <PendingRequests requests={pending} onCancel={() => void workflow.cancelPending()} />
       <WorkMessage message={publicText(said.message)} hasFailed={said.hasFailed} />
+      <Message bare tone="warning">
+        {show.warning}
+      </Message>
       <Button
         kind="spend"
         size="l"

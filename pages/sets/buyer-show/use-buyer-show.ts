@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { useStore } from 'zustand';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -9,12 +10,14 @@ import { formChanged } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { isTierOpen, tierOption } from '../../forms/fields/tier-and-ratio.ts';
+import { useLastOrders } from '../../forms/use-last-orders.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { buildBuyerShowRequest } from './buyer-show-request.ts';
 import { useBuyerShowWorkflow } from './buyer-show-workflow.ts';
 import { createBuyerComments } from './comment-cards.ts';
+import { warningBefore } from './order-again.ts';
 import { firstChoices, nameFault, type ShowChoices, type ShowTexts } from './show-choices.ts';
 import { uploadShowPhotos } from './upload-photos.ts';
 
@@ -35,6 +38,8 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
   const notice = useNotice({ ...form, outputDir });
   const [comments] = useState(() => createBuyerComments(apiClient));
+  const cards = useStore(comments.cards);
+  const lastOrders = useLastOrders();
   const draftRevisionRef = useRef(0);
   const workflow = useBuyerShowWorkflow({
     ...{ apiClient, session, businessMode, page, draftRevisionRef },
@@ -63,6 +68,9 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   const tier = tierOption(capability, resolution);
   const ratioFault = tier && !tier.ratioOptions.some(({ value }) => value === ratio) ? '当前档位不支持此比例' : '';
   const isOpen = isTierOpen(capability, resolution) && ratioFault === '';
+  const isUnfinished = unsent.length > 0;
+  const canGenerate = !isSent && isOpen && Boolean(session?.access_token);
+  const shown = { product: JSON.stringify(fileSignature(product)), draftKey, withComment };
 
   /** Why the form can't be sent; '' when it can. */
   function fault(): string {
@@ -93,16 +101,17 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
       const id = makeClientRequestId(`${businessMode}-buyer-show-v2`, session);
       const request = buildBuyerShowRequest({ ...form, ...addresses, id, page, businessMode, session, outputDir });
       if (withComment) comments.want(id, form);
+      lastOrders.note([{ thing: shown.product, id }], draftKey);
       return [{ ...request, details: { ...request.details, generationDraftKey: draftKey } }];
     };
     await workflow.beginQuote(build, { draftKey });
   }
 
   return {
-    ...{ form, withComment, setWithComment, outputDir, comments, workflow, ratioFault, generate },
+    ...{ form, withComment, setWithComment, outputDir, comments, cards, workflow, ratioFault, generate },
+    ...{ isUnfinished, canGenerate },
     sentText: sentDraftText(pending, draftKey),
-    isUnfinished: unsent.length > 0,
-    canGenerate: !isSent && isOpen && Boolean(session?.access_token),
+    warning: busy || isUnfinished || !canGenerate ? '' : warningBefore(lastOrders, cards, shown),
     said: notice.message ? notice : workflow,
 
     change(changes: Partial<BuyerShowForm>) {

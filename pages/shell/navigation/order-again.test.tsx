@@ -203,6 +203,17 @@ const orderPages: Readonly<Record<string, OrderPage>> = {
   },
   商品套图: productSet,
   '商品套图 with Ombrix3.5': { ...productSet, model: 'Ombrix3.5' },
+  买家秀: {
+    page: 'buyer_show',
+    async fill() {
+      await upload('上传商品图')('甲');
+      await page.getByLabelText('商品名称').fill('杯子');
+      await page.getByLabelText('母图清晰度').selectOptions('1K');
+    },
+    button: '生成 4 张买家秀',
+    // The photos and their comment.
+    says: { ...isLocked, 'one failed': '评语生成失败；再次生成会重做照片并重新扣点', 'one is added': false },
+  },
   批量任务: sheets,
   '批量任务 with Ombrix3.5': { ...sheets, model: 'Ombrix3.5' },
   视频批量: films,
@@ -221,7 +232,7 @@ let session = { access_token: 't', actor_user_id: 7 };
 let charges: string[];
 let refusalOfSave: string;
 /** Of the next requests, in their order. Later ones are made at once. */
-let ends: ('refused' | 'running')[];
+let ends: ('refused' | 'running' | 'completed')[];
 
 beforeEach(() => {
   session = { ...session, actor_user_id: session.actor_user_id + 1 };
@@ -297,6 +308,7 @@ function service(): ApiClient {
     submitGeneration,
     submitWhiteBgGpt: submitGeneration,
     submitDetailGeneration: submitGeneration,
+    generateContentPackage: async ({ client_request_id: id }: Fields) => take(String(id)) && { body: '很好看' },
     queryTask: async (taskId: string, route?: 'v2') =>
       route === 'v2' ? api.queryTask(taskId, route) : { status: 'processing' },
   } as unknown as ApiClient;
@@ -327,7 +339,7 @@ test.each(cases)('%s', async (_, { situation, text, page: id, market, model, fil
     [...Object.values(situations), text].filter((known) => page.getByText(known).elements().length > 0);
   expect(warnings()).toEqual([]);
 
-  if (situation === 'one failed') ends = ['refused'];
+  if (situation === 'one failed') ends = ['completed', 'refused'];
   if (situation === 'they are still being made') ends = ['running', 'running'];
   if (situation === 'their folder was gone') refusalOfSave = noFolder;
   await press.click();

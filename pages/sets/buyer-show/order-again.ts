@@ -1,0 +1,21 @@
+import type { LastOrders } from '../../core/tasks/last-orders.ts';
+import { repeatWarning } from '../../core/tasks/repeated-order.ts';
+import type { BuyerShowCommentCard } from './comment-cards.ts';
+
+/** What the next press would make and charge again: photos and comment are paid for apart, and ordered together. */
+export function warningBefore(
+  lastOrders: LastOrders,
+  cards: readonly BuyerShowCommentCard[],
+  { product, draftKey, withComment }: { product: string; draftKey: string; withComment: boolean },
+): string {
+  const last = lastOrders.known.getState()[product];
+  const comment = cards.find(({ generationTaskId }) => last && generationTaskId in last.requests)?.status;
+  const photos = lastOrders.standing({ things: [product], wishes: draftKey });
+  if (photos.paid === 0) {
+    const isPaid = photos.failed > 0 && comment && comment !== 'failed';
+    return isPaid && withComment ? '照片生成失败；再次生成会重做评语并重新扣点，不需要时请取消勾选' : '';
+  }
+  const failed = comment === 'failed' ? 1 : 0;
+  const running = comment === 'submitting' && last?.wishes === draftKey ? 1 : 0;
+  return repeatWarning({ ...photos, failed, running }, '评语生成失败；再次生成会重做照片并重新扣点');
+}
