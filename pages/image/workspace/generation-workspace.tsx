@@ -72,7 +72,8 @@ export function GenerationWorkspace(props: GenerationWorkspaceProps) {
         emptyTitle="暂无图片任务"
         emptyDescription="生成结果会显示在这里。"
         onRestore={work.restore}
-        onRegenerate={runtime.status === 'submitting' ? undefined : work.regenerateWorkspaceTask}
+        onRegenerate={work.regenerateWorkspaceTask}
+        isRegenerateLocked={runtime.status === 'submitting'}
       />
     </WorkPage>
   );

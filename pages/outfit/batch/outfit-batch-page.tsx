@@ -115,7 +115,8 @@ function Results({ work, tasks, businessMode, isLocked, price }: ResultsProps) {
         emptyDescription="每件衣服按填写的数量生成，结果会保存在这里。"
         onRestore={handlers.onRestore}
         onResave={work.saveTask}
-        onRegenerate={isLocked ? undefined : handlers.onRegenerate}
+        onRegenerate={handlers.onRegenerate}
+        isRegenerateLocked={isLocked}
         regeneratePrice={price}
       />
     </>

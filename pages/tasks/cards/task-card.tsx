@@ -24,6 +24,8 @@ export interface TaskCardHandlers {
   /** In place of saving the images as they are. */
   onResave?: OnResave | undefined;
   onRegenerate?: ((task: StoredGenerationTask) => void) | undefined;
+  /** Its button stays, or the second click of a double one would meet what moves into its place. */
+  isRegenerateLocked?: boolean;
   /** The points that it costs, '' where nobody knows. Absent: what the task has cost. */
   regeneratePrice?: string | undefined;
 }
@@ -43,7 +45,8 @@ type TaskCardProps = TaskCardHandlers & {
 export function TaskCard(props: TaskCardProps) {
   const { task, images, previewMode, slotCount, model, onRemove, onRestore, onRegenerate, onImageContextMenu } = props;
   const { title, taskId, outputDir, chargedPoints } = task;
-  const { regeneratePrice = Number(chargedPoints) > 0 ? formatExactPoints(chargedPoints) : '' } = props;
+  const { isRegenerateLocked, regeneratePrice = Number(chargedPoints) > 0 ? formatExactPoints(chargedPoints) : '' } =
+    props;
   const state = taskCardState(task);
   const { failed, completed, cancelled, awaitingRecovery, notAccepted, needsSeller, statusText } = state;
   const isWaiting = state.badge === 'wait';
@@ -109,7 +112,7 @@ export function TaskCard(props: TaskCardProps) {
             </Button>
           )}
           {onRegenerate && mayRegenerate(task) && (
-            <Button kind="quiet" paid size="xs" onClick={() => onRegenerate(task)}>
+            <Button kind="quiet" paid size="xs" disabled={isRegenerateLocked} onClick={() => onRegenerate(task)}>
               重新生成 <Points>{regeneratePrice}</Points>
             </Button>
           )}

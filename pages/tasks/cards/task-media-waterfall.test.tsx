@@ -120,6 +120,20 @@ test('a press on a picture in passing opens it; making it anew takes a pointer t
   expect(onRegenerate).toHaveBeenCalledOnce();
 });
 
+test('a double click on 重新生成 orders once, and presses nothing else while the page is locked', async () => {
+  sessionStorage.setItem('plrn.result.images.task-1:account:actor-7', JSON.stringify([picture('red')]));
+  store({ status: '已完成' });
+  const onRegenerate = vi.fn(() => show({ onRegenerate, isRegenerateLocked: true }));
+  show({ onRegenerate });
+  const again = page.getByRole('button', { name: '重新生成' });
+  await page.getByRole('listitem').hover();
+  await again.hover();
+  await again.dblClick();
+  await expect.element(again).toBeDisabled();
+  expect(onRegenerate).toHaveBeenCalledOnce();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
 test('a task without pictures is taken up by the page, and nothing opens', async () => {
   store({ status: '生成失败', message: '内容安全审核未通过，请调整素材或描述后重试' });
   const onRestore = vi.fn();
