@@ -8,7 +8,8 @@ export function warningBefore(
   cards: readonly BuyerShowCommentCard[],
   { product, draftKey, withComment }: { product: string; draftKey: string; withComment: boolean },
 ): string {
-  const last = lastOrders.known.getState()[product];
+  const order = lastOrders.known.getState()[product];
+  const last = order?.before ?? order;
   const comment = cards.find(({ generationTaskId }) => last && generationTaskId in last.requests)?.status;
   const photos = lastOrders.standing({ things: [product], wishes: draftKey });
   if (photos.paid === 0) {
