@@ -112,6 +112,17 @@ test.each([
   expect([kept()?.nodes[0]?.current_payload?.text, computer.charges().length]).toEqual(['米白鞋底', 1]);
 });
 
+test('生成 leaves out a text that could not be saved when a later one is on its way', async () => {
+  const [text, picture] = [await add('markdown'), await add('image', 400)];
+  await canvas.addEdge(text, picture);
+  service.faults.order({ path: `nodes/${text}`, kind: 'drop-request', times: 2 });
+  await canvas.saveCardText(text, '米白鞋底');
+  const typing = canvas.saveCardText(text, '黑色鞋底');
+  await generate(canvas, picture);
+  await typing;
+  expect([kept()?.nodes[0]?.current_payload?.text, computer.charges().length]).toEqual(['黑色鞋底', 1]);
+});
+
 test.each<[first: string, fault?: Parameters<Service['faults']['order']>[0]]>([
   ['is still waiting'],
   ['is refused', { kind: 'refuse', status: 500, body: {} }],

@@ -104,6 +104,7 @@ export function createDocumentText(parts: DocumentTextParts) {
       // Otherwise an earlier text may still be on its way.
       const isSameAsBefore = text === shown && began.length === 1 && typing.texts.length === 0;
       typing.texts.push(text);
+      changes.unsavedTexts.delete(known.id);
       const count = typing.texts.length;
       const isLast = () => typing.texts.length === count;
       if (!isSameAsBefore && !isReplaced(nodeId, [...began, ...typing.texts])) showText(nodeId, text, typing);
@@ -113,7 +114,6 @@ export function createDocumentText(parts: DocumentTextParts) {
       // Something else on the canvas may have changed elsewhere, so a refused text gets a second try.
       const isSaved = isSameAsBefore || (await save()) || (isLast() && (await save()));
       const id = document.currentId(nodeId);
-      if (isSaved) changes.unsavedTexts.delete(id);
       // What he typed after it decides what becomes of the card.
       if (!isLast()) return isSaved;
       typings.delete(document.keyOf(nodeId));
