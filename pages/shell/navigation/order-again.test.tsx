@@ -194,6 +194,8 @@ const orderPages: Readonly<Record<string, OrderPage>> = {
     page: 'outfit_batch',
     async fill() {
       await upload('本地批量添加衣服')('甲乙');
+      // Until then its buttons take nothing else.
+      await expect.element(page.getByText('素材已保存在本地')).toBeVisible();
       await upload('本地批量添加模特')('丙');
     },
     add: () => upload('本地批量添加衣服')('丁'),
