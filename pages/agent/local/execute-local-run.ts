@@ -6,7 +6,7 @@ import type { AgentRuntimeState } from '../runtime/runtime-state.ts';
 import { closeLocalRun, deadlineOf, type LocalRunClaim, runClaimedLocalRun } from './run-journal.ts';
 
 const longestTimer = 2 ** 31 - 1;
-/** What is known of a step stays for good, with its id and that of its turn: an endless one would leave no room for paid requests. */
+/** A step stays known for good, with its id and that of its turn: an endless one would leave no room for paid requests. */
 const longestId = 128;
 
 /** Does a step that the service waits for, unless it runs already or is done. Never rejects. */
