@@ -127,10 +127,13 @@ async function openPage(program: ChildProcess, portFile: string): Promise<Page> 
       // The program's own settings stand, such as the folder for downloads.
       const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`, { noDefaults: true });
       const page = browser.contexts()[0]?.pages()[0];
-      // The window opens empty.
-      await page?.waitForURL((url) => !url.pathname.endsWith('/opening.html'));
-      page?.setDefaultTimeout(stepLimit);
-      if (page) return page;
+      // The window opens empty. Who joins it then doesn't always hear of the page that comes next.
+      if (page && !page.url().endsWith('/opening.html')) {
+        page.setDefaultTimeout(stepLimit);
+        await page.waitForLoadState();
+        return page;
+      }
+      await browser.close();
     }
     await pause(20);
   }
