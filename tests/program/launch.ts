@@ -129,7 +129,7 @@ async function openPage(program: ChildProcess, portFile: string): Promise<Page> 
       const page = browser.contexts()[0]?.pages()[0];
       // The window opens empty. Who joins it then doesn't always hear of the page that comes next.
       if (page && !page.url().endsWith('/opening.html')) {
-        page.setDefaultTimeout(stepLimit);
+        page.context().setDefaultTimeout(stepLimit);
         await page.waitForLoadState();
         return page;
       }
