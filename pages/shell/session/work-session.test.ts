@@ -159,6 +159,7 @@ test('pages with paid work that nobody else follows open behind the first one', 
     { ...newer, id: 'second' },
     { ...newer, page: 'white', taskId: undefined, ...lost },
     { page: 'outfit_batch', businessMode: 'crossBorder', ...lost },
+    { ...newer, page: 'pose_generation', status: '保存失败' },
     { ...newer, page: 'sku_image', status: '已完成' },
     { ...newer, page: 'buyer_show', taskId: undefined, generationSubmissionState: 'unconfirmed' },
     { ...newer, page: 'hot_clone', details: { agentRunId: 'run' } },
@@ -170,7 +171,13 @@ test('pages with paid work that nobody else follows open behind the first one', 
   const { page, tabs } = signIn(account(7)).navigation.getState();
   expect([page, tabs.map(({ key }) => key)]).toEqual([
     'dashboard',
-    ['domestic:dashboard', 'domestic:multi_image', 'domestic:white', 'crossBorder:outfit_batch'],
+    [
+      'domestic:dashboard',
+      'domestic:multi_image',
+      'domestic:white',
+      'crossBorder:outfit_batch',
+      'domestic:pose_generation',
+    ],
   ]);
 });
 

@@ -2,7 +2,7 @@ import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { mayHaveLeft } from '../image-requests/pending-request.ts';
 import { pageFacts } from '../page-facts.ts';
-import { isTaskRunning } from '../store/task-records.ts';
+import { isTaskRunning, isUnsaved } from '../store/task-records.ts';
 
 const foundStatus = '待保存结果';
 
@@ -50,7 +50,11 @@ export function isLeftBehind(task: StoredGenerationTask, now: number, signedInAt
   return isUnattended(task) && Boolean(task.taskId) && isTaskRunning(task) && isWrittenBefore(task, since);
 }
 
-/** It may have cost points, and nobody but its page finds out what has become of it. The Agent looks after its own. */
+/**
+ * It may have cost points, and nobody but its page finds out what has become of it, or tries again to save it. The Agent
+ * looks after its own.
+ */
 export function waitsForItsPage(task: StoredGenerationTask): boolean {
-  return isTaskRunning(task) && mayHaveLeft(task) && !isUnattended(task) && !task.details?.agentRunId;
+  const isOpen = isTaskRunning(task) || isUnsaved(task);
+  return isOpen && mayHaveLeft(task) && !isUnattended(task) && !task.details?.agentRunId;
 }
