@@ -51,6 +51,23 @@ test('after a restart the rest is sent as it was, into the folder that the page 
   expect(Object.keys(later.view.getState().slots)).toHaveLength(9);
 });
 
+test('an image that got no connection when it was made anew is paid for once, also after a restart', async () => {
+  const { page, work, charged } = await brokenSet();
+  const { submit } = page.answers;
+  page.answers.submit = () => {
+    throw noConnection;
+  };
+  await Promise.all([work.regenerateSetImage(2), page.pass(30)]);
+  page.answers.submit = submit;
+  page.leave(work);
+  const later = page.open();
+  await page.pass(1);
+  later.updateMaterials(photoAgain);
+  await Promise.all([later.regenerateSetImage(2), page.pass(30)]);
+  await Promise.all([later.sendUnsent(), page.pass(30)]);
+  expect(charged).toHaveLength(4 + 1 + 5);
+});
+
 test('an image whose reply got lost for good holds back none that never left, nor the seller', async () => {
   const { page, work, charged } = await brokenSet((place) =>
     place === 5 ? transportError('network_error') : noConnection,

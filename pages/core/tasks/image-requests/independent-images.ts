@@ -31,8 +31,8 @@ export function createIndependentImages(run: WorkflowRun, { sendQuoted, followLe
       if (!wanted || requests.length > 1 || !isOwn(wanted)) throw new Refusal('单张任务归属不一致，本次未提交');
 
       const coordinator = run.createCoordinator(key);
-      const unsent = earlier.filter(isUnsent);
-      const same = unsent.find((request) => asksForSame(request, wanted));
+      const unsent = run.readLedger().filter((request) => isUnsent(request) && isOfImage(request, key));
+      const same = unsent.find((request) => isOwn(request) && asksForSame(request, wanted));
       giveUp(
         coordinator,
         unsent.filter((request) => request !== same),
@@ -55,7 +55,7 @@ export function createIndependentImages(run: WorkflowRun, { sendQuoted, followLe
     }
   }
 
-  /** The seller has changed his mind since an earlier press, whose request never left. */
+  /** The seller has changed his mind, or started the program anew, since an earlier press, whose request never left. */
   function giveUp(coordinator: ImageRequestCoordinator, requests: readonly PendingImageRequest[]): void {
     if (requests.length === 0) return;
     coordinator.cancelUnconfirmed(requests.map(({ id }) => id));
@@ -63,6 +63,12 @@ export function createIndependentImages(run: WorkflowRun, { sendQuoted, followLe
   }
 
   return { begin, covers: ({ id }: PendingImageRequest) => coveredIds.has(id) };
+}
+
+/** A key begins with the number of its sign-in: what an earlier one has left of the same image isn't paid for as well. */
+function isOfImage({ details }: PendingImageRequest, key: string): boolean {
+  const imageOf = (text = '') => text.replace(/^\d+:/, '');
+  return imageOf(details?.ecommerceRegenerationKey) === imageOf(key);
 }
 
 /** Its id aside. */
