@@ -1,5 +1,5 @@
 import { type LucideIcon, X } from 'lucide-react';
-import { type CSSProperties, Fragment, type ReactNode } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import { SeriesName } from './badge.tsx';
 import { Icon } from './icon.tsx';
 import { Spinner } from './spinner.tsx';
@@ -22,7 +22,7 @@ type CardProps = {
   title: string;
   /** The title begins with what tells the card from others, so its end may go. */
   cutEnd?: boolean;
-  /** The title is made of names of files. */
+  /** The title is made of names of files. Each has a line, or too little of them would be left. */
   namesFiles?: boolean;
   badge?: ReactNode;
   /** Lines of facts, each in a `<p>`. */
@@ -63,7 +63,7 @@ export function Card(props: CardProps) {
       {progress && <div className={s.progress}>{progress}</div>}
       <div className={s.text}>
         <div className={s.head}>
-          <b title={title}>
+          <b title={title} data-names={namesFiles}>
             <TitleText title={title} cutEnd={cutEnd} namesFiles={namesFiles} />
           </b>
           {badge}
@@ -85,10 +85,9 @@ function TitleText({ title, cutEnd, namesFiles }: Pick<CardProps, 'title' | 'cut
   if (namesFiles) {
     return title.split(' · ').map((name, place) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: two may be the same
-      <Fragment key={place}>
-        {place > 0 && ' · '}
-        <SeriesName ending={3}>{name.replace(/\.\w{3,4}$/, '')}</SeriesName>
-      </Fragment>
+      <SeriesName key={place} ending={3}>
+        {name.replace(/\.\w{3,4}$/, '')}
+      </SeriesName>
     ));
   }
   // Cards of one task often differ in a short end only, such as " · 图片 2", so that is not cut.
