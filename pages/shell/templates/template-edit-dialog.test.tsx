@@ -6,15 +6,21 @@ import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { TemplateEditDialog } from './template-edit-dialog.tsx';
 
-test('what was typed is not lost by a slip of the hand', async () => {
-  const template = normalizeTemplateRecord({ id: 'T1', name: '夏季主图' }) as TemplateRecord;
+const name = page.getByLabelText('模板名称');
+
+function show(client: Partial<TemplateClient>) {
+  const template = normalizeTemplateRecord({ id: 'T1', name: '夏季主图', revision: 1 }) as TemplateRecord;
   const onClose = vi.fn();
   render(
     <Layer>
-      <TemplateEditDialog template={template} client={{} as TemplateClient} onClose={onClose} />
+      <TemplateEditDialog template={template} client={client as TemplateClient} onClose={onClose} />
     </Layer>,
   );
-  const name = page.getByLabelText('模板名称');
+  return onClose;
+}
+
+test('what was typed is not lost by a slip of the hand', async () => {
+  const onClose = show({});
   await userEvent.keyboard('{Escape}');
   await expect.poll(() => onClose.mock.calls).toHaveLength(1);
 
@@ -26,4 +32,18 @@ test('what was typed is not lost by a slip of the hand', async () => {
   expect(onClose).toHaveBeenCalledOnce();
   await page.getByRole('button', { name: '仍然关闭' }).click();
   await expect.poll(() => onClose.mock.calls).toHaveLength(2);
+});
+
+test('nothing can be typed that the save under way would leave out', async () => {
+  const updateTemplate = vi.fn(() => new Promise<never>(() => {}));
+  show({ updateTemplate });
+  await name.fill('秋季主图');
+  await page.getByRole('button', { name: '保存修改' }).click();
+  await expect.poll(() => updateTemplate.mock.calls).toHaveLength(1);
+  for (const field of [name, page.getByLabelText('提示词区域 4')]) {
+    await field.click();
+    await userEvent.keyboard('白底');
+  }
+  await expect.element(name).toHaveValue('秋季主图');
+  await expect.element(page.getByLabelText('提示词区域 4')).toHaveValue('');
 });
