@@ -23,8 +23,12 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
     if (!isCurrent()) throw new Error('账号已切换，请重新操作');
   }
 
-  function withoutBatch(): void {
-    view.setState(({ filters }) => ({ ...close, filters: { ...filters, batch: undefined } }));
+  /** Another one that was chosen meanwhile stays, unless all are gone. */
+  function withoutBatch(gone?: HotProductBatch): void {
+    view.setState(({ filters }) => {
+      const isLeft = gone && filters.batch?.id !== gone.id;
+      return isLeft ? close : { ...close, filters: { ...filters, batch: undefined } };
+    });
   }
 
   return {
@@ -59,7 +63,7 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
         const wasInCloud = await deletedFromCloud(batch);
         stopUnlessCurrent();
         await local.deleteBatch(batch.batchId);
-        withoutBatch();
+        withoutBatch(batch);
         say(wasInCloud ? '当前批次已从云端和本地删除' : '当前批次云端无记录，本地已删除');
         await loadLibrary(1);
       });
@@ -79,7 +83,7 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
         await local.clearProducts(localQuery(asked, 1));
         view.setState(close);
         const { batch } = asked.filters;
-        if (batch && !(await hasProducts(batch))) withoutBatch();
+        if (batch && !(await hasProducts(batch))) withoutBatch(batch);
         say(`当前筛选结果已从云端和本地清空，${cloudDeleteSummary(reply)}`);
         await loadLibrary(1);
       });

@@ -167,6 +167,17 @@ test.each([
   expect(said).toContain(text);
 });
 
+test('the batch that is chosen while another one is deleted stays', async () => {
+  const { library, actions } = await opened(1);
+  const [first] = library.view.getState().batches;
+  answer = ({ side }) => {
+    if (side === 'cloud' && first) library.setFilters({ batch: { ...first, id: '4' } });
+    return undefined;
+  };
+  await actions.deleteCurrentBatch();
+  expect(library.view.getState().filters.batch?.id).toBe('4');
+});
+
 test('another account that signs in during a clear keeps its products', async () => {
   const { actions } = await opened(1);
   answer = () => {

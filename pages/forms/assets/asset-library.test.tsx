@@ -126,6 +126,18 @@ test('a cancelled import changes nothing; a partly failed one shows what came an
   expect(bridge.importLocalAssets).toHaveBeenLastCalledWith({ type: '', source: 'imported' });
 });
 
+test('what is looked for while files are imported stays', async () => {
+  await open();
+  library.setKind('video');
+  await expect.poll(names).toEqual([]);
+  bridge.importLocalAssets.mockImplementation(async () => {
+    library.setQuery('包');
+    return { ok: true, canceled: false, items: [], errors: [], root: '' };
+  });
+  await library.importAssets();
+  await expect.poll(names).toEqual(['包']);
+});
+
 test('only library files can be deleted, and a refusal is shown', async () => {
   storeResult('早', ['https://a/1.png']);
   await open();

@@ -60,11 +60,11 @@ export function useAssetLibrary() {
     setError('');
     try {
       const { ok, canceled, errors } = await importAssetsToLibrary({ type: '' });
-      // What was just imported shows, whatever was looked for before.
+      // What was just imported shows, whatever was looked for before. What is looked for since then stays.
       if (ok) {
-        setQuery('');
-        setKind('all');
-        setSource('all');
+        setQuery((now) => (now === query ? '' : now));
+        setKind((now) => (now === kind ? 'all' : now));
+        setSource((now) => (now === source ? 'all' : now));
       }
       if (!canceled) await refresh();
       if (isCurrent() && errors.length > 0) setError(errors.join('；'));
