@@ -16,6 +16,8 @@ export function ReplyForm({ desk, ticket: { number } }: { desk: TicketDesk; tick
         placeholder="追加回复"
         disabled={disabled}
         readOnly={replying}
+        onFocus={() => desk.setWriting(true)}
+        onBlur={() => desk.setWriting(false)}
         value={reply.text}
         onChange={(text) => desk.writeReply(number, { ...reply, text })}
       />

@@ -1,7 +1,10 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { cdp, page } from 'vitest/browser';
 import { createApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { storePendingRechargeTicket } from '../recharge/pending-ticket.ts';
+import { ReplyForm } from './reply-form.tsx';
 import { createTicketDesk, type TicketDesk } from './ticket-desk.ts';
 import { ticketView } from './ticket-view.ts';
 
@@ -99,6 +102,16 @@ describe('the ticket of a new request for points', () => {
       async (desk) => {
         void desk.open(first);
         desk.writeReply('T1', { text: '已付', files: [] });
+        await desk.load();
+      },
+    ],
+    [
+      'who is composing his first word in another one',
+      async (desk) => {
+        void desk.open(first);
+        render(<ReplyForm desk={desk} ticket={first} />);
+        await page.getByLabelText('回复内容').click();
+        await cdp().send('Input.imeSetComposition', { text: 'yi', selectionStart: 2, selectionEnd: 2 });
         await desk.load();
       },
     ],

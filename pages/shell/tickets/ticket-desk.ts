@@ -57,6 +57,8 @@ export function createTicketDesk(api: ApiClient) {
   }));
   const beginList = newestOnly();
   const beginDetail = newestOnly();
+  /** The cursor stands in a reply, whose first word an input method may still keep to itself. */
+  let isWriting = false;
 
   const show = (place: Place, outcome: Outcome) => state.setState({ outcome: { ...outcome, place } });
 
@@ -86,7 +88,7 @@ export function createTicketDesk(api: ApiClient) {
       const { selected, replies } = state.getState();
       const { text, files } = replies[selected?.number ?? ''] ?? noReply;
       // Who has turned to another ticket meanwhile, or writes in one, stays with it.
-      const isBusyElsewhere = selected?.number !== opened?.number || text !== '' || files.length > 0;
+      const isBusyElsewhere = selected?.number !== opened?.number || isWriting || text !== '' || files.length > 0;
       state.setState({ tickets, request, outcome });
       const ticket =
         (request && !isBusyElsewhere && tickets.find((one) => isTicketOfRequest(one, request))) ||
@@ -120,6 +122,9 @@ export function createTicketDesk(api: ApiClient) {
     load: () => load(),
     open,
     writeReply,
+    setWriting: (writes: boolean) => {
+      isWriting = writes;
+    },
 
     refuse: (text: string) => show('form', refused(text)),
 
