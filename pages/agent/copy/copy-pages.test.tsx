@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { page } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { transportError } from '../../core/base/request-errors.ts';
 import { box, render } from '../../ui/render.fixture.ts';
@@ -48,4 +48,26 @@ test.each([
   await write();
   await expect.poll(text).toContain('第二篇');
   expect(text()).not.toContain('第一篇');
+});
+
+test('what the seller changes in a text while the next one is being written stays above it, also in an input method', async () => {
+  let answer = (_reply: object) => {};
+  const replies = [{ body: '第一篇' }, new Promise<object>((resolve) => (answer = resolve))];
+  const apiClient = { generateContentPackage: async () => replies.shift() } as unknown as ApiClient;
+  render(<SocialCopyPage {...inputs(apiClient)} kind="xiaohongshu" />);
+  await page.getByLabelText('商品名称').fill('云朵台灯');
+  await page.getByLabelText('核心卖点').fill('暖光从下方散开');
+  const button = page.getByRole('button', { name: '生成小红书文案' });
+  await button.click();
+  const text = page.getByLabelText('正文文案');
+  await expect.element(text).toHaveValue('第一篇');
+  pressElsewhere();
+  await button.click();
+  await text.fill('第一篇，改过');
+  await cdp().send('Input.imeSetComposition', { text: 'de', selectionStart: 2, selectionEnd: 2 });
+  answer({ body: '第二篇' });
+  await expect.element(page.getByText('已完成').first()).toBeVisible();
+  await cdp().send('Input.insertText', { text: '的' });
+  await userEvent.keyboard('。');
+  await expect.element(text).toHaveValue('第一篇，改过的。\n第二篇');
 });

@@ -3,7 +3,8 @@ import type { ReactNode } from 'react';
 import { formatExactPoints } from '../../core/tasks/points.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import type { TaskRuntime } from '../../core/tasks/run-steps.ts';
-import { Button, Empty, Message, Panel, Points, type Step, Steps, Tag, TextArea } from '../../ui/index.ts';
+import { WrittenTextArea } from '../../forms/written-text-area.tsx';
+import { Button, Empty, Message, Panel, Points, type Step, Steps, Tag } from '../../ui/index.ts';
 import s from './copy-results.module.css';
 import { hashtagList } from './copy-texts.ts';
 import { type SocialCopyKind, socialCopyKinds } from './social-copy-kinds.ts';
@@ -48,7 +49,7 @@ export function CopyResultPanel({ kind, runtime, result, copyNotice, onCopy, onB
             <CopyLines items={result.titleOptions} emptyText="服务端未返回标题建议" />
           </Panel>
           <Panel title="正文文案" actions={copyButton('正文', result.body)}>
-            <TextArea
+            <WrittenTextArea
               className={s.body}
               aria-label="正文文案"
               placeholder="服务端未返回正文文案"

@@ -5,6 +5,7 @@ import { paidText } from '../../core/tasks/paid-text.ts';
 import { isRuntimeBusy, setRuntimeStep } from '../../core/tasks/run-steps.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { withWritten } from '../../forms/written-text.ts';
 import {
   copyGenerationErrorText,
   copyRuntime,
@@ -65,7 +66,10 @@ export function useSocialCopy(
     setRuntime({ ...setRuntimeStep(checked, 1, 'active', message), status: 'submitting', message, estimatedPoints });
     try {
       const made = parseSocialCopyReply(await paidText(apiClient.generateContentPackage(requestOf(order))));
-      setResult(made);
+      // What the seller has changed since the press stays above it.
+      setResult((now) =>
+        now && now.body !== result?.body ? { ...made, body: withWritten(now.body, made.body) } : made,
+      );
       setRuntime(completedRuntime(made));
     } catch (error) {
       const message = copyGenerationErrorText(error);
@@ -87,7 +91,7 @@ export function useSocialCopy(
     copyNotice: copied.message,
     generate,
     copy,
-    changeBody: (body: string) => setResult(result && { ...result, body }),
+    changeBody: (body: string) => setResult((now) => now && { ...now, body }),
   };
 }
 

@@ -1,7 +1,7 @@
 import { Copy } from 'lucide-react';
-import { useLayoutEffect, useRef } from 'react';
-import { Button, Message, TextArea } from '../../ui/index.ts';
-import { type BuyerShowCommentCard, withComment } from './comment-cards.ts';
+import { WrittenTextArea } from '../../forms/written-text-area.tsx';
+import { Button, Message } from '../../ui/index.ts';
+import type { BuyerShowCommentCard } from './comment-cards.ts';
 import s from './result-wall.module.css';
 
 const placeholders = { submitting: '正在生成评语…', failed: '评语生成失败', succeeded: '暂无评语' };
@@ -17,28 +17,15 @@ type BuyerShowCommentBoxProps = {
 export function BuyerShowCommentBox({ card, onCopy, onBodyChange }: BuyerShowCommentBoxProps) {
   const { status = 'succeeded', body = '', message = '', actionMessage = '' } = card ?? {};
   const isEmpty = body.trim() === '';
-  const area = useOwnCursor();
-  /** The input method gives its text only at its end, and knows nothing of a comment that has come since. */
-  const composedOn = useRef<string>(undefined);
-
-  function edit({ id }: BuyerShowCommentCard, text: string): void {
-    const before = composedOn.current ?? body;
-    composedOn.current = undefined;
-    onBodyChange(id, withComment(text, body.slice(before.length).trim()));
-  }
 
   return (
     <div className={s.comment}>
-      <TextArea
-        ref={area}
+      <WrittenTextArea
         aria-label="买家秀评语"
         value={body}
         readOnly={!card}
         placeholder={placeholders[status]}
-        onCompositionStart={() => {
-          composedOn.current = body;
-        }}
-        onChange={(text) => card && edit(card, text)}
+        onChange={(text) => card && onBodyChange(card.id, text)}
       />
       <div className={s.copy}>
         <Button size="xs" icon={Copy} disabled={isEmpty} onClick={() => card && onCopy(card)}>
@@ -55,14 +42,4 @@ export function BuyerShowCommentBox({ card, onCopy, onBodyChange }: BuyerShowCom
       )}
     </div>
   );
-}
-
-/** Text that comes in below doesn't take the cursor along. */
-function useOwnCursor() {
-  const area = useRef<HTMLTextAreaElement>(null);
-  const place = area.current?.selectionEnd;
-  useLayoutEffect(() => {
-    if (place !== undefined && area.current?.selectionEnd !== place) area.current?.setSelectionRange(place, place);
-  });
-  return area;
 }

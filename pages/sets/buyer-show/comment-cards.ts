@@ -3,6 +3,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { copyByAnyMeans } from '../../core/base/copy-text.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { withWritten } from '../../forms/written-text.ts';
 import { buyerShowCommentErrorText, requestBuyerComment } from './buyer-comment.ts';
 import type { ShowTexts } from './show-choices.ts';
 
@@ -18,12 +19,6 @@ export interface BuyerShowCommentCard {
   chargedPoints: string;
   /** What became of the last copy. */
   actionMessage: string;
-}
-
-/** What comes while the seller types stands below his text. */
-export function withComment(typed: string, comment: string): string {
-  if (!comment) return typed;
-  return typed.trim() ? `${typed}\n${comment}` : comment;
 }
 
 /** The comments of a page. They are gone with it: whoever wants to keep one copies it. */
@@ -48,7 +43,7 @@ export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentP
       const { body: comment, ...charge } = await requestBuyerComment(apiClient, id, texts);
       const typed = cards.getState().find((known) => known.id === id)?.body ?? '';
       const message = comment ? '评语已生成' : '服务端未返回评语正文';
-      change(id, { status: 'succeeded', ...charge, body: withComment(typed, comment), message });
+      change(id, { status: 'succeeded', ...charge, body: withWritten(typed, comment), message });
     } catch (error) {
       change(id, { status: 'failed', message: buyerShowCommentErrorText(error) });
     }
