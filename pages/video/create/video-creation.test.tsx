@@ -1,10 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { OnBody } from '../../core/api/client/send.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { transportError } from '../../core/base/request-errors.ts';
+import type { SmartScriptApplication } from '../../forms/workspace-page.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { VideoCreation } from './video-creation.tsx';
@@ -27,13 +28,13 @@ const serviceWith = (models: () => object[]) =>
     fetchFeaturePermissions: async () => ({}),
   }) as unknown as ApiClient;
 
-const show = (apiClient: ApiClient, active = true) =>
+const show = (apiClient: ApiClient, active = true, script?: SmartScriptApplication) =>
   render(
     <>
       <Layer active={active}>
         <VideoCreation
           {...{ title: '视频生成', businessMode: 'domestic', apiClient, session, active }}
-          smartScriptApplication={undefined}
+          smartScriptApplication={script}
           onSmartScriptApplied={() => {}}
           onTaskSettled={() => {}}
         />
@@ -70,6 +71,24 @@ test('a pasted picture becomes a reference wherever the focus is, and text stays
   show(apiClient, false);
   await expect.element(page.getByText('另一页')).toBeVisible();
   await expect.poll(() => paste([picture])).toBe(false);
+});
+
+test('nothing can be typed that a script would replace once the models are there', async () => {
+  let answer = () => {};
+  const apiClient = serviceWith(() => [film('full', true)]);
+  const { fetchVideoCapabilities } = apiClient;
+  apiClient.fetchVideoCapabilities = () =>
+    new Promise((resolve) => (answer = () => resolve(fetchVideoCapabilities())));
+  const settings = { durationSeconds: 5, aspectRatio: '9:16', resolution: '720p', generateAudio: false };
+  show(apiClient, true, { id: 1, scriptText: '镜头一', imageRefs: [], settings });
+  const prompt = page.getByLabelText('提示词');
+  await prompt.click();
+  await userEvent.keyboard('绕手冲壶半圈');
+  await expect.element(prompt).toHaveValue('');
+  answer();
+  await expect.element(prompt).toHaveValue('镜头一');
+  await userEvent.keyboard('，慢一点');
+  await expect.element(prompt).toHaveValue('镜头一，慢一点');
 });
 
 test('a model that was closed can be chosen once it is open, and the one in use stays', async () => {

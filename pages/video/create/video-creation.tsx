@@ -85,6 +85,8 @@ export function VideoCreation(props: VideoCreationProps) {
             label="提示词"
             rows={4}
             placeholder="写清画面、镜头怎样移动和想要的气氛"
+            // A script that waits for the models takes the place of what stands here.
+            readOnly={!model && props.smartScriptApplication !== undefined}
             value={draft.prompt}
             onChange={(prompt) => change({ prompt })}
           />
