@@ -307,6 +307,24 @@ test('chosen images are saved under their numbers, from the service where the fi
   expect(work.view.getState().saved).toMatchObject({ message: '已保存 1 张图片到保存路径', hasFailed: false });
 });
 
+test('chosen images whose files are gone and whose addresses have run out come from the service', async () => {
+  const { page, work } = await order('image_gpt');
+  void work.startSetGeneration();
+  await page.pass(30);
+  page.answers.queryOlder = (taskId) => ({
+    status: 'completed',
+    result_urls: [`https://media.example/${taskId}.png?anew`],
+  });
+  page.answers.save = (image) => (image.endsWith('?anew') ? '' : '资源读取失败或格式不支持');
+  const chosen = resultsOf(work.view.getState().slots).slice(1, 3);
+  await work.saveChosenSlots(chosen);
+  expect(page.saved.at(-1)).toMatchObject({
+    images: chosen.map(({ source }) => `${source}?anew`),
+    imageNumbers: [2, 3],
+  });
+  expect(work.view.getState().saved).toMatchObject({ message: '已保存 2 张图片到保存路径', hasFailed: false });
+});
+
 test('an image that is being made anew is shown after a restart, and says what it waits for', async () => {
   const { page, work } = await order('image_gpt');
   void work.startSetGeneration();

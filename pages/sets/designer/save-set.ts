@@ -14,6 +14,9 @@ import { imageOf, slotsOfRecord } from './set-slots.ts';
 
 const unsavedText = (outcome: SaveOutcome) => `图片已生成，${saveOutcomeMessage(outcome)}；预览已保留，可重新保存`;
 
+const addressesOf = ({ generationOriginalResultImages: originals, resultImages = [] }: StoredGenerationTask) =>
+  originals ?? resultImages;
+
 /** An image of a set as the page has it. */
 interface ChosenImage {
   index: number;
@@ -127,6 +130,14 @@ export function createSetSaver(base: DesignerBase) {
     return saveRecord(task, images, { ...saving, status, sources: [async () => images, async () => originals] });
   }
 
+  /** Where the service has the image now. The known address stays where it can't be asked. */
+  async function addressOfService({ source }: ChosenImage, press: SavePress): Promise<string> {
+    const task = shownRecords().find((record) => record.taskId && addressesOf(record).includes(source));
+    if (!task) return source;
+    const images = await press.imagesOfService(task).catch(() => []);
+    return images[addressesOf(task).indexOf(source)] ?? source;
+  }
+
   /** Changes no record: the seller may take single images as often as he likes. */
   async function saveChosenSlots(images: readonly ChosenImage[]): Promise<void> {
     const { shownGroup, saved: last } = base.state();
@@ -139,9 +150,9 @@ export function createSetSaver(base: DesignerBase) {
     };
     const set = base.storedTask(shownGroup) ?? blankRecord(shownGroup || 'manual');
     const press = pressedSave(base.apiClient);
-    const save = async (address: 'url' | 'source', before?: SaveOutcome) => {
+    const save = async (addresses: readonly string[], before?: SaveOutcome) => {
       const files = {
-        images: images.map((image) => image[address]),
+        images: addresses,
         baseName: 'ecommerce_set',
         subDirs: ecommerceSetSaveLayout(set, images.length).subDirs,
         imageNumbers: images.map(({ index }) => index),
@@ -149,10 +160,16 @@ export function createSetSaver(base: DesignerBase) {
       const saveIn = (outputDir: string) => saveMissing({ ...files, outputDir }, before, base.save);
       return (await press.saveIn({ ...set, outputDir: base.outputDir() }, saveIn)).outcome;
     };
-    const first = await save('url');
-    // The files that are shown may have been deleted since.
-    const { complete, savedCount, failureMessage } =
-      first.complete || first.lacksFolder ? first : await save('source', first);
+    let outcome = await save(images.map(({ url }) => url));
+    // The files that are shown may have been deleted since, and addresses run out.
+    const others = [
+      async () => images.map(({ source }) => source),
+      () => Promise.all(images.map((image) => addressOfService(image, press))),
+    ];
+    for (const addresses of others) {
+      if (!outcome.complete && !outcome.lacksFolder) outcome = await save(await addresses(), outcome);
+    }
+    const { complete, savedCount, failureMessage } = outcome;
     if (complete) note(`已保存 ${savedCount} 张图片到保存路径`);
     else note(`${failureMessage || '保存失败，请检查保存路径'}；预览已保留，可再次保存`, true);
   }
