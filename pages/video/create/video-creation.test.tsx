@@ -77,8 +77,7 @@ test('nothing can be typed that a script would replace once the models are there
   let answer = () => {};
   const apiClient = serviceWith(() => [film('full', true)]);
   const { fetchVideoCapabilities } = apiClient;
-  apiClient.fetchVideoCapabilities = () =>
-    new Promise((resolve) => (answer = () => resolve(fetchVideoCapabilities())));
+  apiClient.fetchVideoCapabilities = () => new Promise((resolve) => (answer = () => resolve(fetchVideoCapabilities())));
   const settings = { durationSeconds: 5, aspectRatio: '9:16', resolution: '720p', generateAudio: false };
   show(apiClient, true, { id: 1, scriptText: '镜头一', imageRefs: [], settings });
   const prompt = page.getByLabelText('提示词');
