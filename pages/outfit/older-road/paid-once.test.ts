@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
+import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { noFolder, sellerWhoChooses } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { outfitComputer, taskIdOf } from '../outfit-page.fixture.ts';
 import { buildOutfitTaskRecord } from '../outfit-task.ts';
@@ -196,6 +198,34 @@ test('a picture that the seller has saved on another page isn’t saved again', 
   const saves = computer.saved.length;
   await passMinutes(computer, 5);
   expect([computer.saved.length, computer.journal(), statuses(computer)]).toEqual([saves, [], ['已完成']]);
+});
+
+test.each([
+  ['fails', false],
+  ['ends with the program', true],
+])('what the seller saves on another page stays saved when the program’s own try %s', async (_end, startsAnew) => {
+  const computer = outfitComputer();
+  let endOwnTry = () => {};
+  computer.answers.saving = () => new Promise((resolve) => (endOwnTry = resolve));
+  computer.answers.save = (folder) => (folder === 'D:\\out' ? noFolder : '');
+  const road = openRoad(computer);
+  await road.submit(1);
+  await passMinutes(computer, 1);
+  computer.answers.saving = async () => undefined;
+  const { apiClient, parts } = computer.setup();
+  const press = pressedSave(apiClient, 'E:\\new');
+  for (const task of computer.tasks.loadGenerationTasks()) {
+    await restoreCompletedStoredTask(task, computer.answers.queryOlder(task.id), { press }, parts);
+  }
+  if (startsAnew) {
+    road.stop();
+    computer.signInAgain();
+  }
+  endOwnTry();
+  if (startsAnew) openRoad(computer);
+  await passMinutes(computer, 5);
+  expect(computer.tasks.loadGenerationTasks()).toMatchObject([{ status: '已完成', outputDir: 'E:\\new' }]);
+  expect(computer.journal()).toEqual([]);
 });
 
 test('on a drive that has gone, a press asks for another folder and doesn’t wait for the program’s own try', async () => {

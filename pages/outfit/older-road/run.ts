@@ -88,6 +88,20 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     return { ...record, createdAt: new Date(now).toISOString(), details: { ...details, outfitOriginalCreatedAt } };
   }
 
+  /** While the program tries to save a picture, or has failed to, the seller may have saved it on another page. */
+  function savedElsewhere({ id, taskId, status = '' }: OutfitLegacyPendingRequest): Changes | undefined {
+    const task = parts.tasks.loadGenerationTasks().find((one) => one.id === id);
+    const isOpen = status === '待保存结果' || status === '保存失败';
+    if (!isOpen || !task || task.taskId !== taskId || task.status !== '已完成') return undefined;
+    const { message, resultImages, outputDir } = task;
+    return {
+      status: task.status,
+      ...(message && { message }),
+      ...(resultImages && { resultImages }),
+      ...(outputDir && { outputDir }),
+    };
+  }
+
   return {
     ...setup,
     ...parts,
@@ -102,6 +116,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     assertCurrent,
     readRecords,
     recordOf,
+    savedElsewhere,
     begin(): void {
       isAlive = true;
       show(initialOutfitLegacyView);
@@ -185,7 +200,8 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     mirror(): readonly OutfitLegacyPendingRequest[] {
       const records = readRecords();
       show({ pending: records });
-      if (records.length > 0) delivery.upsertGenerationTasks(records.map(listed).map(leftRequest));
+      const open = records.filter((record) => !savedElsewhere(record));
+      if (open.length > 0) delivery.upsertGenerationTasks(open.map(listed).map(leftRequest));
       return records;
     },
 

@@ -36,7 +36,7 @@ export async function saveOutfitLegacyResult(
   // The file lies in the folder: only the end of the last try had failed.
   const earlier = earlierOutcome(request, 1);
   try {
-    const elsewhere = savedElsewhere(run, request);
+    const elsewhere = run.savedElsewhere(request);
     if (elsewhere) run.updateOutfitLegacyRequest(id, 'completed', elsewhere);
     else if (earlier) run.updateOutfitLegacyRequest(id, 'completed', savedFields(request, earlier));
     else await saveFile(run, request, address, press);
@@ -54,19 +54,6 @@ export async function saveOutfitLegacyResult(
     run.tell(message, true, { tasks: [id] });
     timers.schedule(id, longPauseMs);
   }
-}
-
-/** Where saving has failed, the seller may have saved the picture on another page meanwhile. */
-function savedElsewhere(run: OutfitLegacyRun, { id, taskId, status }: OutfitLegacyPendingRequest) {
-  const task = run.tasks.loadGenerationTasks().find((one) => one.id === id);
-  if (status !== '保存失败' || !task || task.taskId !== taskId || task.status !== '已完成') return undefined;
-  const { message, resultImages, outputDir } = task;
-  return {
-    status: task.status,
-    ...(message && { message }),
-    ...(resultImages && { resultImages }),
-    ...(outputDir && { outputDir }),
-  };
 }
 
 async function saveFile(
