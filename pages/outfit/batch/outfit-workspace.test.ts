@@ -304,6 +304,22 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'with %s a press on a second card brings its picture, too, while the first is still being saved',
+  async (model) => {
+    const page = await openPage();
+    const { answers, saved } = page.computer;
+    answers.save = (folder) => (folder === 'D:\\out' ? '没有写入权限' : '');
+    await page.arrange(2, 1, 1, { model });
+    await page.submit();
+    await page.passMinutes(1);
+    saved.length = 0;
+    const presses = page.view().tasks.map((task) => page.saveTask(task, 'E:\\new'));
+    await page.computer.passWhile(Promise.all(presses));
+    expect(saved.filter(({ outputDir }) => outputDir === 'E:\\new')).toHaveLength(2);
+  },
+);
+
 test('a missing folder is no longer told once one is chosen', async () => {
   const page = await openPage();
   await page.arrange(1, 1, 1);

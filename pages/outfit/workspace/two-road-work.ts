@@ -213,10 +213,22 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     else await older.operations.sendUnsent(ids);
   }
 
+  function isTaken(): boolean {
+    const { activity } = view.getState();
+    return activity === 'materials' || activity === 'batch' || areRoadsBusy();
+  }
+
+  const nextChange = () =>
+    new Promise<void>((go) => {
+      const stop = view.subscribe(() => {
+        stop();
+        go();
+      });
+    });
+
   /** Something about tasks that exist already. It goes on while the form is blocked. */
   async function aboutTasks(work: (assertWanted: () => void) => Promise<void>): Promise<void> {
-    const { activity } = view.getState();
-    if (!isCurrent() || activity === 'materials' || activity === 'batch' || areRoadsBusy()) return;
+    if (!isCurrent() || isTaken()) return;
     const isWanted = watch();
     show('');
     try {
@@ -282,15 +294,18 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     },
 
     /** Saves the picture of a task again, into another folder where its own is no longer the right one. */
-    saveTask: (task: StoredGenerationTask, outputDir = task.outputDir, press?: SavePress) =>
-      aboutTasks(async () => {
+    async saveTask(task: StoredGenerationTask, outputDir = task.outputDir, press?: SavePress): Promise<void> {
+      // Cards are pressed one after the other, and each press waits for what was begun before it.
+      while (isCurrent() && isTaken()) await nextChange();
+      await aboutTasks(async () => {
         const { storageAccountScope: owner } = task;
         const isOwn = task.page === page && task.businessMode === businessMode && owner === account.accountScope;
         refuseUnless(isOwn, words.foreignTask);
         const { operations } = roadOf(task.selectedClientModel);
         operations.selectTask({ ...task, ...(outputDir && { outputDir }) }, task.resultImages);
         await operations.saveSelected(press);
-      }),
+      });
+    },
 
     /** Asks about what has left. It never sends anything again. */
     recover: (ids?: readonly string[]) =>
