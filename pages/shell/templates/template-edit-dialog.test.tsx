@@ -34,16 +34,23 @@ test('what was typed is not lost by a slip of the hand', async () => {
   await expect.poll(() => onClose.mock.calls).toHaveLength(2);
 });
 
-test('nothing can be typed that the save under way would leave out', async () => {
-  const updateTemplate = vi.fn(() => new Promise<never>(() => {}));
-  show({ updateTemplate });
+test('nothing can be typed that the save under way or just done would leave out', async () => {
+  let answer = (_reply: object) => {};
+  show({ updateTemplate: () => new Promise((resolve) => (answer = resolve)) });
+  const area = page.getByLabelText('提示词区域 4');
+  async function typeOn() {
+    for (const field of [name, area]) {
+      await field.click();
+      await userEvent.keyboard('白底');
+    }
+    await expect.element(name).toHaveValue('秋季主图');
+    await expect.element(area).toHaveValue('');
+  }
   await name.fill('秋季主图');
   await page.getByRole('button', { name: '保存修改' }).click();
-  await expect.poll(() => updateTemplate.mock.calls).toHaveLength(1);
-  for (const field of [name, page.getByLabelText('提示词区域 4')]) {
-    await field.click();
-    await userEvent.keyboard('白底');
-  }
-  await expect.element(name).toHaveValue('秋季主图');
-  await expect.element(page.getByLabelText('提示词区域 4')).toHaveValue('');
+  await expect.element(page.getByRole('button', { name: '保存中' })).toBeVisible();
+  await typeOn();
+  answer({});
+  await expect.element(page.getByText('模板已保存')).toBeVisible();
+  await typeOn();
 });

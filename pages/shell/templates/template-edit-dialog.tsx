@@ -72,12 +72,12 @@ export function TemplateEditDialog({ template, client, onClose }: TemplateEditDi
         </>
       }
     >
-      <TextField label="模板名称" readOnly={isBusy} value={name} onChange={setName} />
+      <TextField label="模板名称" readOnly={isBusy || isSaved} value={name} onChange={setName} />
       {template.group === 'main' && (
         <TextArea
           label="综合提示词"
           placeholder="填写当前主图模板的综合提示词"
-          readOnly={isBusy}
+          readOnly={isBusy || isSaved}
           value={combinedPrompt}
           onChange={setCombinedPrompt}
         />
@@ -89,7 +89,7 @@ export function TemplateEditDialog({ template, client, onClose }: TemplateEditDi
             key={place}
             label={`提示词区域 ${place + 1}`}
             placeholder={`填写第 ${place + 1} 个方案的客户补充要求`}
-            readOnly={isBusy}
+            readOnly={isBusy || isSaved}
             value={note}
             onChange={(text) => setNotes(notes.with(place, text))}
           />
