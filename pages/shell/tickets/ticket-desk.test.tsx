@@ -63,6 +63,15 @@ test('a late detail never shows under another ticket', async () => {
   expect(desk.state.getState().messages?.[0]?.text).toBe('answer to /T2');
 });
 
+test('what is said of a reply while the list is read stays', async () => {
+  const { desk } = deskWith([]);
+  void desk.open(first);
+  const list = desk.load();
+  await desk.reply();
+  await list;
+  expect(desk.state.getState().outcome?.text).toBe('请先选择工单并填写回复内容。');
+});
+
 test('nothing is asked or sent about a ticket without a number', async () => {
   const { desk, sent } = deskWith([]);
   await desk.open(unnumbered);

@@ -80,16 +80,16 @@ export function createTicketDesk(api: ApiClient) {
   async function load(outcome?: TicketDeskState['outcome']): Promise<void> {
     const isRead = await busily('list', async () => {
       const isWanted = beginList();
-      const { selected: opened } = state.getState();
+      const { selected: opened, outcome: shown } = state.getState();
       const reply = await api.listTickets();
       if (!isWanted()) return;
       const tickets = ticketListFromReply(reply).map(ticketView);
       const request = readPendingRechargeTicket();
-      const { selected, replies } = state.getState();
+      const { selected, replies, outcome: latest } = state.getState();
       const { text, files } = replies[selected?.number ?? ''] ?? noReply;
       // Who has turned to another ticket meanwhile, or writes in one, stays with it.
       const isBusyElsewhere = selected?.number !== opened?.number || isWriting || text !== '' || files.length > 0;
-      state.setState({ tickets, request, outcome });
+      state.setState({ tickets, request, outcome: latest === shown ? outcome : latest });
       const ticket =
         (request && !isBusyElsewhere && tickets.find((one) => isTicketOfRequest(one, request))) ||
         // It may have been answered meanwhile.
