@@ -4,6 +4,7 @@ import { ApiRequestError } from '../core/base/request-errors.ts';
 import { availabilityOf } from './availability.ts';
 import { optionsErrorText, presenterErrorText } from './error-text.ts';
 import { readPresenterOptions } from './options.ts';
+import { presenterPage, timeUp } from './presenter-page.fixture.ts';
 import { audioEstimateText, presenterBillingRules } from './prices.ts';
 import { groupPresenterVoices, languageOptions, voiceDescription } from './voice-groups.ts';
 import { parseVoicePreviewManifest, previewAddress } from './voice-previews.ts';
@@ -83,4 +84,17 @@ test.each([
   [failure(422, '文案包含敏感词。'), '文案包含敏感词。', '数字人口播服务暂未开通，请联系管理员配置。'],
 ])('%s reads as "%s", and as "%s" when the page can’t open', (error, text, whenLoading) => {
   expect([presenterErrorText(error, '未开通'), optionsErrorText(error)]).toEqual([text, whenLoading]);
+});
+
+test('a reading that fails late takes nothing from a newer one', async () => {
+  const work = await presenterPage().open();
+  const { getDigitalHumanOptions } = work.apiClient;
+  let fail = (_error: Error) => {};
+  work.apiClient.getDigitalHumanOptions = () => new Promise((_, reject) => (fail = reject));
+  const older = work.loadOptions();
+  work.apiClient.getDigitalHumanOptions = getDigitalHumanOptions;
+  await work.loadOptions();
+  fail(timeUp());
+  await older;
+  expect(work.view.getState()).toMatchObject({ options: { makesVideos: true }, optionsError: '' });
 });

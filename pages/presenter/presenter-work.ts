@@ -1,3 +1,4 @@
+import { newestOnly } from '../core/base/newest-only.ts';
 import { createAudioBatch } from './audio-batch.ts';
 import { chosenRatio, chosenStyle } from './choices.ts';
 import { optionsErrorText, presenterErrorText, reportsClosedChannel } from './error-text.ts';
@@ -22,6 +23,7 @@ export function createPresenterWork(setup: PresenterSetup) {
   const requests = createPaidRequests(work);
   const queries = createTaskQueries(work);
   const history = createVideoHistory(work, requests, queries);
+  const beginOptions = newestOnly();
 
   return {
     view,
@@ -52,6 +54,7 @@ export function createPresenterWork(setup: PresenterSetup) {
         return;
       }
       view.setState({ isLoadingOptions: true, optionsError: '' });
+      const isNewest = beginOptions();
       try {
         const options = readPresenterOptions(await apiClient.getDigitalHumanOptions());
         if (!isWanted()) return;
@@ -62,9 +65,9 @@ export function createPresenterWork(setup: PresenterSetup) {
         void history.refreshVideoHistory();
         void history.refreshAudioHistory({ quietly: true });
       } catch (error) {
-        if (isWanted()) view.setState({ options: undefined, optionsError: optionsErrorText(error) });
+        if (isWanted() && isNewest()) view.setState({ options: undefined, optionsError: optionsErrorText(error) });
       } finally {
-        view.setState({ isLoadingOptions: false });
+        if (isNewest()) view.setState({ isLoadingOptions: false });
       }
     },
 
