@@ -53,11 +53,14 @@ test.each([
   ['', false],
   ['编辑', false],
   ['名称', true],
+  ['提示词', true],
 ])('a dialog that came unasked spares what was typed in, the next key and the focus: "%s"', async (label, isTyped) => {
   const pageWith = (dialog: ReactNode) => (
     <Layer>
       <Button aria-label="编辑">编辑</Button>
       <input aria-label="名称" />
+      {/* biome-ignore lint/a11y/useSemanticElements: prompts hold pictures */}
+      <div role="textbox" tabIndex={0} aria-label="提示词" contentEditable="plaintext-only" />
       {dialog}
     </Layer>
   );

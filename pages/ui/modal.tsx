@@ -22,7 +22,7 @@ export type ModalProps = {
   children: ReactNode;
 };
 
-const typedIn = 'input, textarea, [contenteditable="true"]';
+const typedIn = 'input, textarea, [contenteditable="true"], [contenteditable="plaintext-only"]';
 
 /**
  * A sheet above the dimmed page: it takes the focus, keeps it and gives it back. Render it to open it.
