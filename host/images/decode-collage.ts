@@ -1,5 +1,6 @@
 import type { Rect, Size } from '../../bridge/collage-geometry.ts';
 import { detectImageExtension } from '../files/media-type.ts';
+import { imageLibrary } from './image-library.ts';
 
 export type TileFormat = { type: 'png' } | { type: 'jpeg'; quality: number };
 
@@ -10,12 +11,11 @@ const decodeFailure = (cause?: unknown) => new Error('result image decode failed
 
 /**
  * Opens the picture as it is stored, never turned upright. An embedded colour profile is converted to sRGB and left out
- * of what is written. The image library is loaded with the first collage.
+ * of what is written.
  */
 async function openImage(bytes: Buffer) {
-  // The library would draw an SVG, too, and a short one can keep it busy for ever.
   if (!detectImageExtension(bytes)) throw decodeFailure();
-  const { default: sharp } = await import('sharp');
+  const sharp = await imageLibrary();
   return sharp(bytes, { sequentialRead: true, failOn: 'error', limitInputPixels: mostPixels });
 }
 

@@ -142,9 +142,10 @@ test('a broken collage is an answer, and its copy is still kept', async () => {
 });
 
 test('what a few bytes blow up to is not opened', async () => {
-  const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"/>');
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"/>';
+  const disguised = `<!--ftypavif-->${drawing}`;
   const sheet = sharp({ create: { width: 6000, height: 5001, channels: 3, background: '#fff' } }).png();
-  for (const collage of [drawing, sheet]) {
+  for (const collage of [Buffer.from(drawing), Buffer.from(disguised), sheet]) {
     expect(await slice(collage)).toMatchObject({ ok: false, error: 'result image decode failed' });
   }
 });

@@ -2,6 +2,7 @@ import { buffer } from 'node:stream/consumers';
 import { openPieces } from '../files/file-pieces.ts';
 import { inspectLocalImageFile } from '../files/inspect-image.ts';
 import { mostPixels } from '../images/decode-collage.ts';
+import { imageLibrary } from '../images/image-library.ts';
 import { createTurns } from '../images/turns.ts';
 
 /** The longest side, sharp on dense screens too. */
@@ -20,7 +21,7 @@ export async function smallPicture(file: string): Promise<Uint8Array<ArrayBuffer
   const image = await inspectLocalImageFile(file, largestFile).catch(() => undefined);
   if (!image || image.size <= smallFile) return undefined;
   return inTurn(async () => {
-    const { default: sharp } = await import('sharp');
+    const sharp = await imageLibrary();
     const photo = await buffer(await openPieces(file, 0, image.size - 1));
     // Other pictures are reduced while they are read, however large; these are unpacked whole first.
     const limit = ['avif', 'heic'].includes(image.extension) && { limitInputPixels: mostPixels };
