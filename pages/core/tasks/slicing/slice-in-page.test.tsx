@@ -73,6 +73,9 @@ test('a collage that cannot be cut or read fails with the reason', async () => {
   const noPicture = { downloadBinary: async () => ({ ...refused, ok: true, bytes: new Uint8Array(9) }) };
   await expect(slicedImagesFromResult(reply, buyerShow, noPicture)).rejects.toThrow('结果图片读取失败，请稍后重试');
   const bytes = new TextEncoder().encode('<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"/>');
-  const drawing = { downloadBinary: async () => ({ ...refused, ok: true, contentType: 'image/svg+xml', bytes }) };
-  await expect(slicedImagesFromResult(reply, buyerShow, drawing)).rejects.toThrow('结果图片读取失败，请稍后重试');
+  // The browser takes the last of several types.
+  for (const contentType of ['image/svg+xml', 'image/png, image/svg+xml']) {
+    const drawing = { downloadBinary: async () => ({ ...refused, ok: true, contentType, bytes }) };
+    await expect(slicedImagesFromResult(reply, buyerShow, drawing)).rejects.toThrow('结果图片读取失败，请稍后重试');
+  }
 });

@@ -53,7 +53,7 @@ async function slicedByHost(
 async function slicedInPage(collage: string, spec: SliceSpec, bridge: SliceBridge | undefined): Promise<ResultImages> {
   const picture = await downloadResultImage(collage, bridge);
   // A short one can keep the window drawing for ever.
-  if (picture.type.startsWith('image/svg')) throw new Refusal('结果图片读取失败，请稍后重试');
+  if (picture.type.includes('image/svg')) throw new Refusal('结果图片读取失败，请稍后重试');
   return withDecodedImage(picture, (image) => {
     const { tileRatio, displayOutputCount } = spec;
     const size = { width: image.naturalWidth, height: image.naturalHeight };
