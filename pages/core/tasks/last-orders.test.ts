@@ -98,6 +98,26 @@ test('an order that was stopped before it left hides none that has been paid for
   expect([says('a b'), says('a b', '黄昏')]).toEqual(['', running]);
 });
 
+test('a press that came to nothing, as for want of points, hides none that was paid for', () => {
+  const { says, note } = ordersOf('a:made b:failed');
+  const orderAnew = (press: string, ...states: string[]) => {
+    const requests = ['a', 'b'].map((thing) => ({ thing, id: `${press}-${thing}` }));
+    note(requests, '晨光');
+    // Until the service refuses it, a request looks as if it were being made.
+    for (const { id } of requests) list(id, 'running');
+    for (const [place, state] of states.entries()) list(requests[place]?.id ?? '', state);
+  };
+  for (const press of ['second', 'third']) {
+    orderAnew(press, 'failed', 'failed');
+    expect([says('a b'), says('b')]).toEqual([someFailed, '']);
+  }
+  orderAnew('fourth', 'made', 'made');
+  orderAnew('fifth', 'failed', 'failed');
+  expect([says('a b'), says('a b c')]).toEqual(['', added]);
+  orderAnew('sixth', 'failed', 'made');
+  expect(says('a b')).toBe(someFailed);
+});
+
 test('a picture that seemed lost counts once it has come', () => {
   const { says } = ordersOf('a:made b:failed');
   list('of-b', 'made');

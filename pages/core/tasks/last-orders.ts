@@ -15,7 +15,7 @@ interface LastOrder {
   requests: Readonly<Record<string, RequestState>>;
   /** What was ordered beside the thing: prompt, model, size. */
   wishes: string;
-  /** Counts until one of these requests has left: an order that was stopped in time hides none that was paid for. */
+  /** Counts as long as nothing comes of these requests: an order in vain hides none that was paid for. */
   before?: LastOrder;
 }
 
@@ -49,16 +49,23 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
 
     /** From now on these are the last requests of their things. Several may be of one. Without an id it has failed before. */
     note(requests: readonly { thing: string; id: string | undefined }[], wishes: string): void {
+      const earlier = countingOrders(
+        known.getState(),
+        requests.map(({ thing }) => thing),
+      );
       const ordered: Record<string, LastOrder> = {};
       for (const { thing, id } of requests) {
         const state = id === undefined ? 'failed' : 'unlisted';
-        const before = countingOrder(known.getState()[thing]);
+        const before = earlier.get(thing);
         const all = { ...ordered[thing]?.requests, [id ?? '']: state } as const;
         ordered[thing] = { requests: all, wishes, ...(before && { before }) };
       }
       known.setState({ ...known.getState(), ...ordered }, true);
       read();
     },
+
+    /** The order that counts for a thing that is ordered alone. */
+    lastOf: (thing: string): LastOrder | undefined => countingOrders(known.getState(), [thing]).get(thing),
 
     standing: (shown: ShownOrder): OrderStanding => standingOf(known.getState(), shown),
 
@@ -88,7 +95,7 @@ function asListed(known: KnownOrders, tasks: readonly StoredGenerationTask[]): K
     recordsOf(id)?.map((task) => [task.id, stateOf(task)]) ?? [[id, state]];
   const orderNow = ({ requests, wishes, before }: LastOrder): LastOrder => {
     const order = { requests: Object.fromEntries(Object.entries(requests).flatMap(statesNow)), wishes };
-    return before && countedStates(order).length === 0 ? { ...order, before: orderNow(before) } : order;
+    return before ? { ...order, before: orderNow(before) } : order;
   };
   return Object.fromEntries(Object.entries(known).map(([thing, order]) => [thing, orderNow(order)]));
 }
@@ -111,10 +118,26 @@ const countedStates = ({ requests }: LastOrder): RequestState[] =>
 const countingOrder = (order: LastOrder | undefined): LastOrder | undefined =>
   order && countedStates(order).length === 0 ? order.before : order;
 
+const isPaidFor = (order: LastOrder | undefined): boolean =>
+  order !== undefined && countedStates(order).some((state) => state !== 'failed');
+
+/** The last order of each thing. Where all of them were in vain, such as for want of points, the ones before still count. */
+function countingOrders(known: KnownOrders, things: readonly string[]): Map<string, LastOrder> {
+  const last = things.map((thing) => [thing, countingOrder(known[thing])] as const);
+  const isInVain = !last.some(([, order]) => isPaidFor(order));
+  return new Map(
+    last.flatMap(([thing, order]) => {
+      const counting = (isInVain && order?.before) || order;
+      return counting ? [[thing, { requests: counting.requests, wishes: counting.wishes }] as const] : [];
+    }),
+  );
+}
+
 function standingOf(known: KnownOrders, { things, wishes }: ShownOrder): OrderStanding {
+  const orders = countingOrders(known, things);
   const standing = { paid: 0, failed: 0, added: 0, running: 0, unsaved: 0 };
   for (const thing of new Set(things)) {
-    const order = countingOrder(known[thing]);
+    const order = orders.get(thing);
     const states = order ? countedStates(order) : [];
     const count = (state: RequestState) => states.filter((other) => other === state).length;
     const wanted = things.filter((other) => other === thing).length;

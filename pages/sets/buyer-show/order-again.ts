@@ -9,13 +9,16 @@ export function warningBefore(
   { product, draftKey, withComment }: { product: string; draftKey: string; withComment: boolean },
 ): string {
   const order = lastOrders.known.getState()[product];
-  const last = order?.before ?? order;
-  const comment = cards.find(({ generationTaskId }) => last && generationTaskId in last.requests)?.status;
-  const photos = lastOrders.standing({ things: [product], wishes: draftKey });
-  if (photos.paid === 0) {
-    const isPaid = photos.failed > 0 && comment && comment !== 'failed';
-    return isPaid && withComment ? '照片生成失败；再次生成会重做评语并重新扣点，不需要时请取消勾选' : '';
+  const commentOf = (requests: object = {}) =>
+    cards.find(({ generationTaskId }) => generationTaskId in requests)?.status;
+  // Only photos that the service has taken have one.
+  const ownComment = commentOf(order?.requests);
+  if (order && ownComment && ownComment !== 'failed' && Object.values(order.requests).includes('failed')) {
+    return withComment ? '照片生成失败；再次生成会重做评语并重新扣点，不需要时请取消勾选' : '';
   }
+  const last = lastOrders.lastOf(product);
+  const comment = commentOf(last?.requests);
+  const photos = lastOrders.standing({ things: [product], wishes: draftKey });
   const failed = comment === 'failed' ? 1 : 0;
   const running = comment === 'submitting' && last?.wishes === draftKey ? 1 : 0;
   return repeatWarning({ ...photos, failed, running }, '评语生成失败；再次生成会重做照片并重新扣点');
