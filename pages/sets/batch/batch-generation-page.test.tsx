@@ -3,8 +3,8 @@ import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { transportError } from '../../core/base/request-errors.ts';
-import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
-import { mergeImageRecoveryRecords } from '../../core/tasks/image-requests/ledger.ts';
+import { imageService, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { mergeImageRecoveryRecords, readImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { pageParts } from '../../core/tasks/image-requests/page-parts.ts';
 import { workflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
@@ -26,6 +26,8 @@ const apiClient = {
   getGenerationV2Capabilities: () => Promise.reject(new Error('no connection')),
   fetchVideoCapabilities: async () => ({ models: [omni] }),
 } as unknown as ApiClient;
+
+const sheetLedger = { page: 'batch', workspace: 'detail' };
 
 const templateOf = (name: string) => ({
   id: name,
@@ -119,22 +121,43 @@ test('while the service is asked again before a start, what the seller has chose
   expect(page.getByText(/不可用|待选择有效比例|正在读取/).elements()).toEqual([]);
 });
 
-test('a sheet that got no connection is sent by the next press, without those that are paid for', async () => {
-  vi.stubGlobal('pelorin', savingHost());
-  const { api, answers, sent } = imageService();
+/** A sheet that was written down, and that the program has sent no more. */
+async function leftSheet(api: ReturnType<typeof imageService>['api']) {
   const upload = async () => ['https://up.example/1.png'];
   const work = { businessMode: 'domestic', parts: { ...pageParts, upload }, session: () => session, begin() {} };
   const capability = workflowCapability(await api.getGenerationV2Capabilities(), 'detail');
   const requests = await buildDetailCollageRequests(work as unknown as BatchWork, batchOrder(['杯.jpg']), capability);
-  mergeImageRecoveryRecords('domestic', requests, undefined, { page: 'batch', workspace: 'detail' });
+  mergeImageRecoveryRecords('domestic', requests, undefined, sheetLedger);
+  return requests[0]?.id;
+}
+
+test('a sheet that got no connection is sent by the next press, without those that are paid for', async () => {
+  vi.stubGlobal('pelorin', savingHost());
+  const { api, answers, sent } = imageService();
+  const id = await leftSheet(api);
   answers.submit = () => Promise.reject(transportError('network_error', { neverLeft: true }));
   show(undefined, api);
   await page.getByLabelText('图片模型').selectOptions('Ombrix3.5');
   for (const presses of [1, 2]) {
     pressElsewhere();
     await page.getByRole('button', { name: '继续生成' }).click();
-    await expect.poll(() => sent).toEqual(Array(presses).fill(requests[0]?.id));
+    await expect.poll(() => sent).toEqual(Array(presses).fill(id));
   }
+});
+
+test('a sheet that is sent later comes into the folder that the page shows by then', async () => {
+  vi.stubGlobal('pelorin', { ...savingHost(), selectDirectory: async () => 'E:\\新' });
+  const { api, answers, sent } = imageService();
+  await leftSheet(api);
+  answers.query = (id) => taskReply(id, 'running');
+  show(undefined, api);
+  await page.getByLabelText('图片模型').selectOptions('Ombrix3.5');
+  await page.getByRole('button', { name: '选择输出目录' }).click();
+  await expect.element(page.getByText('E:\\新')).toBeVisible();
+  await page.getByRole('button', { name: '继续生成' }).click();
+  await expect.poll(() => sent.length).toBe(1);
+  const [sheet] = readImageRecoveryLedger('domestic', undefined, sheetLedger);
+  expect(sheet?.outputDir).toBe('E:\\新');
 });
 
 test('films can be ordered once the service answers again, without leaving the page', async () => {

@@ -37,8 +37,9 @@ export function useSheets({ work, order, enabled, ...page }: SheetsOptions) {
     isUnfinished: unsent.length > 0,
     canStart: !busy && capability.available && fault === '',
 
-    /** What was never sent goes first, as it was. */
+    /** What was never sent goes first, as it was, into the folder that is chosen now. */
     async start(): Promise<void> {
+      for (const { id } of unsent) workflow.changeFolder(id, order.settings.outputDir);
       if (unsent.length > 0) work.show('detail', unsent.map(lineOfTask));
       const revision = draftRevisionRef.current;
       /** Lines of an older form are never sent, so the table stays with the newer one. */
