@@ -43,6 +43,8 @@ export function createBatchMemory(
 
     begin(signatures: readonly string[]) {
       const goesOn = goesOnWith(signatures);
+      /** By signature of what this batch has sent: the request that counted before. */
+      const earlier = new Map<string, string>();
       let unanswered = 0;
       let known = 0;
       let waitedMs = 0;
@@ -60,8 +62,14 @@ export function createBatchMemory(
           known++;
           return true;
         },
-        sent: (signature: string, requestId: string): void => void requestIds.set(signature, requestId),
-        end(): void {
+        sent(signature: string, requestId: string): void {
+          earlier.set(signature, requestIds.get(signature) ?? '');
+          requestIds.set(signature, requestId);
+        },
+        /** `isRefused`: the service has refused what was sent last. */
+        end(isRefused = false): void {
+          // It has taken nothing at all: what was ordered before still counts.
+          if (isRefused && earlier.size === 1) for (const [signature, id] of earlier) requestIds.set(signature, id);
           open = signatures.filter((signature) => requestIds.has(signature) && taskIdFor(signature) === '');
         },
         notice: (task: string, ordered: number): Notice =>

@@ -144,6 +144,33 @@ test('before a press that makes again what is still being made, the seller reads
   expect(work.videoWarning()).toBe(warning);
 });
 
+test('a press for which the points don’t suffice hides nothing that is being made already', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  page.answers.status = 'running';
+  work.change({ drafts: draftsOf('甲', '乙') });
+  await work.submitAudioBatch();
+  const warning = work.audioWarning();
+  page.answers.refuse = failOnce('甲', refusal(402, '点数不足，请充值后再试'));
+  await work.submitAudioBatch();
+  expect(work.audioWarning()).toBe(warning);
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(['甲', '乙', '甲', '甲', '乙']);
+});
+
+test('when this computer holds back the second text, the next press doesn’t pay for the first one again', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  const journal = 'plrn.digitalHuman.pending.account-7';
+  page.answers.reply = async () => page.storage.setItem(journal, 'cut');
+  work.change({ drafts: draftsOf('甲', '乙') });
+  await work.submitAudioBatch();
+  page.answers.reply = async () => undefined;
+  page.storage.setItem(journal, '[]');
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual(['甲', '乙']);
+});
+
 test('a press after an audio was removed orders that one alone', async () => {
   const page = presenterPage();
   const work = await page.open();
