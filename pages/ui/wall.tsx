@@ -63,7 +63,7 @@ export function Card(props: CardProps) {
       {progress && <div className={s.progress}>{progress}</div>}
       <div className={s.text}>
         <div className={s.head}>
-          <b title={title} data-names={namesFiles}>
+          <b title={title} data-names={namesFiles || undefined}>
             <TitleText title={title} cutEnd={cutEnd} namesFiles={namesFiles} />
           </b>
           {badge}
