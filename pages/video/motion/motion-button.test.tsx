@@ -50,9 +50,10 @@ function Probe({ apiClient, onShown }: { apiClient: ApiClient; onShown: (button:
 }
 
 /** The button of the page, and a service that answers its orders one after the other. */
-async function motionButton(...answers: (() => Promise<unknown>)[]) {
+async function motionButton(uploads: Fields, ...answers: (() => Promise<unknown>)[]) {
   const ordered: unknown[] = [];
   const apiClient = {
+    ...uploads,
     submitMotionTransfer: async (body: Fields, _capability: unknown, onBody: OnBody) => {
       await onBody(body);
       ordered.push(body.client_request_id);
@@ -69,6 +70,7 @@ async function motionButton(...answers: (() => Promise<unknown>)[]) {
 
 test('an order that got no connection is placed by the next press, and then followed', async () => {
   const { ordered, says, press } = await motionButton(
+    {},
     () => Promise.reject(transportError('network_error', { neverLeft: true })),
     async () => ({ task_id: 'm1', status: 'queued' }),
   );
@@ -84,10 +86,17 @@ test('an order that got no connection is placed by the next press, and then foll
   expect(ordered).toHaveLength(2);
 });
 
-test('an unsafe address that the service has given for a video is told in words, and nothing is ordered', async () => {
-  const { ordered, says, press } = await motionButton();
-  const video = { ...uploaded('video'), url: 'http://media.example/a.mp4' };
-  await press({ draft: { ...form.draft, video } });
+test('an unsafe address that the service gives for a video is told in words, and the next press asks for another', async () => {
+  const addresses = ['http://media.example/a.mp4', 'https://media.example/a.mp4'];
+  const { ordered, says, press } = await motionButton({
+    fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy', server_upload_url: '/client/upload/file' }),
+    uploadViaServer: async () => ({ url: addresses.shift() }),
+  });
+  const video = { ...uploaded('video'), url: '', file: new File(['x'], 'a.mp4', { type: 'video/mp4' }) };
+  const draft = { ...form.draft, video };
+  await press({ draft });
   await expect.poll(says).toBe('动作参考视频必须使用安全的 HTTPS 地址');
   expect(ordered).toEqual([]);
+  await press({ draft });
+  await expect.poll(() => ordered).toHaveLength(1);
 });
