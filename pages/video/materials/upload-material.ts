@@ -2,7 +2,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { uploadMaterialFile } from '../../core/api/uploads/upload-material.ts';
 import { idText } from '../../core/base/reply-readers.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { isStrictHttpsAddress } from '../../core/contracts/web-address.ts';
+import { isPublicHttpUrl, isStrictHttpsAddress } from '../../core/contracts/web-address.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { uploadedUrlFromResponse, uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { Material, MaterialKind } from './material.ts';
@@ -33,12 +33,9 @@ function uploadOnce(client: ApiClient, file: File, kind: MaterialKind) {
   uploads.set(client, known);
   const upload = known.get(file) ?? uploadOne(client, file, kind);
   known.set(file, upload);
-  // Nothing is made from any other address: the next press asks for a new one.
-  const isKept = upload.then(
-    ({ url }) => isStrictHttpsAddress(url),
-    () => false,
-  );
-  void isKept.then((kept) => kept || known.delete(file));
+  // Some models take no other address: the next press asks for a new one.
+  const isFit = ({ url }: Uploaded) => isStrictHttpsAddress(url) && isPublicHttpUrl(url);
+  upload.then(isFit, () => false).then((fits) => fits || known.delete(file));
   return upload;
 }
 
