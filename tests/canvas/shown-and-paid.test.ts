@@ -57,7 +57,7 @@ async function holdTheLine(): Promise<void> {
   await until(() => service.faults.list().length === 0);
 }
 
-async function expectRefusal(reason: string, run = generate(canvas, picture)): Promise<void> {
+async function expectRefusal(reason: string, run: Promise<unknown> = generate(canvas, picture)): Promise<void> {
   await run;
   expect([paid(), noticeOf(canvas)]).toEqual([[], reason]);
 }
@@ -120,6 +120,19 @@ test('nobody pays for an old picture while it is unknown whether the service dra
   expect(paid()).toEqual([asShown]);
 });
 
+test.each([
+  ['its settings could not be saved', 'nodes/'],
+  ['the service refused it', '/run'],
+])('nobody pays for an old picture when the next one was ordered before and %s', async (_case, path) => {
+  await holdTheLine();
+  service.faults.order({ path, kind: 'refuse', status: 422, body: {} });
+  const runs = [generate(canvas, photo), generate(canvas, picture)];
+  service.faults.release();
+  await expectRefusal('提交参数不完整，请检查后重试', Promise.all(runs));
+  await generate(canvas, picture);
+  expect(paid()).toEqual([asShown]);
+});
+
 test('of two files for one card the one that was chosen last stays', async () => {
   const choosing = [put('first.png'), put('last.png')];
   await uploads.arrive('last.png');
@@ -154,6 +167,19 @@ test.each<[string, string, () => unknown]>([
   await expectRefusal('连线或节点的修改未能保存，尚未生成', generate(canvas, target));
   await generate(canvas, target);
   expect(paid()).toHaveLength(1);
+});
+
+test('nothing is paid for without a photo whose deletion undo comes too late for', async () => {
+  service.faults.order({ path: `nodes/${photo}`, method: 'DELETE', kind: 'hold-reply' });
+  canvas.takeUndoSnapshot();
+  void canvas.removeNode(photo);
+  await until(() => service.faults.list().length === 0);
+  void canvas.undoCanvas();
+  const run = generate(canvas, picture);
+  service.faults.release();
+  await expectRefusal('连线或节点的修改未能保存，尚未生成', run);
+  await generate(canvas, picture);
+  expect(paid()).toEqual([{ ...asShown, pictures: [] }]);
 });
 
 test('what is changed after the press comes after the run, and what was deleted before it comes before', async () => {

@@ -212,14 +212,13 @@ export function createGenerationPreparation(parts: PreparationParts) {
     const node = document.nodeOf(nodeId);
     const end = node && openRuns.beginSubmission(node.id);
     if (!end) return undefined;
-    try {
-      return await work(node);
-    } catch (error) {
+    const result = await work(node).catch((error) => {
       if (document.isOpen()) document.show({ notice: canvasErrorText(error, fallback) });
-      return undefined;
-    } finally {
-      end();
-    }
+    });
+    // Whoever has pressed a card behind it waits for the new picture, and doesn't pay for the old one.
+    if (!result) document.setbacks.add('content', node.id, state.getState().notice);
+    end();
+    return result;
   }
 
   return {

@@ -4,6 +4,7 @@ import type { DocumentChanges } from '../document/document-changes.ts';
 import { joinedBy, placeOf } from '../document/document-state.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
 import { deletedForGood, isDeletedNode } from '../document/node-reading.ts';
+import { unsavedChange } from '../document/setbacks.ts';
 import type { Say } from './say.ts';
 
 interface CanvasUndoSnapshot {
@@ -56,9 +57,13 @@ export function createUndoHistory(
     return { ...node, ...document.releasedNode(id), id, status: 'deleted', active_run: null };
   }
 
-  function showNodes({ nodes }: CanvasUndoSnapshot): void {
+  function showNodes({ nodes, edges }: CanvasUndoSnapshot): void {
     const shown = nodes.flatMap((node) => document.nodeOf(node.id) ?? hiddenNode(node) ?? []);
-    if (shown.some((node) => isDeletedNode(node) && !document.nodeOf(node.id))) say(deletedForGood);
+    const lostIds = shown.filter((node) => isDeletedNode(node) && !document.nodeOf(node.id)).map(({ id }) => id);
+    if (lostIds.length > 0) say(deletedForGood);
+    for (const { source_node_id: source, target_node_id: target } of edges) {
+      if (lostIds.includes(document.currentId(source))) document.setbacks.add('lines', target, unsavedChange);
+    }
     const before = document.state.getState().nodes;
     document.showNodes(shown);
     const hidden = before.filter(({ id }) => document.isHeld(id) && !document.nodeOf(id));
