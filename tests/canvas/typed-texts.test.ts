@@ -26,6 +26,21 @@ async function turnTo(side: '国内电商' | '跨境电商'): Promise<void> {
   await canvas.shell.navigation().getByRole('button', { name: '创作画布', exact: true }).click();
 }
 
+test('an instruction is kept when the page is left right after 生成, before anything was ordered', async () => {
+  await canvas.instruct('商品原图', '换成薄荷绿背景');
+  service.faults.order({ path: 'snapshot', kind: 'hold-reply' });
+  await canvas.dragTo('商品原图', 500, 500);
+  await expect.poll(() => service.faults.list()).toEqual([]);
+  await canvas.page.getByRole('button', { name: '生成', exact: true }).click();
+  await canvas.leave();
+  service.faults.release();
+  await canvas.openFromList('春季帆布鞋上新');
+  await canvas.select('商品原图');
+  const prompt = canvas.page.getByRole('textbox', { name: '生成指令' }).first();
+  await expect.poll(() => prompt.inputValue()).toBe('换成薄荷绿背景');
+  expect(service.state.records.charges).toEqual([]);
+});
+
 test('a text shows on both sides of the program, and one typed right before the end is kept', async () => {
   await turnTo('跨境电商');
   await canvas.openFromList('春季帆布鞋上新');

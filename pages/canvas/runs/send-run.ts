@@ -35,7 +35,7 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
   const { apiClient, canvasId, state } = document;
 
   async function prepare(nodeId: string, ready: () => Fields | undefined): Promise<RunEntry | undefined> {
-    if (!document.isOpen()) return undefined;
+    if (!document.isWanted()) return undefined;
     try {
       const mark = await document.nextChange();
       document.checkHeld(nodeId);
@@ -46,6 +46,8 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
         document.raiseRevision();
         document.takeNode(reply);
       }
+      // Who has left the canvas orders nothing, and finds his instruction on the card.
+      if (!document.isOpen()) return undefined;
       await refuseFullDisk();
       // The canvas may have been read again.
       const request = await document.nextChange();
