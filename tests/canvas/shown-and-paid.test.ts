@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { gestureFor } from '../../pages/canvas/board/gestures/idle.ts';
 import { createMediaFitRecord } from '../../pages/canvas/board/media-fit-record.ts';
-import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import type { CanvasDraftImage, CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
 import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
@@ -130,6 +130,17 @@ test.each([
   service.faults.release();
   await expectRefusal('提交参数不完整，请检查后重试', Promise.all(runs));
   await generate(canvas, picture);
+  expect(paid()).toEqual([asShown]);
+});
+
+test('a card that is pressed later, and in vain, keeps no run from leaving', async () => {
+  await holdTheLine();
+  const run = generate(canvas, picture);
+  const { payload } = canvas.draftOf(cardOf(canvas, photo));
+  const film = { id: 'film', file: fileNamed('film.mp4') } as CanvasDraftImage;
+  await canvas.submitGeneration(photo, { ...payload, prompt: '放在晨光里' }, [film]);
+  service.faults.release();
+  await run;
   expect(paid()).toEqual([asShown]);
 });
 

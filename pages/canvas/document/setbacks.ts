@@ -1,5 +1,5 @@
-/** What a card gives to those that it feeds, or the lines by which it is fed itself. */
-type SetbackPart = 'content' | 'lines';
+/** What a card gives to those that it feeds, the run that was to renew that, or the lines by which it is fed itself. */
+type SetbackPart = 'content' | 'run' | 'lines';
 
 export type Setback = [part: SetbackPart, nodeId: string, reason: string];
 

@@ -64,7 +64,8 @@ export function createGenerationPreparation(parts: PreparationParts) {
       const { submittingNodeIds, recoveryNodeIds } = state.getState();
       const isPreparing = preparing.has(id) && submittingNodeIds.has(id);
       if (isPreparing || recoveryNodeIds.has(id) || isNodeBusy(source)) return stillRunning;
-      const setback = setbackSince('content', id) || (changes.unsavedTexts.has(id) ? unsavedText : '');
+      const vainRun = preparing.has(id) && setbackSince('run', id);
+      const setback = vainRun || setbackSince('content', id) || (changes.unsavedTexts.has(id) ? unsavedText : '');
       return setback || (arrivals.get(document.keyOf(id))?.isSaved === false ? stillUploading : '');
     };
   }
@@ -216,7 +217,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
       if (document.isOpen()) document.show({ notice: canvasErrorText(error, fallback) });
     });
     // Whoever has pressed a card behind it waits for the new picture, and doesn't pay for the old one.
-    if (!result) document.setbacks.add('content', node.id, state.getState().notice);
+    if (!result) document.setbacks.add('run', node.id, state.getState().notice);
     end();
     return result;
   }
