@@ -364,13 +364,21 @@ test('a copy that is still being made can be grouped, and become the cover', asy
   expect([await grouping, kept()?.groups[0]?.node_ids, kept()?.coverId]).toEqual([true, [picture, id], id]);
 });
 
-test('a copy of a text that is still being saved has that text, and what is written on from there', async () => {
+test.each([
+  ['is still being saved', () => {}],
+  ['waits while the canvas is read', () => canvas.reload()],
+])('a copy of a text that %s has that text, and what is written on from there', async (_case, read) => {
   const text = await add('markdown');
+  const reading = read();
+  service.faults.order({ path: 'nodes/', kind: 'hold-reply' });
   const writing = canvas.saveCardText(text, '米白鞋底', ['']);
+  await reading;
   const copying = canvas.duplicateNode(text);
   const [, copy] = canvas.document.getState().nodes;
   expect(copy?.current_payload).toMatchObject({ text: '米白鞋底' });
   const changing = canvas.saveCardText(copy?.id ?? '', '米白鞋底，防滑', ['米白鞋底']);
+  await until(() => service.faults.list().length === 0);
+  service.faults.release();
   expect([await writing, (await copying) !== undefined, await changing, noticeOf(canvas)]).toEqual([
     true,
     true,

@@ -28,6 +28,8 @@ interface DocumentTextParts {
 interface Typing {
   /** In the order in which they were typed. */
   texts: string[];
+  /** They may take the place of these, and of each other. */
+  began: readonly string[];
   /** What the card holds meanwhile, and what it held before. */
   shown?: Fields;
   before: Fields | null;
@@ -68,7 +70,7 @@ export function createDocumentText(parts: DocumentTextParts) {
 
   function typingOf(nodeId: string): Typing {
     const key = document.keyOf(nodeId);
-    const typing = typings.get(key) ?? { texts: [], before: null };
+    const typing = typings.get(key) ?? { texts: [], began: [], before: null };
     typings.set(key, typing);
     return typing;
   }
@@ -85,6 +87,16 @@ export function createDocumentText(parts: DocumentTextParts) {
     typing.shown = { ...now, markdown: text, text };
     showPayload(nodeId, now, typing.shown);
   }
+
+  // A reading of the canvas, or the answer to an earlier text, still brings an older one.
+  document.state.subscribe(() => {
+    for (const [key, typing] of typings) {
+      const { texts: own, began, shown } = typing;
+      const node = document.nodeOf(key);
+      const isOlder = shown && node && node.current_payload !== shown;
+      if (isOlder && !isReplaced(key, [...began, ...own])) showText(key, own.at(-1) ?? '', typing);
+    }
+  });
 
   /** What was typed into a card that the service has then not made is kept for the next new one. */
   const keepUnsaved = (id: string, unsaved?: UnsavedText) =>
@@ -104,6 +116,7 @@ export function createDocumentText(parts: DocumentTextParts) {
       // Otherwise an earlier text may still be on its way.
       const isSameAsBefore = text === shown && began.length === 1 && typing.texts.length === 0;
       typing.texts.push(text);
+      typing.began = began;
       changes.unsavedTexts.delete(known.id);
       const count = typing.texts.length;
       const isLast = () => typing.texts.length === count;
