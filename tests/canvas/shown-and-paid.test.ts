@@ -144,6 +144,21 @@ test('a card that is pressed later, and in vain, keeps no run from leaving', asy
   expect(paid()).toEqual([asShown]);
 });
 
+test('a copy that gets the new photo after all feeds no run that was pressed while it showed the old one', async () => {
+  const poster = (await canvas.addNode('image', { x: 0, y: 400 }))?.id ?? '';
+  const exchanging = put('new.png');
+  await holdTheLine();
+  await uploads.arrive('new.png');
+  const copying = canvas.duplicateNode(photo);
+  void canvas.addEdge(canvas.document.getState().nodes.at(-1)?.id ?? '', poster);
+  const run = generate(canvas, poster);
+  service.faults.release();
+  await Promise.all([exchanging, copying]);
+  await expectRefusal('使用的素材还在上传，请稍候再生成', run);
+  await generate(canvas, poster);
+  expect(paid()).toEqual([{ prompt: '放在晨光里', pictures: [addressOf('new.png')] }]);
+});
+
 test('of two files for one card the one that was chosen last stays', async () => {
   const choosing = [put('first.png'), put('last.png')];
   await uploads.arrive('last.png');

@@ -13,9 +13,9 @@ import type { CanvasDocumentBase } from './document.ts';
 import { joinedBy, upstreamNodes } from './document-state.ts';
 import type { LayoutSaving } from './layout-saving.ts';
 import type { LocalNodes } from './local-nodes.ts';
-import { isDeletedNode, nodeTypeLabel } from './node-reading.ts';
+import { feedAlike, isDeletedNode, nodeTypeLabel } from './node-reading.ts';
 import { madeCanvasNode, readCanvasRecord } from './read-records.ts';
-import { unsavedChange, unsavedMedia, unsavedText } from './setbacks.ts';
+import { stillUploading, unsavedChange, unsavedMedia, unsavedText } from './setbacks.ts';
 
 /** Changes of cards, lines and title. Each is one request; what it answers takes the place of what the page had. */
 export function createDocumentChanges(document: CanvasDocumentBase, layout: LayoutSaving, local: LocalNodes) {
@@ -198,7 +198,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       });
       void flushLayout();
       // Whatever is done with the copy meanwhile waits behind it.
-      return local.replaceWith(copy.id, '复制失败', (mark) =>
+      const made = await local.replaceWith(copy.id, '复制失败', (mark) =>
         apiClient.duplicateCanvasNode(canvasId, {
           ...mark,
           source_node_id: currentId(nodeId),
@@ -206,6 +206,9 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
           position_y: position.y,
         }),
       );
+      // A file that was on its way into the card has reached the copy, too.
+      if (made && !feedAlike(made, copy)) setbacks.add('content', made.id, stillUploading);
+      return made;
     },
 
     ...edgeChanges(document.change),

@@ -7,7 +7,13 @@ import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { feedingIds, upstreamNodes } from '../document/document-state.ts';
 import { isCloudAddress, isNodeBusy, nodeAssetId } from '../document/node-reading.ts';
-import { changedElsewhere, type SetbackSince, stillRunning, unsavedText } from '../document/setbacks.ts';
+import {
+  changedElsewhere,
+  type SetbackSince,
+  stillRunning,
+  stillUploading,
+  unsavedText,
+} from '../document/setbacks.ts';
 import type { CanvasUpload, uploadCanvasMedia } from '../media/canvas-upload.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
 import { canvasGenerationForm } from '../settings/normalize-settings.ts';
@@ -39,7 +45,6 @@ interface PreparationParts {
 
 const isRetiredModel = ({ type }: CanvasNode, model: unknown) => type === 'video' && isHiddenVideoModelId(model);
 const retiredModel = '该视频模型已下线，历史结果仍可查看';
-const stillUploading = '使用的素材还在上传，请稍候再生成';
 
 /** The way from the composer to a run: settings checked, own pictures uploaded and joined to the card. */
 export function createGenerationPreparation(parts: PreparationParts) {
