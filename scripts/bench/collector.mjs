@@ -1,6 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { openProductLibrary } from '../../host/collector/product-store.ts';
+import { syncHotProductsFromCloudToLocal } from '../../host/collector/pull-batches.ts';
 import { saveLocalHotProductBatch } from '../../host/collector/save-batch.ts';
 import { createCollectorSession } from '../../host/collector/session.ts';
 
@@ -9,6 +10,7 @@ export async function prepare() {
   const folder = path.resolve('dist/bench/collector');
   await mkdir(folder, { recursive: true });
   const session = createCollectorSession(new Set());
+  session.handOver('token');
   const library = openProductLibrary(folder, session);
   const deliver = (name, count) =>
     saveLocalHotProductBatch({ library, session }, { client_batch_id: name, products: products(name, count) });
@@ -26,9 +28,21 @@ export async function prepare() {
         own: () => deliver(`delivery ${++count}`, 450),
         bare: (other) => writeFile(path.join(other, 'store.json'), bytes, { flush: true }),
       },
+      {
+        name: '100 batches of the cloud beside them',
+        own: () => syncHotProductsFromCloudToLocal({ library, session, requestCloudJson: cloud }, {}),
+        bare: (other) => writeFile(path.join(other, 'store.json'), bytes, { flush: true }),
+      },
     ],
     cleanUp: () => {},
   };
+}
+
+/** Each of its batches has a product. */
+async function cloud(address) {
+  const id = new URL(address, 'https://cloud.example').searchParams.get('batch_id');
+  const batches = Array.from({ length: 100 }, (_, index) => ({ id: `cloud ${index}` }));
+  return { ok: true, status: 200, payload: { items: id ? products(id, 1) : batches, total: id ? 1 : batches.length } };
 }
 
 const products = (name, count) =>
