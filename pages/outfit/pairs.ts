@@ -16,6 +16,8 @@ export interface OutfitPair {
   variant?: number;
   /** The image models that have made it. Their tasks don't stay that long. */
   madeBy?: readonly string[];
+  /** The batch that was making it at the last press, which left it out. That may be an earlier one. */
+  runningBatchId?: string;
 }
 
 export const mostPairs = 100;

@@ -119,6 +119,18 @@ test('before a new batch makes again what there is, the seller reads so', async 
   expect([computer.sent.length, warning(later)]).toEqual([5, '']);
 });
 
+test('what an earlier batch is still making when the next one leaves is not offered again afterwards', async () => {
+  const page = await openPage();
+  await page.arrange(1, 1, 1, { model: 'image_gpt' });
+  await page.submit();
+  page.setQuantity('garment:衣服0', 2);
+  await page.submit();
+  await page.passMinutes(2);
+  await page.submit();
+  await page.passMinutes(2);
+  expect([page.computer.sent.length, page.message()]).toEqual([2, '请先选择新组合；已提交或已完成的组合会自动跳过']);
+});
+
 test('a picture that the history has saved while the page was closed is not paid for again', async () => {
   const { computer, ...page } = await openPage();
   computer.answers.query = (id) => taskReply(id, 'running');

@@ -26,7 +26,7 @@ import {
 import { buildBatch } from './build-batch.ts';
 import { outfitDraft } from './outfit-draft.ts';
 import type { MaterialKind, OutfitForm, OutfitMaterial } from './outfit-form.ts';
-import { pairStates } from './pair-states.ts';
+import { pairStates, withRunningPairs } from './pair-states.ts';
 
 type DetectPose = (photo: File, signal: AbortSignal) => Promise<OutfitPoseSignature | null>;
 
@@ -142,7 +142,8 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       refuseUnless(work.canSave(), '当前环境无法保存生成结果，请在桌面客户端选择有效保存目录后再生成');
       work.assertOffered(settings);
 
-      const { isDone, isProcessing } = pairStates(arranged, work.readPending());
+      const pending = work.readPending();
+      const { isDone, isProcessing } = pairStates(arranged, pending);
       const pairs = arranged.pairs.filter(
         (pair) => (pairIds?.includes(pair.id) ?? true) && !isProcessing(pair) && (isRegenerating || !isDone(pair)),
       );
@@ -151,6 +152,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       const isDistinct = new Set(pairs.map(({ id }) => id)).size === pairs.length;
       refuseUnless(isDistinct, '配对记录重复，尚未提交；请调整组合');
       refuseUnless(pairs.length > 0, '请先选择新组合；已提交或已完成的组合会自动跳过');
+      if (!pairIds) work.keepNoted(withRunningPairs(arranged, pending));
       const batchId = arranged.allocationBatchId || newBatchId();
       const batch = { form: arranged, pairs, batchId, outputDir };
       await work.send(settings.model, (assertWanted) => buildBatch(work, batch, assertWanted));

@@ -46,6 +46,16 @@ export function remadePieces(form: OutfitForm, pending: readonly StoredGeneratio
   return repeatWarning({ paid: made + open.length, failed: 0, added: made, running, unsaved });
 }
 
+/** Notes on the pairs that a press leaves out who is making them, or a new batch would order them once they are there. */
+export function withRunningPairs(form: OutfitForm, pending: readonly Task[]): OutfitForm {
+  const running = pending.filter(({ selectedClientModel }) => selectedClientModel === form.settings.model);
+  const pairs = form.pairs.map((pair) => {
+    const runningBatchId = running.find(({ details }) => details?.outfitPairId === pair.id)?.generationBatchId;
+    return runningBatchId ? { ...pair, runningBatchId } : pair;
+  });
+  return { ...form, pairs };
+}
+
 /**
  * Notes on the pairs what the tasks of this allocation have made, and which pieces have a picture at all. The same form
  * where that is known already.
@@ -56,7 +66,6 @@ export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocatio
 ): Form {
   const { pairs, allocationBatchId, quantities = {}, madePieces = {} } = form;
   const done = tasks.filter(({ status = '' }) => isTaskDone(status));
-  const made = done.filter(({ generationBatchId: id }) => !allocationBatchId || id === allocationBatchId);
   const pieces = Object.fromEntries(
     Object.keys(quantities).map((id) => {
       const models = done.flatMap(({ details, selectedClientModel: model }) =>
@@ -66,10 +75,12 @@ export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocatio
     }),
   );
   const noted = pairs.map((pair) => {
-    const { madeBy = [] } = pair;
-    const models = made.flatMap(({ details, selectedClientModel: model }) =>
-      details?.outfitPairId === pair.id && model && !madeBy.includes(model) ? [model] : [],
+    const { madeBy = [], runningBatchId } = pair;
+    const made = done.filter(
+      ({ details, generationBatchId: id }) =>
+        details?.outfitPairId === pair.id && (!allocationBatchId || id === allocationBatchId || id === runningBatchId),
     );
+    const models = made.flatMap(({ selectedClientModel: model }) => (model && !madeBy.includes(model) ? [model] : []));
     return models.length > 0 ? { ...pair, madeBy: [...new Set([...madeBy, ...models])] } : pair;
   });
   const isNew =
