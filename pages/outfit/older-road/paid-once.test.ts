@@ -200,11 +200,8 @@ test('a picture that the seller has saved on another page isn’t saved again', 
   expect([computer.saved.length, computer.journal(), statuses(computer)]).toEqual([saves, [], ['已完成']]);
 });
 
-test.each([
-  ['fails', false],
-  ['ends with the program', true],
-])('what the seller saves on another page stays saved when the program’s own try %s', async (_end, startsAnew) => {
-  const computer = outfitComputer();
+/** The program is still trying to save the picture there when the seller presses. */
+async function orderIntoGoneFolder(computer: ReturnType<typeof outfitComputer>) {
   let endOwnTry = () => {};
   computer.answers.saving = () => new Promise((resolve) => (endOwnTry = resolve));
   computer.answers.save = (folder) => (folder === 'D:\\out' ? noFolder : '');
@@ -212,6 +209,15 @@ test.each([
   await road.submit(1);
   await passMinutes(computer, 1);
   computer.answers.saving = async () => undefined;
+  return { road, endOwnTry };
+}
+
+test.each([
+  ['fails', false],
+  ['ends with the program', true],
+])('what the seller saves on another page stays saved when the program’s own try %s', async (_end, startsAnew) => {
+  const computer = outfitComputer();
+  const { road, endOwnTry } = await orderIntoGoneFolder(computer);
   const { apiClient, parts } = computer.setup();
   const press = pressedSave(apiClient, 'E:\\new');
   for (const task of computer.tasks.loadGenerationTasks()) {
@@ -230,13 +236,7 @@ test.each([
 
 test('on a drive that has gone, a press asks for another folder and doesn’t wait for the program’s own try', async () => {
   const computer = outfitComputer();
-  let endOwnTry = () => {};
-  computer.answers.saving = () => new Promise((resolve) => (endOwnTry = resolve));
-  computer.answers.save = (folder) => (folder === 'D:\\out' ? noFolder : '');
-  const road = openRoad(computer);
-  await road.submit(1);
-  await passMinutes(computer, 1);
-  computer.answers.saving = async () => undefined;
+  const { road, endOwnTry } = await orderIntoGoneFolder(computer);
   const selectDirectory = sellerWhoChooses('E:\\new');
   const [task] = computer.tasks.loadGenerationTasks();
   if (task) road.operations.selectTask(task);

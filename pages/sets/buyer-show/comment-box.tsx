@@ -17,7 +17,6 @@ type BuyerShowCommentBoxProps = {
 export function BuyerShowCommentBox({ card, onCopy, onBodyChange }: BuyerShowCommentBoxProps) {
   const { status = 'succeeded', body = '', message = '', actionMessage = '' } = card ?? {};
   const isEmpty = body.trim() === '';
-
   return (
     <div className={s.comment}>
       <WrittenTextArea
