@@ -48,9 +48,13 @@ test('a seller has prompts written, makes a set of twelve and one of four, and o
 
   await sets.choose('套图数量', '4 张');
   await sets.choose('模型', 'Ombrix3.0');
-  await sets.write(4);
+  await sets.button('分析商品图').click();
+  await sets.state().getByText('分析成功').waitFor();
+  await sets.choose('图片比例', '3:4');
   await sets.order();
   await expect.poll(charges, patiently).toHaveLength(16);
+  const ordered = service.state.records.tasks.slice(-4);
+  expect(ordered.map(({ body }) => body.aspect_ratio)).toEqual(Array(4).fill('3:4'));
   await sets.says('全部生成完成').waitFor(patiently);
   await sets.makeAnew(3);
   await expect.poll(charges, patiently).toHaveLength(17);

@@ -12,11 +12,9 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { type SetPromptItem, setImageTypes } from './image-types.ts';
 import { analysisIdOf, isFailedReply, replyItems } from './service-replies.ts';
-import { defaultSetRatio } from './set-choices.ts';
 import { setDesignerErrorText } from './set-errors.ts';
 
 const typeKeys = ['image_type', 'imageType', 'type'];
-const ratioKeys = ['ratio', 'aspect_ratio', 'aspectRatio'];
 const promptKeys = ['prompt', 'positive_prompt', 'positivePrompt'];
 const negativeKeys = ['negative_prompt', 'negativePrompt'];
 /** With a longer one no request of its set could be written down. */
@@ -44,7 +42,7 @@ export function analysedSet(
 }
 
 function parseAnalysisItems(reply: unknown, record: EcommerceSetPendingTask): SetPromptItem[] {
-  const { mode, imageCount, outputRatio, references } = record;
+  const { mode, imageCount, references } = record;
   const types = setImageTypes(mode, imageCount);
   const rows = replyItems(reply).map((given, place): SetPromptItem => {
     const item = recordOrEmpty(given);
@@ -53,7 +51,6 @@ function parseAnalysisItems(reply: unknown, record: EcommerceSetPendingTask): Se
     return {
       index: isWholeNumber(index, 1, imageCount) ? index : -1,
       image_type: readFirstText(item, typeKeys) || types[place] || `套图 ${place + 1}`,
-      ratio: readFirstText(item, ratioKeys) || outputRatio || defaultSetRatio(mode),
       references: Array.isArray(item.references) ? textsOf(item.references) : references,
       prompt: prompt.length > longestPrompt ? '' : stripRatioMentions(prompt),
       negative_prompt: readFirstText(item, negativeKeys),
@@ -69,7 +66,6 @@ export function analysisSnapshot(reply: unknown) {
     return {
       index: item.index,
       image_type: readFirstText(item, typeKeys),
-      ratio: readFirstText(item, ratioKeys),
       references: textsOf(item.references),
       prompt: readFirstText(item, promptKeys),
       negative_prompt: readFirstText(item, negativeKeys),

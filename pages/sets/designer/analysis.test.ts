@@ -52,6 +52,31 @@ test('an analysis writes the rows; those typed into meanwhile keep their text', 
   expect(page.analyses).toHaveLength(1);
 });
 
+test.each([
+  ['the ratio of the page is changed afterwards', 'image_gpt', '4:5', 'after'],
+  ['the ratio of the page is changed afterwards', 'image_ombrix2_5', '3:4', 'after'],
+  ['the ratio of the page is changed meanwhile', 'image_gpt', '4:5', 'meanwhile'],
+  ['the ratio of the page is changed meanwhile', 'image_gpt_2_5', '4:5', 'meanwhile'],
+  ['the service writes of another ratio', 'image_gpt', '1:1', 'never'],
+  ['the service writes of another ratio', 'image_gpt_2_5', '1:1', 'never'],
+])('where %s, a set of %s is ordered at the ratio that the page shows', async (_what, model, asked, changed) => {
+  const { page, work } = await openWithPhoto();
+  work.changeSetModel(model);
+  work.changeChoice({ ratio: asked });
+  const items = [1, 2, 3, 4].map((index) => ({ index, prompt: `第 ${index} 屏`, ratio: '4:5' }));
+  page.answers.queryAnalysis = () => ({ status: 'running' });
+  void work.startAnalysis();
+  await page.pass(1);
+  if (changed === 'meanwhile') work.changeChoice({ ratio: '1:1' });
+  page.answers.queryAnalysis = () => ({ analysis_id: 'a1', items });
+  await page.pass(3);
+  if (changed === 'after') work.changeChoice({ ratio: '1:1' });
+  expect(work.view.getState()).toMatchObject({ status: 'analysis_success', ratio: '1:1' });
+  await Promise.all([work.startSetGeneration(), page.pass(30)]);
+  const ordered = page.set().images.map(({ regenerateRequest }) => regenerateRequest?.payload.aspect_ratio);
+  expect(ordered).toEqual(Array(4).fill('1:1'));
+});
+
 test('what the page remarks is over with what it speaks of, and then the state of the work shows again', async () => {
   const { page, work } = await openWithPhoto();
   work.updateSetItem(1, '晨光里的杯子');
@@ -247,10 +272,11 @@ test.each([
     await page.pass(1);
     page.leave(work);
     const later = page.open();
+    later.changeChoice({ ratio: '3:4' });
     await page.pass(1);
     answer();
     await page.pass(10);
-    expect(later.view.getState().status).toBe(end);
+    expect(later.view.getState()).toMatchObject({ status: end, ratio: '3:4' });
     expect(page.analyses).toHaveLength(1);
   },
 );

@@ -73,14 +73,14 @@ function pendingRequestMatchesDraft(
   return (
     payload.workspace === 'poster' &&
     payload.resolution === state.resolution &&
-    payload.aspect_ratio === row.ratio &&
+    payload.aspect_ratio === state.ratio &&
     payload.prompt === prepared.prompt &&
     JSON.stringify(payload.image_refs) === JSON.stringify(imageReferences(prepared, state.materials))
   );
 }
 
 export function generationBlocker(state: DesignerState, draftKey: string): Reason {
-  const { model, count, rows, resolution, capabilities } = state;
+  const { model, count, rows, resolution } = state;
   const openReason = openDraftReason(state, draftKey);
   if (openReason) return openReason;
   if (isBusy(state)) return '任务提交中';
@@ -94,25 +94,20 @@ export function generationBlocker(state: DesignerState, draftKey: string): Reaso
   if (!areUploaded(state)) return '参考图片尚未上传完成，请稍后再生成';
   if (unresolvedReferences(rows, state).length > 0) return '提示词引用了未上传的图片，请先上传对应素材或删除该引用';
   if (model === 'image_gpt' && resolution !== '1K') return 'Ombrix3.0套图目前只支持 1K，请选择 1K 后再生成';
-  const ratios = ratiosOfModel(model, capabilities);
-  if (!rows.every(({ ratio }) => ratios.includes(ratio))) {
-    return '分析结果包含当前模型不支持的逐图比例，请重新分析或更换模型';
-  }
-  const isClosed = model === newerModel && !rows.every(({ ratio }) => isTierOffered(state, ratio));
-  return isClosed ? tierReason(state) || '当前套图档位不支持逐图比例，请重新确认方案' : '';
+  return tierReason(state);
 }
 
-function isTierOffered({ perImageWorkflow: { capability }, resolution }: DesignerState, ratio: string): boolean {
+/** Why the 3.5 model doesn't draw at the chosen tier and ratio. */
+function tierReason({ model, perImageWorkflow: { capability }, resolution, ratio }: DesignerState): Reason {
+  if (model !== newerModel) return '';
   const tier = tierOption(capability, resolution);
-  return capability.available && tier?.disabled === false && ratio in tier.aspectRatioSizes;
+  if (capability.available && tier?.disabled === false && ratio in tier.aspectRatioSizes) return '';
+  return (capability.available ? tier?.disabledReason : capability.message) || '当前档位不支持所选比例';
 }
 
-const tierReason = ({ perImageWorkflow: { capability }, resolution }: DesignerState): Reason =>
-  capability.available ? (tierOption(capability, resolution)?.disabledReason ?? '') : capability.message;
-
-/** Why an image can't be made anew just now. It gets the ratio of the page. */
+/** Why an image can't be made anew just now. */
 export function regenerationBlocker(state: DesignerState, row: SetPromptItem): Reason {
-  const { pending, slots, ratio, model, resolution } = state;
+  const { pending, slots, model, resolution } = state;
   const status = slots[row.index]?.status;
   if (pending?.kind === 'analysis' && (pending.taskId || pending.status === 'submitting')) {
     return '商品图正在分析，请等待分析完成';
@@ -123,9 +118,7 @@ export function regenerationBlocker(state: DesignerState, row: SetPromptItem): R
   if (!areUploaded(state)) return '参考图片尚未上传完成';
   if (!hasPromptBeyondRatio(row.prompt)) return '请先填写这张图片的提示词';
   if (!isRatioOffered(state) || (model === 'image_gpt' && resolution !== '1K')) return '当前模型不支持所选比例或分辨率';
-  if (unresolvedReferences([row], state).length > 0) return '这张提示词引用了未上传的图片';
-  const isClosed = model === newerModel && !isTierOffered(state, ratio);
-  return isClosed ? tierReason(state) || '当前档位不支持所选比例' : '';
+  return unresolvedReferences([row], state).length > 0 ? '这张提示词引用了未上传的图片' : tierReason(state);
 }
 
 /** Bars nothing but the analysis. */

@@ -61,7 +61,7 @@ test('a failed image leaves the others alone, and is made anew in its place', as
   expect(slotsOf(work)).toEqual(['succeeded', 'failed', 'succeeded', 'succeeded']);
 
   page.answers.queryOlder = answer;
-  work.changeRatio('1:1');
+  work.changeChoice({ ratio: '1:1' });
   void work.regenerateSetImage(2);
   await page.pass(0);
   expect(slotsOf(work)).toEqual(['succeeded', 'running', 'succeeded', 'succeeded']);

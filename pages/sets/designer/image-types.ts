@@ -75,12 +75,11 @@ function nearestOrEven(place: number): number {
   return rest > 0.5 || (rest === 0.5 && below % 2 === 1) ? below + 1 : below;
 }
 
-/** One image of the set as the table of prompts has it. */
+/** One image of the set as the table of prompts has it. Its ratio is that of the page. */
 export interface SetPromptItem {
   /** 1 to 12. */
   index: number;
   image_type: string;
-  ratio: string;
   /** Tokens of photos. */
   references: string[];
   prompt: string;
@@ -89,13 +88,12 @@ export interface SetPromptItem {
 
 /** The rows of a set whose prompts are written by hand, or come from elsewhere by their place. */
 export function setPromptItems(
-  { mode, count, ratio }: { mode: SetMode; count: number; ratio: string },
+  { mode, count }: { mode: SetMode; count: number },
   prompts: readonly string[] = [],
 ): SetPromptItem[] {
   return setImageTypes(mode, count).map((type, place) => ({
     index: place + 1,
     image_type: type,
-    ratio,
     references: [],
     prompt: prompts[place] ?? '',
     negative_prompt: '',

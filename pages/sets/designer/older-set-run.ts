@@ -75,13 +75,13 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
   }
 
   function bodyOf({ state }: SetOrder, row: SetPromptItem, place: number, setId: string): Fields {
-    const { model, resolution, format, materials } = state;
+    const { model, ratio, resolution, format, materials } = state;
     const named = row.references.flatMap((token) => materials.find((material) => material.token === token) ?? []);
     const body = multiImageRequestForFamily({
       businessMode: base.businessMode,
       modelFamily: model === 'image_gpt' ? 'gpt' : 'nano',
       sizeTier: resolution,
-      aspectRatio: row.ratio,
+      aspectRatio: ratio,
       outputCount: 1,
       userRequirements: row.prompt,
       urls: named.map(({ url }) => url),

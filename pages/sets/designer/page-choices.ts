@@ -1,12 +1,11 @@
 import type { DesignerBase } from './designer-base.ts';
 import { type DesignerState, isBusy } from './designer-state.ts';
-import { type SetPromptItem, setPromptItems } from './image-types.ts';
+import { setPromptItems } from './image-types.ts';
 import { relabelMaterials, type SetMaterial } from './materials.ts';
 import { writeSetPromptDraft } from './prompt-draft.ts';
 import {
   choicesForModel,
   defaultSetRatio,
-  newerModel,
   olderModelSetCapabilities,
   ratiosOfModel,
   type SetChoices,
@@ -24,11 +23,6 @@ export function createPageChoices(base: DesignerBase) {
   const { set, state } = base;
   let isKeepingSoon = false;
 
-  /** Rows of an analysis keep their own ratios. */
-  function withRatio(ratio: string, isForAll: boolean): { ratio: string; rows?: SetPromptItem[] } {
-    return isForAll ? { ratio, rows: state().rows.map((row) => ({ ...row, ratio })) } : { ratio };
-  }
-
   /** Photos or notes have changed, and they decide what an analysis says. */
   function markAnalysisStale(): void {
     const { analysisId, meanwhile } = state();
@@ -45,28 +39,26 @@ export function createPageChoices(base: DesignerBase) {
     changeSetMode(mode: SetMode): void {
       if (isBusy(state()) || mode === state().mode) return;
       const ratio = defaultSetRatio(mode);
-      const rows = setPromptItems({ mode, count: state().count, ratio });
+      const rows = setPromptItems({ mode, count: state().count });
       set({ mode, ratio, rows, prompts: [], analysisId: '', isStale: false });
       base.remark('已更新套图类型，可逐张手动填写提示词或重新分析商品图');
     },
 
     changeSetCount(count: number): void {
-      const { analysisId, rows, mode, ratio } = state();
+      const { analysisId, rows, mode } = state();
       // Those of an analysis were written for a set of its size.
       const written = analysisId ? [] : rows;
       const prompts = written.reduce((all, { index, prompt }) => withPrompt(all, index, prompt), [...state().prompts]);
-      set({ count, prompts, rows: setPromptItems({ mode, count, ratio }, prompts), analysisId: '', isStale: false });
+      set({ count, prompts, rows: setPromptItems({ mode, count }, prompts), analysisId: '', isStale: false });
       base.remark(`已准备 ${count} 个提示词输入框，可逐张填写后直接生图`);
     },
 
     changeSetModel(model: string): void {
-      const { ratio, ...changes } = choicesForModel(state(), model);
-      set({ ...changes, ...withRatio(ratio, !state().analysisId) });
+      set(choicesForModel(state(), model));
       switchRatio();
     },
 
-    changeRatio: (ratio: string) => set(withRatio(ratio, state().model === newerModel || !state().analysisId)),
-    changeChoice: (changes: Partial<Pick<SetChoices, 'resolution' | 'format'>>) => set(changes),
+    changeChoice: (changes: Partial<Pick<SetChoices, 'ratio' | 'resolution' | 'format'>>) => set(changes),
 
     updateSetItem(index: number, prompt: string): void {
       const { rows, prompts, meanwhile } = state();
@@ -133,7 +125,7 @@ export function createPageChoices(base: DesignerBase) {
     const [first] = offered;
     if (!first || offered.includes(old) || analysisId || pending) return;
     const ratio = ratiosOfModel(model, capabilities).includes('3:4') ? '3:4' : first;
-    set(withRatio(ratio, true));
+    set({ ratio });
     base.remark(`当前模型不支持 ${old}，已切换为 ${ratio}；请确认画面比例。`, ['model', 'ratio']);
   }
 }

@@ -71,7 +71,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
       prompt: row.prompt,
       output_count: 1,
       resolution: state.resolution,
-      aspect_ratio: row.ratio,
+      aspect_ratio: state.ratio,
       image_refs: imageReferences(row, state.materials),
     };
     return buildGenerationV2Body(body, 'quote');

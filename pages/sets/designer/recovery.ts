@@ -35,7 +35,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     const { mode, count, model, prompts, typedRows = [], setId } = draft;
     const ratio = defaultSetRatio(mode);
     const meanwhile = { typedRows, hasOtherInput: false };
-    base.set({ mode, count, model, ratio, prompts, meanwhile, rows: setPromptItems({ mode, count, ratio }, prompts) });
+    base.set({ mode, count, model, ratio, prompts, meanwhile, rows: setPromptItems({ mode, count }, prompts) });
     const shown = base.setDesignerTasks().find(({ id }) => id === setId);
     if (!shown && prompts.some((prompt) => prompt.trim()))
       base.remark('已恢复本地提示词草稿，请重新上传商品图后生成', ['materials']);
@@ -58,8 +58,9 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     const { mode, count, model } = base.state();
     const isSameSet = mode === record.mode && count === record.imageCount && model === record.selectedModel;
     const hasOutcome = taskId || analysisSnapshot || kind === 'generation';
+    const isTaken = base.state().pending?.clientRequestId === record.clientRequestId;
     // Nothing more comes of a request whose answer was lost: what the seller has put together since stays.
-    if (hasOutcome || isSameSet) takeChoices(record);
+    if (!isTaken && (hasOutcome || isSameSet)) takeChoices(record);
     if (status === 'completed_analysis' && analysisSnapshot) follower.settle(record, analysisSnapshot);
     else if (taskId) {
       const work = kind === 'analysis' ? '分析任务' : '整套生成任务';
@@ -79,7 +80,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     if (!isSetMode(mode) || !isEcommerceSetCount(count)) return;
     const prompts = mode === base.state().mode ? base.state().prompts : [];
     const own = items.filter(isPromptItem);
-    const rows = own.length > 0 ? own : setPromptItems({ mode, count, ratio }, prompts);
+    const rows = own.length > 0 ? own : setPromptItems({ mode, count }, prompts);
     base.set({ mode, count, ratio, model, resolution, format, prompts, rows });
   }
 

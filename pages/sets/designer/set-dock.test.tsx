@@ -10,7 +10,7 @@ test('a hint that bars nothing hides neither the price nor what bars the press',
   const { answers, ...designer } = designerPage();
   const work = designer.open();
   fill(work, { model: 'image_nanoBanana2_1' });
-  work.changeRatio('16:9');
+  work.changeChoice({ ratio: '16:9' });
   render(<SetDock work={work} folder="D:\out" onFolder={() => {}} />);
   await expect.element(page.getByText(/^当前比例暂不支持自动分析/)).toBeVisible();
   await expect.element(page.getByText(/^4 张，预计/)).toBeVisible();

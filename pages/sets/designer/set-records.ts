@@ -8,7 +8,7 @@ import { newerModel, setModeLabel, setModelLabel } from './set-choices.ts';
 /** What leaves at once: a new set, or one image of the shown set that is made anew. All as it was at the press. */
 export interface SetOrder {
   state: DesignerState;
-  /** Prepared, with the ratio of each. */
+  /** Prepared, as they are sent. */
   rows: readonly SetPromptItem[];
   outputDir: string;
   /** Ties the images to what the seller has put together. */
@@ -79,7 +79,7 @@ export function imageFields({ state, rows }: SetOrder, setId: string, place: num
       模式: setModeLabel(state.mode),
       模型: setModelLabel(state.model),
       分辨率: state.resolution,
-      比例: rows[place]?.ratio ?? state.ratio,
+      比例: state.ratio,
       格式: state.format,
       结果序号: position,
     },

@@ -56,7 +56,7 @@ const [first, second, third] = relabelMaterials([
 ]);
 const materials = [first, second, third].flatMap((material) => material ?? []);
 const row = (prompt: string, references: string[] = []) => {
-  const [item] = setPromptItems({ mode: 'main_image_set', count: 1, ratio: '1:1' }, [prompt]);
+  const [item] = setPromptItems({ mode: 'main_image_set', count: 1 }, [prompt]);
   if (!item) throw new Error('There is no row');
   return { ...item, references };
 };

@@ -62,7 +62,7 @@ function RatioSelect({ work }: { work: DesignerWork }) {
       value={ratio}
       options={withChosen(options, ratio)}
       disabled={busy}
-      onChange={work.changeRatio}
+      onChange={(chosen) => work.changeChoice({ ratio: chosen })}
     />
   );
 }

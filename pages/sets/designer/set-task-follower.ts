@@ -101,13 +101,14 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
 
   function applyAnalysisResult(record: EcommerceSetPendingTask, reply: unknown): void {
     const { analysisId, rows } = analysedSet(reply, record);
-    const { rows: written, meanwhile } = base.state();
+    const { rows: written, meanwhile, mode } = base.state();
     const { typedRows, hasOtherInput: isStale } = meanwhile;
     const typed = written.filter(({ index, prompt }) => typedRows.includes(index) && prompt.trim());
     base.set({
       mode: record.mode,
       count: record.imageCount,
-      ratio: record.outputRatio,
+      // Otherwise the seller may have chosen another one since.
+      ...(mode !== record.mode && { ratio: record.outputRatio }),
       analysisId,
       analysedPrompts: rows.map(({ prompt }) => prompt),
       rows: rows.map((row) => ({

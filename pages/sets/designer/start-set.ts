@@ -52,8 +52,13 @@ export function createSetStart(base: DesignerBase, { perImageWorkflow, older, pa
       return;
     }
     const slot = slotKey(state, index);
-    const rows = [{ ...preparedRow(row, state), ratio: state.ratio }];
-    const order: SetOrder = { state, rows, draftKey: '', outputDir: base.outputDir(), remade: index };
+    const order: SetOrder = {
+      state,
+      rows: [preparedRow(row, state)],
+      draftKey: '',
+      outputDir: base.outputDir(),
+      remade: index,
+    };
     base.set({ regenerating: [...state.regenerating, slot] });
     try {
       if (state.model === newerModel)

@@ -14,7 +14,10 @@ import { createPendingTasks } from './pending-task.ts';
 /** Nothing starts a task for a whole set any more. These are as earlier versions have left them. */
 
 const url = (name: string) => `https://media.example/${name}.png`;
-const rows = setPromptItems({ mode: 'main_image_set', count: 3, ratio: '1:1' }, ['一', '二', '三']);
+const rows = setPromptItems({ mode: 'main_image_set', count: 3 }, ['一', '二', '三']).map((row) => ({
+  ...row,
+  ratio: '1:1',
+}));
 const ofPage = { page: 'ecommerce_set_designer', businessMode: 'domestic', workspace: '商品套图' } as const;
 
 test('a whole set of the 3.5 model is saved under its numbers, without the image that failed', async () => {
