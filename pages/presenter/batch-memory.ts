@@ -38,7 +38,7 @@ export function createBatchMemory(
     warning(signatures: readonly string[]): string {
       if (goesOnWith(signatures)) return '';
       const running = signatures.filter((signature) => !hasEnded(taskFor(signature) ?? {})).length;
-      return repeatWarning({ paid: signatures.length, failed: 0, added: 0, running, unsaved: 0 });
+      return repeatWarning({ paid: signatures.length, failed: 0, added: 0, running, unsaved: 0, lost: 0 });
     },
 
     begin(signatures: readonly string[]) {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { beginAccountScope } from '../base/account-scope.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
-import { createLastOrders, type KnownOrders } from './last-orders.ts';
+import { createLastOrders, type KnownOrders, storedOrders } from './last-orders.ts';
 import { repeatWarning } from './repeated-order.ts';
 import { memoryStorage } from './store/memory-storage.fixture.ts';
 import { storedTask } from './store/stored-task.fixture.ts';
@@ -10,6 +10,7 @@ import { createTaskStore } from './store/task-store.ts';
 const someFailed = '再次生成会重做并重新扣点，请只保留失败的商品和内容';
 const running = '上一批仍在生成，再次提交会全部重做并重新扣点';
 const added = '其中已生成的会重做并重新扣点';
+const lost = '上次提交的结果正在核对，再次生成会重新扣点';
 const unsaved = '图片已生成，只需重新保存；再次生成会重新扣点';
 
 const states: Readonly<Record<string, Partial<StoredGenerationTask>>> = {
@@ -21,6 +22,7 @@ const states: Readonly<Record<string, Partial<StoredGenerationTask>>> = {
   broken: { status: '生成失败', taskId: 't', resultImages: ['https://img.example/1.png'] },
   running: { status: '生成中', taskId: 't' },
   lost: { status: '等待恢复', generationSubmissionState: 'unknown' },
+  leaving: { status: '上传素材', generationSubmissionState: 'unconfirmed' },
   unsent: { status: '等待继续生成', generationSubmissionState: 'unconfirmed', generationRoute: 'v2' },
 };
 
@@ -56,7 +58,8 @@ test.each([
   ['a:partly', 'a', someFailed, someFailed],
   ['a:broken', 'a', someFailed, someFailed],
   ['a:running b:made', 'a b', running, ''],
-  ['a:lost', 'a b', running, added],
+  ['a:lost', 'a', lost, ''],
+  ['a:lost b:running', 'a b', running, ''],
   ['a:made b:unsaved', 'a b c', added, added],
   ['a:made b:unsent', 'a b', added, added],
   ['a:made b:unsaved', 'a b', unsaved, ''],
@@ -80,6 +83,48 @@ test('a closed card doesn’t make its picture free, nor does a restart', () => 
   expect(repeatWarning(later.standing({ things: ['a', 'b', 'c'], wishes: '晨光' }))).toBe(added);
 });
 
+test('a card that is closed before its request has left doesn’t count as being made', () => {
+  const { says } = ordersOf('a:leaving b:made');
+  expect(says('a b')).toBe(running);
+  tasks.writeGenerationTasks([]);
+  expect(says('a b')).toBe(added);
+});
+
+test('new words that were tried on one photo are told before they are ordered for all', () => {
+  const { says, note } = ordersOf('a:made b:failed c:made');
+  note([{ thing: 'a', id: 'tried' }], '黄昏');
+  list('tried', 'failed');
+  expect(says('a b c', '黄昏')).toBe(someFailed);
+  list('tried', 'made');
+  expect([says('a b c', '黄昏'), says('b c', '黄昏'), says('a', '黄昏')]).toEqual([added, someFailed, '']);
+  // The old words again: what was made with them counts.
+  expect([says('a b c'), says('a c')]).toEqual([someFailed, '']);
+});
+
+test('of many orders those stay that something came of', () => {
+  const { says, note, known } = ordersOf('a:made b:failed');
+  const noteAll = (wishes: string, place: number, state: string) => {
+    note(
+      ['a', 'b'].map((thing) => ({ thing, id: `${wishes}-${thing}-${place}` })),
+      wishes,
+    );
+    for (const thing of ['a', 'b']) list(`${wishes}-${thing}-${place}`, state);
+  };
+  for (let place = 0; place < 20; place++) noteAll('黄昏', place, 'failed');
+  expect([says('a b'), says('a b', '黄昏')]).toEqual([added, someFailed]);
+  for (let place = 0; place < 20; place++) noteAll('正午', place, 'made');
+  expect([says('a b'), known.getState().a?.length]).toEqual(['', 10]);
+});
+
+test('what an earlier version has kept in a draft still counts', () => {
+  const made = { requests: { one: 'made' }, wishes: '晨光' };
+  const kept = { a: { requests: { two: 'failed' }, wishes: '晨光', before: made }, b: made, c: 'unreadable' };
+  const orders = createLastOrders(tasks, storedOrders(JSON.parse(JSON.stringify(kept))));
+  const says = (...things: string[]) => repeatWarning(orders.standing({ things, wishes: '晨光' }));
+  expect([says('a'), says('a', 'b'), says('b', 'c')]).toEqual(['', someFailed, added]);
+  expect(storedOrders(JSON.parse(JSON.stringify(orders.known.getState())))).toEqual(orders.known.getState());
+});
+
 test('an order that was stopped before it left hides none that has been paid for', () => {
   const { says, note } = ordersOf('a:made b:unsaved');
   const things = ['a', 'b'];
@@ -95,7 +140,7 @@ test('an order that was stopped before it left hides none that has been paid for
   list('again', 'unsent');
   expect([says('a b c'), says('a b')]).toEqual([added, unsaved]);
   list('again', 'running');
-  expect([says('a b'), says('a b', '黄昏')]).toEqual(['', running]);
+  expect([says('a b'), says('a b', '黄昏')]).toEqual([unsaved, running]);
 });
 
 test('a press that came to nothing, as for want of points, hides none that was paid for', () => {

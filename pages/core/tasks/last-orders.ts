@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { isRecord } from '../base/read-first.ts';
 import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { isUnsent } from './image-requests/pending-request.ts';
@@ -7,20 +8,24 @@ import { batchStorageGroupId } from './store/batch-rows.ts';
 import { isHeldElsewhere, isUnsaved } from './store/task-records.ts';
 import * as pageTasks from './store/task-store.ts';
 
-/** `unlisted` until the list of tasks has had it; `unsent` waits for the seller, or was given up. */
-type RequestState = 'unlisted' | 'unsent' | 'running' | 'made' | 'partly' | 'unsaved' | 'failed';
+/**
+ * `unlisted` until the list of tasks has had it; `leaving` until it is sent; `unsent` waits for the seller, or was given up;
+ * of a `lost` one nobody knows whether the service has it.
+ */
+type RequestState = 'unlisted' | 'leaving' | 'unsent' | 'running' | 'lost' | 'made' | 'partly' | 'unsaved' | 'failed';
 
 interface LastOrder {
   /** By their ids, as the list of tasks had them last. */
   requests: Readonly<Record<string, RequestState>>;
   /** What was ordered beside the thing: prompt, model, size. */
   wishes: string;
-  /** Counts as long as nothing comes of these requests: an order in vain hides none that was paid for. */
-  before?: LastOrder;
 }
 
-/** By thing, which may be whatever is paid for one by one. Plain data, so that a draft can keep it. */
-export type KnownOrders = Readonly<Record<string, LastOrder>>;
+/** By thing, which may be whatever is paid for one by one, the newest last. Plain data, so that a draft can keep it. */
+export type KnownOrders = Readonly<Record<string, readonly LastOrder[]>>;
+
+/** Of each thing. */
+const mostOrders = 10;
 
 /** What the next press would order. Both are texts that the page makes, with `draftSignature`, say. */
 export interface ShownOrder {
@@ -41,7 +46,7 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
   function read(): void {
     const before = known.getState();
     const now = asListed(before, tasks.loadGenerationTasks());
-    if (JSON.stringify(now) !== JSON.stringify(before)) known.setState(now, true);
+    if (now !== before) known.setState(now, true);
   }
 
   return {
@@ -49,23 +54,22 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
 
     /** From now on these are the last requests of their things. Several may be of one. Without an id it has failed before. */
     note(requests: readonly { thing: string; id: string | undefined }[], wishes: string): void {
-      const earlier = countingOrders(
-        known.getState(),
-        requests.map(({ thing }) => thing),
-      );
-      const ordered: Record<string, LastOrder> = {};
+      const ordered: Record<string, LastOrder['requests']> = {};
       for (const { thing, id } of requests) {
-        const state = id === undefined ? 'failed' : 'unlisted';
-        const before = earlier.get(thing);
-        const all = { ...ordered[thing]?.requests, [id ?? '']: state } as const;
-        ordered[thing] = { requests: all, wishes, ...(before && { before }) };
+        ordered[thing] = { ...ordered[thing], [id ?? '']: id === undefined ? 'failed' : 'unlisted' };
       }
-      known.setState({ ...known.getState(), ...ordered }, true);
+      const before = known.getState();
+      const now = Object.entries(ordered).map(([thing, requests]) => [
+        thing,
+        keptOrders([...(before[thing] ?? []), { requests, wishes }]),
+      ]);
+      known.setState({ ...before, ...Object.fromEntries(now) }, true);
       read();
     },
 
     /** The order that counts for a thing that is ordered alone. */
-    lastOf: (thing: string): LastOrder | undefined => countingOrders(known.getState(), [thing]).get(thing),
+    lastOf: (thing: string, wishes: string): LastOrder | undefined =>
+      countingOrders(known.getState(), { things: [thing], wishes }).get(thing),
 
     standing: (shown: ShownOrder): OrderStanding => standingOf(known.getState(), shown),
 
@@ -79,6 +83,19 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
 
 export type LastOrders = ReturnType<typeof createLastOrders>;
 
+/** As a draft keeps them. Drafts of earlier versions have the last order alone, with the one before in it. */
+export function storedOrders(stored: unknown): KnownOrders {
+  const ordersOf = (value: unknown): LastOrder[] => {
+    if (Array.isArray(value)) return value.flatMap(ordersOf);
+    if (!isRecord(value) || !isRecord(value.requests)) return [];
+    const order = { requests: value.requests, wishes: String(value.wishes) } as LastOrder;
+    return [...ordersOf(value.before), order];
+  };
+  if (!isRecord(stored)) return {};
+  return Object.fromEntries(Object.entries(stored).map(([thing, orders]) => [thing, ordersOf(orders)]));
+}
+
+/** The same where the tasks say nothing new. */
 function asListed(known: KnownOrders, tasks: readonly StoredGenerationTask[]): KnownOrders {
   const listed = new Map(tasks.map((task) => [task.id, task]));
   /** A request for several pictures goes on as one record for each of them. */
@@ -91,61 +108,91 @@ function asListed(known: KnownOrders, tasks: readonly StoredGenerationTask[]): K
     const own = listed.get(id);
     return own ? [own] : pictures.get(id);
   };
+  /** What is closed before it has left never leaves. */
+  const lastState = (state: RequestState) => (state === 'leaving' ? 'unsent' : state);
   const statesNow = ([id, state]: [string, RequestState]): [string, RequestState][] =>
-    recordsOf(id)?.map((task) => [task.id, stateOf(task)]) ?? [[id, state]];
-  const orderNow = ({ requests, wishes, before }: LastOrder): LastOrder => {
-    const order = { requests: Object.fromEntries(Object.entries(requests).flatMap(statesNow)), wishes };
-    return before ? { ...order, before: orderNow(before) } : order;
+    recordsOf(id)?.map((task) => [task.id, stateOf(task)]) ?? [[id, lastState(state)]];
+  const orderNow = (order: LastOrder): LastOrder => {
+    const before = Object.entries(order.requests);
+    const now = before.flatMap(statesNow);
+    const isSame = now.length === before.length && now.every(([id, state]) => order.requests[id] === state);
+    return isSame ? order : { ...order, requests: Object.fromEntries(now) };
   };
-  return Object.fromEntries(Object.entries(known).map(([thing, order]) => [thing, orderNow(order)]));
+  const changed = Object.entries(known).flatMap(([thing, orders]) => {
+    const now = orders.map(orderNow);
+    return now.some((order, place) => order !== orders[place]) ? [[thing, now] as const] : [];
+  });
+  return changed.length > 0 ? { ...known, ...Object.fromEntries(changed) } : known;
 }
 
 function stateOf(task: StoredGenerationTask): RequestState {
-  const { status = '', resultIndex = 0, resultImages = [] } = task;
+  const { status = '', taskId, generationSubmissionState: state, resultIndex = 0, resultImages = [] } = task;
   if (isUnsaved(task)) return 'unsaved';
   const hasFailed = isTaskFailed(status);
   // Each picture that came has a record that says so.
   if (status === '部分完成' || (hasFailed && resultImages.length > 0)) return resultIndex === 0 ? 'partly' : 'made';
   if (isUnsent(task) && isHeldElsewhere(task)) return 'unsent';
   if (hasFailed) return 'failed';
-  return isTaskDone(status) ? 'made' : 'running';
+  if (isTaskDone(status)) return 'made';
+  if (state === 'unconfirmed' && !taskId) return 'leaving';
+  return !taskId && status === '等待恢复' ? 'lost' : 'running';
 }
 
-/** Of requests that have left, or have failed. */
+/** Of requests that leave, have left, or have failed. */
 const countedStates = ({ requests }: LastOrder): RequestState[] =>
   Object.values(requests).filter((state) => state !== 'unlisted' && state !== 'unsent');
-
-const countingOrder = (order: LastOrder | undefined): LastOrder | undefined =>
-  order && countedStates(order).length === 0 ? order.before : order;
 
 const isPaidFor = (order: LastOrder | undefined): boolean =>
   order !== undefined && countedStates(order).some((state) => state !== 'failed');
 
-/** The last order of each thing. Where all of them were in vain, such as for want of points, the ones before still count. */
-function countingOrders(known: KnownOrders, things: readonly string[]): Map<string, LastOrder> {
-  const last = things.map((thing) => [thing, countingOrder(known[thing])] as const);
-  const isInVain = !last.some(([, order]) => isPaidFor(order));
-  return new Map(
-    last.flatMap(([thing, order]) => {
-      const counting = (isInVain && order?.before) || order;
-      return counting ? [[thing, { requests: counting.requests, wishes: counting.wishes }] as const] : [];
-    }),
-  );
+/** One in vain goes first, since it hides none that was paid for. */
+function keptOrders(orders: readonly LastOrder[]): readonly LastOrder[] {
+  if (orders.length <= mostOrders) return orders;
+  const inVain = orders.slice(0, -1).findIndex((order) => !isPaidFor(order));
+  return orders.toSpliced(Math.max(inVain, 0), 1);
 }
 
-function standingOf(known: KnownOrders, { things, wishes }: ShownOrder): OrderStanding {
-  const orders = countingOrders(known, things);
-  const standing = { paid: 0, failed: 0, added: 0, running: 0, unsaved: 0 };
+/**
+ * The last order of each thing: with these wishes, if anything came of one, otherwise with any. Where all of them were in
+ * vain, such as for want of points, the ones before still count.
+ */
+function countingOrders(known: KnownOrders, { things, wishes }: ShownOrder): Map<string, LastOrder> {
+  const counting = new Map(
+    things.map((thing) => {
+      const orders = (known[thing] ?? []).filter((order) => countedStates(order).length > 0);
+      const alike = orders.filter((order) => order.wishes === wishes);
+      return [thing, alike.some(isPaidFor) ? alike : orders] as const;
+    }),
+  );
+  const lists = () => [...counting.values()];
+  while (!lists().some((orders) => isPaidFor(orders.at(-1))) && lists().some((orders) => orders.length > 1)) {
+    for (const [thing, orders] of counting) if (orders.length > 1) counting.set(thing, orders.slice(0, -1));
+  }
+  return new Map([...counting].flatMap(([thing, orders]) => orders.slice(-1).map((order) => [thing, order])));
+}
+
+function standingOf(known: KnownOrders, shown: ShownOrder): OrderStanding {
+  const { things, wishes } = shown;
+  const orders = countingOrders(known, shown);
+  const isAlike = (order: LastOrder) => order.wishes === wishes;
+  /** What was tried on some things first is made again with the others. */
+  const isTried = [...orders.values()].some((order) => isAlike(order) && isPaidFor(order));
+  const standing = { paid: 0, failed: 0, added: 0, running: 0, lost: 0, unsaved: 0 };
   for (const thing of new Set(things)) {
     const order = orders.get(thing);
-    const states = order ? countedStates(order) : [];
-    const count = (state: RequestState) => states.filter((other) => other === state).length;
+    if (!order || (isTried && !isAlike(order))) {
+      standing.added += 1;
+      continue;
+    }
+    const states = countedStates(order);
+    const count = (...counted: RequestState[]) => states.filter((state) => counted.includes(state)).length;
     const wanted = things.filter((other) => other === thing).length;
     standing.added += states.length < wanted ? 1 : 0;
-    standing.failed += count('failed') + count('partly');
+    standing.failed += count('failed', 'partly');
     standing.paid += states.length - count('failed');
-    if (order?.wishes !== wishes) continue;
-    standing.running += count('running');
+    if (!isAlike(order)) continue;
+    standing.running += count('leaving', 'running', 'lost');
+    standing.lost += count('lost');
     standing.unsaved += count('unsaved');
   }
   return standing;

@@ -43,7 +43,7 @@ export function remadePieces(form: OutfitForm, pending: readonly StoredGeneratio
   const made = wanted.filter((id) => madePieces[id]?.includes(settings.model)).length;
   const unsaved = open.filter(isUnsaved).length;
   const running = open.length - unsaved;
-  return repeatWarning({ paid: made + open.length, failed: 0, added: made, running, unsaved });
+  return repeatWarning({ paid: made + open.length, failed: 0, added: made, running, unsaved, lost: 0 });
 }
 
 /** Notes on the pairs that a press leaves out who is making them, or a new batch would order them once they are there. */

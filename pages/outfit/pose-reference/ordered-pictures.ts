@@ -1,4 +1,3 @@
-import { isRecord } from '../../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { createLastOrders, type KnownOrders, type ShownOrder } from '../../core/tasks/last-orders.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
@@ -53,9 +52,3 @@ export const remadePictures = (form: PoseForm): string =>
     ordersOf(form.orders, []).standing(shownOrder(form)),
     '再次生成会重做并重新扣点，请只保留失败的服装和张数',
   );
-
-export function storedOrders(stored: unknown): KnownOrders {
-  const isReadable =
-    isRecord(stored) && Object.values(stored).every((order) => isRecord(order) && isRecord(order.requests));
-  return isReadable ? (stored as KnownOrders) : {};
-}

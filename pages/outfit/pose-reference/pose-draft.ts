@@ -2,10 +2,11 @@ import { isRecord } from '../../core/base/read-first.ts';
 import { accountKeys } from '../../core/base/storage-keys.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
+import { storedOrders } from '../../core/tasks/last-orders.ts';
 import { isOutfitModel, validateOutfitSelection } from '../outfit-models.ts';
 import type { FormDraft, ListPictures } from '../workspace/draft-store.ts';
 import { type Material, mostMaterials } from '../workspace/materials.ts';
-import { storedOrders, withOrdersAsListed } from './ordered-pictures.ts';
+import { withOrdersAsListed } from './ordered-pictures.ts';
 import { distinctPoses, type PoseEntry } from './pose-entry.ts';
 import { firstPoseForm, type PoseForm, type PoseGenerationSettings } from './pose-form.ts';
 

@@ -8,7 +8,7 @@ export function warningBefore(
   cards: readonly BuyerShowCommentCard[],
   { product, draftKey, withComment }: { product: string; draftKey: string; withComment: boolean },
 ): string {
-  const order = lastOrders.known.getState()[product];
+  const order = lastOrders.known.getState()[product]?.at(-1);
   const commentOf = (requests: object = {}) =>
     cards.find(({ generationTaskId }) => generationTaskId in requests)?.status;
   // Only photos that the service has taken have one.
@@ -16,7 +16,7 @@ export function warningBefore(
   if (order && ownComment && ownComment !== 'failed' && Object.values(order.requests).includes('failed')) {
     return withComment ? '照片生成失败；再次生成会重做评语并重新扣点，不需要时请取消勾选' : '';
   }
-  const last = lastOrders.lastOf(product);
+  const last = lastOrders.lastOf(product, draftKey);
   const comment = commentOf(last?.requests);
   const photos = lastOrders.standing({ things: [product], wishes: draftKey });
   const failed = comment === 'failed' ? 1 : 0;

@@ -17,7 +17,7 @@ export function remakeWarning(state: DesignerState, draftKey: string): string {
   if (isMade && shown.some((slot) => slot?.status === 'failed')) return someFailedText;
   const { running, unsaved } = alikeOnTheirWay(state, draftKey);
   if (isMade && running === 0 && shown.includes(undefined)) return remakeText;
-  return repeatWarning({ paid: running + unsaved, failed: 0, added: 0, running, unsaved });
+  return repeatWarning({ paid: running + unsaved, failed: 0, added: 0, running, unsaved, lost: 0 });
 }
 
 /** The very same set is barred until it has ended, unless the program was started anew since. */

@@ -130,7 +130,7 @@ export function VideoCreation(props: VideoCreationProps) {
 /** What another press for a film means that is still being made, or whose reply got lost. */
 const repetitionText = ({ taskId }: StoredGenerationTask) =>
   taskId
-    ? repeatWarning({ paid: 1, failed: 0, added: 0, running: 1, unsaved: 0 })
+    ? repeatWarning({ paid: 1, failed: 0, added: 0, running: 1, unsaved: 0, lost: 0 })
     : '上次提交的结果正在核对，再次生成会重新扣点';
 
 interface ModelsStateProps {
