@@ -76,7 +76,7 @@ const eachCell = ({ rows, cols }: Grid, cell: (row: number, col: number) => Rect
 export function adjustedSliceGrid(baseName: string, { rows, cols }: Grid, tileRatio: string, image: Size): Grid {
   const mayBeTurned = baseName.includes('detail_source') && rows * cols === 6 && rows !== cols;
   if (!mayBeTurned || !(image.width > 0) || !(image.height > 0)) return { rows, cols };
-  const tile = ratioNumber(tileRatio);
+  const tile = ratioNumber(tileRatio || '3:4');
   const shape = image.width / image.height;
   const distance = (grid: Grid) => Math.abs(shape - (grid.cols * tile) / grid.rows);
   const turned = { rows: cols, cols: rows };

@@ -6,7 +6,7 @@ export interface SliceImageRequest {
   rows?: number;
   cols?: number;
   displayOutputCount?: number;
-  /** "w:h" of every tile. */
+  /** "w:h" of every tile; '' leaves the cells whole. */
   tileRatio?: string;
   outputFormat?: string;
   jpegQuality?: number;

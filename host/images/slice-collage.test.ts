@@ -105,6 +105,17 @@ test('a turned collage is cut as it is stored, but a buyer show is refused', asy
   });
 });
 
+test.each([
+  [undefined, [20, 20]],
+  ['3:4', [20, 27]],
+  ['', [20, 40]],
+])('tiles of the ratio %j', async (tileRatio, size) => {
+  const sheet = sharp({ create: { width: 40, height: 80, channels: 3, background: '#fff' } }).png();
+  const reply = await slice(sheet, { tileRatio });
+  const sizes = await Promise.all(reply.paths.map(factsOf));
+  expect(sizes.map(({ width, height }) => [width, height])).toEqual(Array(4).fill(size));
+});
+
 test('a buyer show keeps every pixel, as JPEG on white', async () => {
   const odd = sharp({ create: { width: 41, height: 41, channels: 4, background: '#0000' } }).png();
   const reply = await slice(odd, { baseName: 'buyer_show_source', outputFormat: 'jpeg', tileRatio: '3:4' });

@@ -18,6 +18,7 @@ export interface SliceOrder {
   rows: number;
   cols: number;
   count: number;
+  /** '' where nobody knows it: the cells then stay whole. */
   tileRatio: string;
   format: TileFormat;
   cacheSource: boolean;
@@ -37,7 +38,7 @@ export function readSliceRequest(request: unknown): SliceOrder {
     rows,
     cols,
     count: wholeNumber(fields.displayOutputCount, 1, rows * cols, rows * cols),
-    tileRatio: trimmedText(fields.tileRatio) || '1:1',
+    tileRatio: trimmedText(fields.tileRatio ?? '1:1'),
     format: isJpeg ? { type: 'jpeg', quality: wholeNumber(fields.jpegQuality, 70, 96, 92) } : { type: 'png' },
     cacheSource: fields.cacheSource === true,
     isBuyerShow: baseName === 'buyer_show_source',
@@ -53,7 +54,7 @@ function wholeNumber(value: unknown, lowest: number, highest: number, otherwise:
 /** The tiles of the collage in whole pixels, row by row. */
 export function planTiles({ baseName, rows, cols, count, tileRatio, isBuyerShow }: SliceOrder, image: Size): Rect[] {
   const grid = adjustedSliceGrid(baseName, { rows, cols }, tileRatio, image);
-  if (!isBuyerShow) {
+  if (!isBuyerShow && tileRatio) {
     const crop = (cell: Rect) => safeInnerRect(rounded(cropRectToRatio(cell, tileRatio)), image);
     return gridCells(grid, image).slice(0, count).map(crop);
   }

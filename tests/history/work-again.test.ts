@@ -1,11 +1,13 @@
-import { rmSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
+import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { ImagePage } from '../images/image-page.ts';
 import { letTasksAge } from '../images/stored-tasks.ts';
 import { launchProgram } from '../program/launch.ts';
 import { HistoryPage } from './history-page.ts';
+import { listedTasks } from './mixed-tasks.ts';
 
 let service: Service;
 
@@ -84,4 +86,40 @@ test('lost tasks of the older route are found and saved after the next sign-in',
   await expect.poll(() => later.files().length, patiently).toBe(3);
   expect(charges()).toHaveLength(3);
   await later.program.closeWindow();
+});
+
+test('what was made on another computer arrives whole', async () => {
+  const one = { width: 600, height: 800, rows: 1, cols: 1 };
+  const made = [
+    { workspace: 'image', folder: 'sku_image', outputs: [one, one], files: Array(2).fill('600x800') },
+    {
+      workspace: 'product_main',
+      folder: 'product',
+      outputs: [{ ...one, rows: 2, cols: 2 }],
+      files: Array(4).fill('300x400'),
+    },
+    {
+      workspace: 'detail',
+      folder: 'detail',
+      outputs: [{ ...one, height: 1200, rows: 3, cols: 3 }],
+      files: Array(9).fill('200x400'),
+    },
+  ];
+  for (const [index, task] of listedTasks(made.length).entries()) {
+    const { workspace = '', outputs = [] } = made[index] ?? {};
+    const own = { id: `task_${workspace}`, accountId: 1001, outcome: 'complete' } as const;
+    service.state.records.tasks.push({ ...task, ...own, workspace, outputs });
+  }
+  const { program, images, history } = await open();
+  await images.open();
+  await history.open();
+  for (const { workspace, folder, files } of made) {
+    await history.resave(history.rows(workspace.slice(-6)));
+    const saved = path.join(program.home, 'Pictures/Pelorin/domestic', folder);
+    const names = () => (existsSync(saved) ? readdirSync(saved) : []).filter((name) => !name.startsWith('.'));
+    await expect.poll(names, patiently).toHaveLength(files.length);
+    const sizes = await Promise.all(names().map((name) => sharp(path.join(saved, name)).metadata()));
+    expect(sizes.map(({ width, height }) => `${width}x${height}`)).toEqual(files);
+  }
+  await program.closeWindow();
 });

@@ -26,7 +26,7 @@ export interface SliceSpec {
   /** The grid of the mother image, 1 to 6 each way. */
   rows: number;
   cols: number;
-  /** "w:h" of every tile. */
+  /** "w:h" of every tile; '' where nobody knows it any more: the cells then stay whole. */
   tileRatio: string;
   /** Names the cached files; some names also stand for rules of their own. */
   sourceBaseName: string;

@@ -63,7 +63,10 @@ test.each([
   ['detail_white', 'detail'],
   ['SKU 图片', 'sku_image'],
   ['爆款复刻', 'hot_clone'],
-  ['image', 'product'],
+  ['image', 'sku_image'],
+  ['product_main_fast', 'product'],
+  ['跨境主图', 'product'],
+  ['ecommerce_set', 'poster'],
 ])('%s belongs to the page %s', (workspace, page) => {
   expect(historyPageFromWorkspace(workspace)).toBe(page);
 });

@@ -37,7 +37,7 @@ export function historyTaskId(item: Fields): string {
 export function readListedTask(item: Fields, businessMode: BusinessMode): ListedTask {
   const taskId = historyTaskId(item);
   const workspaceNames = ['workspace', 'workspace_name', 'workspaceName', 'task_name', 'taskName'];
-  const workspace = recordText(item, workspaceNames, 'product');
+  const workspace = recordText(item, workspaceNames, '生成任务');
   const known = loadGenerationTasks().find((task) => taskId !== '' && task.taskId === taskId);
   const page = known?.page ?? historyPageFromWorkspace(workspace);
   return {

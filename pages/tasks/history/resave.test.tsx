@@ -293,6 +293,7 @@ test('an entry of the service whose task is known here is saved where the page h
 const [picture, film] = ['https://img.example/1.png', 'https://img.example/1.mp4'];
 
 test.each<[what: string, workspace: string, known: Partial<StoredGenerationTask> | undefined, reply: object, string]>([
+  ['a white background', 'white_bg', undefined, { result_urls: [picture] }, picture],
   ['a picture of the canvas', 'canvas', undefined, { result_urls: [picture] }, picture],
   ['a film with a presenter', 'digital_human', undefined, { video_urls: [film] }, film],
   [
@@ -308,6 +309,40 @@ test.each<[what: string, workspace: string, known: Partial<StoredGenerationTask>
   expect(await resaveHistoryRecord(historyWork(), { task_id: 't1', workspace })).toBe('已重新保存历史结果');
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: [result] }));
   expect(sliceGeneratedImage).not.toHaveBeenCalled();
+});
+
+/** Everything that is no sheet. */
+test.each([
+  'image',
+  'sku_image',
+  'poster',
+  'multi_image',
+  'product_main_fast',
+  'ecommerce_set',
+  'batch',
+  'outfit_batch',
+  'pose_studio',
+  'xiaohongshu_note',
+  'a name that nobody knows yet',
+  undefined,
+])('pictures of the workspace %s that only the service knows arrive as they were made', async (workspace) => {
+  const pictures = [picture, 'https://img.example/2.png'];
+  queryTask.mockResolvedValue({ status: 2, result_urls: pictures });
+  await resaveHistoryRecord(historyWork(), { task_id: 't1', workspace, output_count: 2 });
+  expect(saveGeneratedImages.mock.calls.map(([{ images }]) => images)).toEqual([pictures]);
+  expect(sliceGeneratedImage).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['product_main', { baseName: 'product_source', rows: 2, cols: 2 }],
+  ['四图生成', { baseName: 'product_source', rows: 2, cols: 2 }],
+  ['detail', { baseName: 'detail_source', rows: 3, cols: 3 }],
+])('a sheet of %s that only the service knows is cut into whole cells', async (workspace, grid) => {
+  const tiles = cutIntoFour();
+  queryTask.mockResolvedValue({ status: 2, result_urls: [picture] });
+  await resaveHistoryRecord(historyWork(), { task_id: 't1', workspace });
+  expect(sliceGeneratedImage).toHaveBeenCalledWith(expect.objectContaining({ ...grid, tileRatio: '' }));
+  expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: tiles }));
 });
 
 test.each(['older', 'newer'])(

@@ -42,14 +42,18 @@ const pageWords: readonly (readonly [words: RegExp, page: string])[] = [
   [/white|白底/i, 'white'],
   [/video|视频/i, 'video'],
   [/multi|多图/i, 'multi_image'],
-  [/sku/i, 'sku_image'],
+  [/sku|^image$/i, 'sku_image'],
   [/buyer|买家秀/i, 'buyer_show'],
   [/clone|复刻|爆款/i, 'hot_clone'],
   [/poster|单图/i, 'poster'],
   [/batch|批量/i, 'batch'],
+  [/product|主图|四图/i, 'product'],
 ];
 
-/** The page that makes what the workspace text speaks of. The first rule wins. */
+/**
+ * The page that makes what the workspace text speaks of. The first rule wins. What none of them knows is a picture and no
+ * sheet, which would be cut.
+ */
 export function historyPageFromWorkspace(workspace: string): string {
-  return pageWords.find(([words]) => words.test(workspace))?.[1] ?? 'product';
+  return pageWords.find(([words]) => words.test(workspace))?.[1] ?? 'poster';
 }

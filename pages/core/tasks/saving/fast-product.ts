@@ -7,6 +7,9 @@ import type { StoredGenerationTask } from '../../base/stored-generation-task.ts'
  * pictures would ruin them.
  */
 
+/** What the service calls it. */
+const fastWorkspace = 'product_main_fast';
+
 export function nestedRecord(value: unknown, key: string): Fields {
   return responseRecord(responseRecord(value)[key]);
 }
@@ -17,7 +20,7 @@ function isGptFastPayload(reply: unknown): boolean {
   const params = nestedRecord(request, 'params');
   const isNamed = (key: string, value: string) => (recordText(params, [key]) || recordText(request, [key])) === value;
   return (
-    [request, data].some((source) => [source.workspace, source.task_type].includes('product_main_fast')) ||
+    [request, data].some((source) => [source.workspace, source.task_type].includes(fastWorkspace)) ||
     isNamed('selected_client_model', 'image_gpt_fast') ||
     isNamed('product_main_gpt_mode', 'fast') ||
     isNamed('client_result_flow', 'direct_multi_output')
@@ -28,6 +31,9 @@ export function isStoredProductGptFastTask(task: StoredGenerationTask, reply?: u
   const { page, workspace, selectedClientModel, clientResultFlow } = task;
   if (page !== 'product' && !(page === 'batch' && workspace.includes('主图'))) return false;
   return (
-    selectedClientModel === 'image_gpt_fast' || clientResultFlow === 'direct_multi_output' || isGptFastPayload(reply)
+    workspace === fastWorkspace ||
+    selectedClientModel === 'image_gpt_fast' ||
+    clientResultFlow === 'direct_multi_output' ||
+    isGptFastPayload(reply)
   );
 }

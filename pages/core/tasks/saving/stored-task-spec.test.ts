@@ -12,10 +12,10 @@ type Changes = Partial<StoredGenerationTask>;
 const request = (params: object) => ({ submitMethod: 'generation' as const, payload: { params } });
 
 test.each<[what: string, changes: Changes, grid: string, count: number, name: string]>([
-  ['nine detail tiles', { page: 'detail', outputCount: '9' }, '3x3 3:4', 9, 'detail_source'],
-  ['six of them', { page: 'batch', workspace: '详情页', outputCount: '6' }, '2x3 3:4', 6, 'detail_source'],
-  ['a detail collage that counts as one', { page: 'detail', outputCount: '1' }, '3x3 3:4', 9, 'detail_source'],
-  ['a product collage', { page: 'product', outputCount: '4' }, '2x2 1:1', 4, 'product_source'],
+  ['nine detail tiles', { page: 'detail', outputCount: '9' }, '3x3 ', 9, 'detail_source'],
+  ['six of them', { page: 'batch', workspace: '详情页', outputCount: '6' }, '2x3 ', 6, 'detail_source'],
+  ['a detail collage that counts as one', { page: 'detail', outputCount: '1' }, '3x3 ', 9, 'detail_source'],
+  ['a product collage', { page: 'product', outputCount: '4' }, '2x2 ', 4, 'product_source'],
   [
     'the ratio it was ordered with',
     { page: 'product', regenerateRequest: request({ tile_ratio: '3:4' }) },
@@ -39,6 +39,8 @@ test.each<[what: string, changes: Changes, grid: string, count: number, name: st
     'ecommerce_set_designer_result',
   ],
   ['a batch of them', { page: 'batch', workspace: '买家秀', outputCount: '3' }, '1x1 1:1', 3, 'batch_result'],
+  ['a batch of sheets', { page: 'batch', workspace: '批量主图' }, '2x2 ', 4, 'product_source'],
+  ['a batch of who knows what', { page: 'batch', workspace: 'batch' }, '1x1 1:1', 1, 'batch_result'],
   ['a white ground', { page: 'batch', workspace: '白底图' }, '1x1 1:1', 1, 'white_source'],
 ])('%s', (_, changes, grid, count, name) => {
   const spec = sliceSpecForStoredTask(storedTask(changes));

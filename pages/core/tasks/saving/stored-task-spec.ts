@@ -39,7 +39,7 @@ const batchPages: readonly (readonly [words: RegExp, page: string])[] = [
   [/详情/, 'detail'],
   [/白底/, 'white'],
   [/视频/, 'video'],
-  [/单图|买家秀|SKU|多图/, 'poster'],
+  [/主图|四图/, 'product'],
 ];
 
 const collagePages = new Map<unknown, string>([
@@ -76,14 +76,16 @@ export function sliceSpecForStoredTask(task: StoredGenerationTask): SliceSpec {
   if (isStoredProductGptFastTask(task)) {
     return makeDirectOutputSpec(count, aspectRatioFromOutputSize(targetOutputSize) || '1:1', 'product_fast_result');
   }
-  const batchPage = batchPages.find(([words]) => words.test(workspace))?.[1] ?? 'product';
+  const batchPage = batchPages.find(([words]) => words.test(workspace))?.[1] ?? 'poster';
   const maker = page === 'batch' ? batchPage : page;
   if (!pageFacts(maker).grid && !['white', 'video'].includes(maker)) {
     return makeDirectOutputSpec(count, '1:1', `${page}_result`);
   }
-  const spec = legacySliceSpec(maker, { 输出比例: orderedTileRatio(task.regenerateRequest?.payload) });
+  const spec = legacySliceSpec(maker, {});
+  if (spec.singleOutput) return spec;
+  const sheet = { ...spec, tileRatio: orderedTileRatio(task.regenerateRequest?.payload) };
   // A row of the service may say "1" for a collage of nine.
-  return maker === 'detail' && count === 6 ? { ...spec, displayOutputCount: 6, rows: 2, cols: 3 } : spec;
+  return maker === 'detail' && count === 6 ? { ...sheet, displayOutputCount: 6, rows: 2, cols: 3 } : sheet;
 }
 
 /** How the one picture of a task is cut; undefined when its pictures are used as they come. */

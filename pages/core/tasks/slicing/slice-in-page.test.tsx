@@ -48,7 +48,19 @@ test.each([
     [151, 200, 2, 2],
     Array(4).fill('75x100'),
   ],
+  [
+    'whole cells where nobody knows the ratio',
+    { ...legacySliceSpec('product', {}), tileRatio: '' },
+    [151, 200, 2, 2],
+    ['75x100', '76x100', '75x100', '76x100'],
+  ],
   ['a detail collage that came turned', detailOfSix, [100, 200, 3, 2], Array(6).fill('48x64')],
+  [
+    'one of them whose ratio nobody knows',
+    { ...detailOfSix, tileRatio: '' },
+    [100, 200, 3, 2],
+    ['50x66', '50x66', '50x67', '50x67', '50x67', '50x67'],
+  ],
   [
     'buyer shows edge to edge',
     legacySliceSpec('buyer_show', {}),

@@ -59,7 +59,7 @@ async function slicedInPage(collage: string, spec: SliceSpec, bridge: SliceBridg
     const size = { width: image.naturalWidth, height: image.naturalHeight };
     if (!size.width || !size.height) throw new Refusal('结果图片读取失败，请稍后重试');
     const grid = adjustedSliceGrid(spec.sourceBaseName, spec, tileRatio, size);
-    if (!isBuyerShow(spec)) {
+    if (!isBuyerShow(spec) && tileRatio) {
       return gridCells(grid, size)
         .slice(0, displayOutputCount)
         .map((cell) => canvasDataUrlWithTrimmedBorder(image, cropRectToRatio(cell, tileRatio), tileRatio));
@@ -70,7 +70,7 @@ async function slicedInPage(collage: string, spec: SliceSpec, bridge: SliceBridg
     const tiles = exactGridCells(grid, size)
       .slice(0, displayOutputCount)
       .map((cell) => canvasDataUrlFromRect(image, cell));
-    return withSliceNotice(tiles, size, tileRatio);
+    return isBuyerShow(spec) ? withSliceNotice(tiles, size, tileRatio) : tiles;
   });
 }
 
