@@ -1,5 +1,6 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import type { RequestListener } from 'node:http';
+import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -95,7 +96,16 @@ test.each<[string, RequestListener, DownloadToFileOptions, object]>([
     { timeoutMs: 100 },
     { code: 'download_timeout' },
   ],
-  ['another protocol', raw('HTTP/1.1 101 Else\r\nConnection: Upgrade\r\nUpgrade: x\r\n\r\n'), {}, { code: 'HTTP_101' }],
 ])('fails at once with %s', async (_name, answer, options, error) => {
   await expect(download(answer, options)).rejects.toMatchObject(error);
+});
+
+test('leaves no connection to a server that wants another protocol: when it broke, the program would end', async () => {
+  let connection: Socket | null = null;
+  const reply = download((_request, response) => {
+    connection = response.socket;
+    connection?.write('HTTP/1.1 101 Else\r\nConnection: Upgrade\r\nUpgrade: x\r\n\r\n');
+  });
+  await expect(reply).rejects.toMatchObject({ code: 'HTTP_101' });
+  await expect.poll(() => connection?.destroyed).toBe(true);
 });

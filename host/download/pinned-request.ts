@@ -55,6 +55,8 @@ export async function requestPinnedHttpAsset(
     headers: { ...assetRequestHeaders, ...options.headers, Host: url.host },
   });
   request.on('error', () => {}); // a broken connection may report itself once more after the reply has been dealt with
+  // The request lets go of a connection that is to speak another protocol. Were that to break unheard, the program would end.
+  request.on('upgrade', (_response, connection) => connection.on('error', () => {}).destroy());
 
   let reasonToStop: Error | undefined;
   const stop = (reason: Error) => {
