@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import type { IncomingMessage, RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { startPublicServer } from '../download/public-server.fixture.ts';
 import type { Download } from './download-media.ts';
@@ -28,6 +28,7 @@ beforeEach(async () => {
   });
 });
 afterEach(async () => {
+  vi.useRealTimers();
   server.close();
   await rm(root, { recursive: true });
 });
@@ -104,6 +105,25 @@ test('a result goes where the seller says, unless something is there or it is no
   expect(await saveResult(film, { ...result, url: 'http://media.example/film' })).toMatchObject({ ok: false });
   picked = '';
   expect(await saveResult(film)).toEqual({ ok: false, canceled: true, path: '' });
+});
+
+test('a result whose connection stands still fails soon, and can be saved again', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  answer = (_request, reply) => void reply.write(film);
+  picked = path.join(root, '去字幕.mp4');
+  const half: Download = (_address, file, options) =>
+    download(server.address('/film'), file, { ...options, httpsOnly: false });
+  const result = { url: 'https://media.example/film', kind: 'video', fileName: 'a.mp4' };
+  let reply: unknown;
+  void saveVideoToolResult(result, { platform, download: half }).then((now) => {
+    reply = now;
+  });
+  const afterSecond = () => {
+    vi.advanceTimersByTime(1_000);
+    return reply;
+  };
+  await expect.poll(afterSecond).toMatchObject({ ok: false, error: '文件保存未完成，请检查网络和保存位置后重试' });
+  expect(await readdir(root)).toEqual([]);
 });
 
 test.each([
