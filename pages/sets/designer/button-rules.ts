@@ -1,3 +1,4 @@
+import { isHttpUrl } from '../../core/base/http-url.ts';
 import { hasPromptBeyondRatio } from '../../core/contracts/ecommerce-set/ratio-mentions.ts';
 import {
   mayHaveLeft,
@@ -21,9 +22,14 @@ type Reason = string;
 const isRatioOffered = ({ model, ratio, capabilities }: DesignerState): boolean =>
   ratiosOfModel(model, capabilities).includes(ratio);
 
-/** Photos that the service has, and can be named in a request. */
-const areUploaded = ({ isUploading, materials }: DesignerState): boolean =>
-  !isUploading && materials.every(({ asset_id: id }) => id);
+const haveAddresses = ({ materials }: DesignerState): boolean => materials.every(({ url }) => isHttpUrl(url));
+
+/** Photos that can be named in a request. The older models leave out those without an address. */
+const areNamed = (state: DesignerState): boolean =>
+  state.materials.every(({ asset_id: id }) => id) && (state.model === newerModel || haveAddresses(state));
+
+/** Photos that the service has. */
+const areUploaded = (state: DesignerState): boolean => !state.isUploading && areNamed(state);
 
 /** Whether the service writes prompts for such a set. */
 export function mayAnalyse(state: DesignerState): boolean {
@@ -38,6 +44,7 @@ export function analysisBlocker(state: DesignerState): Reason {
   if (!isRatioAnalysed(state)) return '当前比例暂不支持自动分析，可填写提示词直接生成';
   if (!mayAnalyse(state)) return '当前模型尚未开放所选套图数量或比例，请调整后重试';
   if (state.isUploading) return '正在上传素材';
+  if (!haveAddresses(state)) return '素材缺少有效上传凭证，请重新上传后分析';
   const open = openRequest(state, 'analysis');
   if (open && isLost(open)) return wayOn;
   return isBusy(state) || open ? openRequestText : '';
@@ -153,7 +160,7 @@ export function generationHints(state: DesignerState, draftKey: string): string[
     if (unknown.length > 0) {
       hints.push(`提示词中有未上传的图片引用（${unknown.join('、')}），请上传对应图片或删除引用。`);
     }
-    if (materials.some(({ asset_id: id }) => !id)) hints.push('素材缺少有效上传凭证，请重新上传后生成。');
+    if (!areNamed(of)) hints.push('素材缺少有效上传凭证，请重新上传后生成。');
     return hints;
   }
 }

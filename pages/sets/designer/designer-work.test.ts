@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { generationBlocker, regenerationBlocker } from './button-rules.ts';
+import { analysisBlocker, generationBlocker, regenerationBlocker } from './button-rules.ts';
 import { designerPage, fill } from './designer.fixture.ts';
 import { isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
@@ -43,6 +43,16 @@ test.each(['image_gpt_2_5', 'image_gpt', 'image_nanoBanana2_1'])(
     expect(Object.values(slots).every(({ url }) => url?.startsWith('plrn-local:'))).toBe(true);
   },
 );
+
+test.each([
+  ['image_gpt_2_5', ''],
+  ['image_gpt', '参考图片尚未上传完成，请稍后再生成'],
+])('a photo without an address that %s would leave out: "%s"', async (model, reason) => {
+  const { work } = await order(model);
+  work.updateMaterials((photos) => photos.map((photo) => ({ ...photo, url: '/media/cup.png' })));
+  expect(blockerOf(work)).toBe(reason);
+  expect(analysisBlocker(work.view.getState())).toBe('素材缺少有效上传凭证，请重新上传后分析');
+});
 
 test('a failed image leaves the others alone, and is made anew in its place', async () => {
   const { page, work } = await order('image_gpt');

@@ -2,15 +2,18 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { OnBody } from '../../core/api/client/send.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { isHttpUrl } from '../../core/base/http-url.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { hasNeverLeft, TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import { capabilitySupportsVideoInput } from '../../core/contracts/video/capability/availability.ts';
+import { isAssetIdText } from '../../core/contracts/video/material-reference.ts';
 import { type H3Draft, validateH3Form } from '../../core/contracts/video/minimax-h3/form-check.ts';
 import type { H3Material } from '../../core/contracts/video/minimax-h3/materials.ts';
 import { buildMiniMaxH3Request } from '../../core/contracts/video/minimax-h3/request-body.ts';
 import { isOmniInvalidParametersRejection } from '../../core/contracts/video/omni/refusal.ts';
 import { buildOmniRequest, type OmniRequest } from '../../core/contracts/video/omni/request-body.ts';
 import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
+import { withoutAddress } from '../../core/tasks/uploads/upload-files.ts';
 import type { UploadedMaterial } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { type FilmMaterial, materialsFor, settingsFor, type VideoDraft } from './video-draft.ts';
@@ -32,9 +35,12 @@ export function draftFault(
 ): string {
   if (model.disabledReason) return model.disabledReason;
   if (draft.prompt.trim() === '') return '请填写提示词';
-  if (model.family !== 'h3') return '';
-  const checked = h3Draft(model, draft, materials.map(h3Material));
-  return validateH3Form(model.capability, checked, { allowLocal: true }).messages[0] ?? '';
+  if (model.family === 'h3') {
+    const checked = h3Draft(model, draft, materials.map(h3Material));
+    return validateH3Form(model.capability, checked, { allowLocal: true }).messages[0] ?? '';
+  }
+  // Any other address is left out of the request, and the film shows an invented product.
+  return materials.every(({ url }) => url === undefined || isHttpUrl(url)) ? '' : withoutAddress;
 }
 
 function h3Draft(model: VideoModel, draft: VideoDraft, materials: readonly H3Material[]): H3Draft {
@@ -43,7 +49,8 @@ function h3Draft(model: VideoModel, draft: VideoDraft, materials: readonly H3Mat
 
 /** The service goes by one name for each material. */
 function h3Material({ role, file, url = '', assetId }: FilmMaterial): H3Material {
-  if (assetId || url) return { role, status: 'ready', ...(assetId ? { asset_id: assetId } : { url }) };
+  const name = isAssetIdText(assetId) ? { asset_id: assetId } : url && { url };
+  if (name) return { role, status: 'ready', ...name };
   return { role, status: 'local', ...(file && { file }) };
 }
 

@@ -64,6 +64,17 @@ test('what isn’t shown for a model isn’t sent either', () => {
   });
 });
 
+test('a photo that no order can name by its address keeps the film from being ordered', () => {
+  const fault = (url: string) => {
+    const [photo] = materialsFor(model, draftOfScript(emptyDraft, script));
+    return draftFault(model, { ...emptyDraft, prompt: '一' }, photo ? [{ ...photo, url }] : []);
+  };
+  expect([fault('HTTP://media.example/a.png'), fault('media/a.png')]).toEqual([
+    '',
+    '素材上传完成后未返回素材地址，请稍后重试',
+  ]);
+});
+
 test('another model films what the last one had', () => {
   const references = { ...model, most: { image: 3, video: 0, audio: 0 } };
   const frames = { ...references, takesFrames: true };

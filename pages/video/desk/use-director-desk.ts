@@ -5,12 +5,19 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { paidText } from '../../core/tasks/paid-text.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { withoutAddress } from '../../core/tasks/uploads/upload-files.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { DirectorScript, ScriptPicture, WorkspacePageProps } from '../../forms/workspace-page.ts';
 import type { DirectorRequest } from '../director-request.ts';
-import { type UploadedMaterial, uploadMaterials } from '../materials/upload-material.ts';
+import { forgetUploads, type UploadedMaterial, uploadMaterials } from '../materials/upload-material.ts';
 import { type DeskForm, openingForm, pictureName } from './desk-form.ts';
-import { scriptRequest, scriptsOfReply, type VideoScript } from './video-scripts.ts';
+import {
+  reasonWithoutScripts,
+  scriptReferences,
+  scriptRequest,
+  scriptsOfReply,
+  type VideoScript,
+} from './video-scripts.ts';
 
 type DeskInputs = Pick<WorkspacePageProps, 'apiClient' | 'session'> & {
   businessMode: BusinessMode;
@@ -53,12 +60,16 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
       refuseUnless(form.prompt.trim() !== '', '请填写想拍什么');
       const uploaded = await uploadMaterials(apiClient, form.pictures);
       if (!isAccountScopeCurrent(account)) return;
+      const references = scriptReferences(uploaded);
+      const areNamed = references.length === uploaded.length;
+      if (!areNamed) forgetUploads(apiClient, form.pictures);
+      refuseUnless(areNamed, withoutAddress);
       const own = { clientRequestId: makeClientRequestId('video-script', session), businessMode };
-      const writing = apiClient.generateVideoScript(scriptRequest(form, uploaded, own)).finally(onTaskSettled);
+      const writing = apiClient.generateVideoScript(scriptRequest(form, references, own)).finally(onTaskSettled);
       const reply = await paidText(writing);
       if (!isAccountScopeCurrent(account)) return;
       const written = scriptsOfReply(reply);
-      refuseUnless(written.length > 0, '服务端未返回脚本，请稍后重试');
+      refuseUnless(written.length > 0, reasonWithoutScripts(reply));
       setWritten({ scripts: written, pictures: uploaded.map(scriptPicture) });
       setChosenId(written[0]?.id ?? '');
     } catch (error) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { scriptImageRefs } from '../../core/contracts/request-rules/script-references.ts';
 import { openingForm } from './desk-form.ts';
-import { scriptRequest, scriptsOfReply } from './video-scripts.ts';
+import { reasonWithoutScripts, scriptReferences, scriptRequest, scriptsOfReply } from './video-scripts.ts';
 
 const request = { initialPrompt: '墨绿色保温杯', initialImageRefs: [], durationSeconds: 15, aspectRatio: '9:16' };
 
@@ -15,11 +15,18 @@ test('the form opens with what the desk offers', () => {
   expect(opened({ durationSeconds: 7.5 })).toEqual([15, '9:16', '720p']);
 });
 
-test('a request names its pictures so that none is dropped on the way', () => {
-  const picture = { id: '1', kind: 'image', name: 'a.png', url: 'https://media.example/a.png', assetId: 'asset_1' };
+test.each([
+  [{ assetId: 'asset_1', imageId: 'image_1' }, [{ asset_id: 'asset_1' }]],
+  [{ imageId: 'image_1' }, [{ image_id: 'image_1' }]],
+  [{ assetId: 'https://media.example/a.png', imageId: 'image_1' }, [{ image_id: 'image_1' }]],
+  [{ assetId: 'https://media.example/a.png' }, []],
+  [{}, []],
+])('a picture that the service calls %j goes along as %j', (ids, names) => {
+  const picture = { id: '1', kind: 'image', name: 'a.png', url: 'https://media.example/a.png', ...ids } as const;
   const own = { clientRequestId: 'id-1', businessMode: 'domestic' } as const;
-  const { image_refs } = scriptRequest(openingForm(request), [{ ...picture, kind: 'image' }], own);
-  expect(scriptImageRefs(image_refs)).toEqual([{ placeholder: '商品图1', role: 'product_image', asset_id: 'asset_1' }]);
+  const { image_refs } = scriptRequest(openingForm(request), scriptReferences([picture]), own);
+  const named = names.map((name) => ({ placeholder: '商品图1', role: 'product_image', ...name }));
+  expect(scriptImageRefs(image_refs)).toEqual(named);
 });
 
 test('scripts are read with or without shots and settings; one without words is none', () => {
@@ -37,4 +44,12 @@ test('scripts are read with or without shots and settings; one without words is 
     { title: '脚本 2', text: '二', shots: [] },
   ]);
   expect(scripts[1]?.settings).toBeUndefined();
+});
+
+test.each([
+  [{ code: 402, message: '视频点余额不足，请充值。' }, '视频点余额不足，请充值'],
+  [{ success: false, error: 'insufficient balance' }, '额度不足或扣点校验未通过'],
+  [{ code: 0, message: '成功', data: { scripts: [] } }, '服务端未返回脚本，请稍后重试'],
+])('a reply without scripts, %j, says "%s"', (reply, text) => {
+  expect(reasonWithoutScripts(reply)).toBe(text);
 });

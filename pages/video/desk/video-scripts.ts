@@ -1,7 +1,10 @@
+import { apiErrorMessage, reasonForSeller } from '../../core/api/error-texts/cloud-failure.ts';
+import { isRefusal } from '../../core/api/transport/reply-envelope.ts';
 import { type BusinessMode, businessModeWireName } from '../../core/base/business-mode.ts';
 import { type Fields, isRecord, readFirst, readFirstText } from '../../core/base/read-first.ts';
 import { listFromReply } from '../../core/base/reply-lists.ts';
 import { finiteNumberOr } from '../../core/base/reply-readers.ts';
+import { scriptImageRefs } from '../../core/contracts/request-rules/script-references.ts';
 import type { ScriptSettings } from '../../forms/workspace-page.ts';
 import type { UploadedMaterial } from '../materials/upload-material.ts';
 import { type DeskForm, pictureName } from './desk-form.ts';
@@ -23,10 +26,22 @@ export interface VideoScript {
   settings?: ScriptSettings;
 }
 
+/** The pictures as a wish names them: by their ids alone. One without a usable id is missing. */
+export function scriptReferences(pictures: readonly UploadedMaterial[]): Fields[] {
+  return pictures.flatMap(({ assetId, imageId }, index) => {
+    const picture = { placeholder: pictureName(index), role: 'product_image' };
+    const names = [
+      { ...picture, asset_id: assetId },
+      { ...picture, image_id: imageId },
+    ];
+    return scriptImageRefs(names).slice(0, 1);
+  });
+}
+
 /** The wish for scripts. The one place that knows how the service names its fields. */
 export function scriptRequest(
   form: Omit<DeskForm, 'pictures'>,
-  pictures: readonly UploadedMaterial[],
+  references: readonly Fields[],
   own: { clientRequestId: string; businessMode: BusinessMode },
 ): Fields {
   return {
@@ -37,12 +52,7 @@ export function scriptRequest(
     aspect_ratio: form.aspectRatio,
     resolution: form.resolution,
     generate_audio: form.generateAudio,
-    // No address: a picture that carries one is left out of the request.
-    image_refs: pictures.map(({ assetId }, index) => ({
-      placeholder: pictureName(index),
-      role: 'product_image',
-      asset_id: assetId,
-    })),
+    image_refs: references,
   };
 }
 
@@ -52,6 +62,12 @@ export function scriptsOfReply(reply: unknown): VideoScript[] {
     .filter(isRecord)
     .map(scriptOf)
     .filter(({ text }) => text !== '');
+}
+
+/** Why a reply brings none. Some refusals, such as that of too few points, come with the status of a success. */
+export function reasonWithoutScripts(reply: unknown): string {
+  if (!isRefusal(reply)) return '服务端未返回脚本，请稍后重试';
+  return reasonForSeller(reply) || apiErrorMessage(200, reply);
 }
 
 function scriptOf(fields: Fields, index: number): VideoScript {

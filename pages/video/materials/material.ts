@@ -12,6 +12,7 @@ export interface Material {
   /** Where the service has it, and what it calls it. Absent until it is uploaded. */
   url?: string;
   assetId?: string;
+  imageId?: string;
 }
 
 export function materialsOf(files: readonly File[], kind: MaterialKind): Material[] {

@@ -4,12 +4,12 @@ import { idText } from '../../core/base/reply-readers.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isPublicHttpUrl, isStrictHttpsAddress } from '../../core/contracts/web-address.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
-import { uploadedUrlFromResponse, uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { uploadedUrlFromResponse, uploadFiles, withoutAddress } from '../../core/tasks/uploads/upload-files.ts';
 import type { Material, MaterialKind } from './material.ts';
 
 export type UploadedMaterial = Material & { url: string };
 
-type Uploaded = Required<Pick<Material, 'url'>> & Pick<Material, 'assetId'>;
+type Uploaded = Required<Pick<Material, 'url'>> & Pick<Material, 'assetId' | 'imageId'>;
 
 /** A file is uploaded once for each client, however often it is sent: the next try after a failure asks only for the rest. */
 const uploads = new WeakMap<ApiClient, WeakMap<File, Promise<Uploaded>>>();
@@ -26,6 +26,11 @@ export function uploadMaterials<Item extends Material>(
     onArrived?.(material);
     return { ...material, url, ...uploaded };
   });
+}
+
+/** They are uploaded anew with the next press: the service may name them better then. */
+export function forgetUploads(client: ApiClient, materials: readonly Material[]): void {
+  for (const { file } of materials) if (file) uploads.get(client)?.delete(file);
 }
 
 function uploadOnce(client: ApiClient, file: File, kind: MaterialKind) {
@@ -46,7 +51,7 @@ async function uploadOne(client: ApiClient, file: File, kind: MaterialKind): Pro
   }
   const reply = await uploadMaterialFile(client, file, `${kind}_reference`, { respectDirectSizeLimits: true });
   const url = uploadedUrlFromResponse(reply);
-  refuseUnless(url !== '', '素材上传完成后未返回素材地址，请稍后重试');
+  refuseUnless(url !== '', withoutAddress);
   const assetId = idText(reply.asset_id);
   return { url, ...(assetId && { assetId }) };
 }

@@ -3,7 +3,7 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { transportError } from '../../core/base/request-errors.ts';
 import document from '../../core/contracts/generation-v2/capabilities/capabilities.fixture.json';
 import { assertMinimaxH3V2Capabilities } from '../../core/contracts/generation-v2/capabilities/views.ts';
-import { draftFault } from '../create/film-request.ts';
+import { draftFault, filmRequest } from '../create/film-request.ts';
 import { emptyDraft } from '../create/video-draft.ts';
 import { readVideoModels } from './read-models.ts';
 
@@ -35,14 +35,20 @@ test('a document that could not be read leaves the list of models incomplete', a
   expect(await readVideoModels(client)).toEqual({ models: [], isComplete: false });
 });
 
-test('a material that the service has under an unsafe address is told in words', async () => {
+test('a material goes by an id that an order can name, else by its address, and an unsafe one is told in words', async () => {
   const { h3 } = await read(() => withH3({}));
   if (!h3) throw new Error('no model');
   const file = new File(['x'], 'a.png', { type: 'image/png' });
   const photo = { id: 'a', name: 'a', kind: 'image', role: 'first_frame', file } as const;
   const draft = { ...emptyDraft, prompt: '杯子落下', materials: [photo] };
   expect(draftFault(h3, draft)).toBe('');
-  expect(draftFault(h3, draft, [{ ...photo, url: 'http://127.0.0.1/a.png' }])).toBe(
-    '素材必须使用服务端 ID 或安全的 HTTP(S) 地址',
-  );
+  const own = { model: h3, draft, clientRequestId: 'r1', businessMode: 'domestic' } as const;
+  const nameOf = (changes: { url: string; assetId?: string }) => {
+    const materials = [{ ...photo, ...changes }];
+    return draftFault(h3, draft, materials) || filmRequest({ ...own, materials }).image_refs;
+  };
+  const url = 'https://media.example/a.png';
+  expect(nameOf({ url: '/a.png', assetId: 'asset_1' })).toEqual([{ role: 'first_frame', asset_id: 'asset_1' }]);
+  expect(nameOf({ url, assetId: 'up/a.png' })).toEqual([{ role: 'first_frame', url }]);
+  expect(nameOf({ url: 'http://127.0.0.1/a.png' })).toBe('素材必须使用服务端 ID 或安全的 HTTP(S) 地址');
 });

@@ -8,6 +8,7 @@ import {
   motionTransferContract,
   parseMotionTransferCapability,
 } from '../../core/contracts/video/motion-transfer/capability.ts';
+import { buildMotionTransferRequest } from '../../core/contracts/video/motion-transfer/request-body.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { useMotionButton } from './use-motion-button.ts';
 
@@ -54,8 +55,8 @@ async function motionButton(uploads: Fields, ...answers: (() => Promise<unknown>
   const ordered: unknown[] = [];
   const apiClient = {
     ...uploads,
-    submitMotionTransfer: async (body: Fields, _capability: unknown, onBody: OnBody) => {
-      await onBody(body);
+    submitMotionTransfer: async (body: Fields, given: unknown, onBody: OnBody) => {
+      await onBody({ ...buildMotionTransferRequest(body, given) });
       ordered.push(body.client_request_id);
       return answers.shift()?.();
     },
@@ -84,6 +85,13 @@ test('an order that got no connection is placed by the next press, and then foll
   };
   await expect.poll(pressAgain).toMatch('正在生成');
   expect(ordered).toHaveLength(2);
+});
+
+test('a picture under an id that no order can name goes by its address', async () => {
+  const { ordered, press } = await motionButton({});
+  const material = { ...uploaded('image'), assetId: 'up/a.png' };
+  await press({ draft: { ...form.draft, references: [{ material, startSeconds: 0 }] } });
+  await expect.poll(() => ordered).toHaveLength(1);
 });
 
 test('an unsafe address that the service gives for a video is told in words, and the next press asks for another', async () => {

@@ -1,3 +1,4 @@
+import { isAssetIdText } from '../../core/contracts/video/material-reference.ts';
 import type {
   MotionNumericField,
   MotionTransferCapabilityView,
@@ -103,7 +104,7 @@ export function motionOrder(
     image_url: pictures[0]?.url,
     reference_images: startsOf(draft).map((start, index) => {
       const { url, assetId } = pictures[index] ?? {};
-      return { ...(assetId && { asset_id: assetId }), url, start_time_seconds: start };
+      return { ...(isAssetIdText(assetId) && { asset_id: assetId }), url, start_time_seconds: start };
     }),
     duration: draft.seconds,
     resolution,

@@ -97,6 +97,21 @@ test('a document above the limit is refused, an expired sign-in passed on', asyn
   await expect(uploadFiles(serviceWith(expired), [large])).rejects.toBe(expired);
 });
 
+test.each<[string, { includeAssetIds: true } | undefined, string, string]>([
+  ['product', undefined, '/media/a.png', 'refused'],
+  ['product', undefined, ' https://cdn.example/a.png\n', 'https://cdn.example/a.png'],
+  ['reference', { includeAssetIds: true }, '/media/a.png', '/media/a.png'],
+  ['ticket_attachment', undefined, '/media/a.png', '/media/a.png'],
+  ['recharge_proof', undefined, '/media/a.png', '/media/a.png'],
+])('a file for %s with %j that lies at "%s" is %s', async (role, options, url, outcome) => {
+  const service = serviceWith({});
+  const reply = { url, asset_id: 'asset_1' };
+  const client = { ...service, completeUpload: async () => reply, uploadRechargeProof: async () => reply };
+  const uploading = uploadFiles(client, [fileOf('a.png')], role, options as { includeAssetIds: true });
+  if (outcome !== 'refused') return expect(await uploading).toEqual([options ? { url, assetId: 'asset_1' } : outcome]);
+  await expect(uploading).rejects.toThrow('素材上传完成后未返回素材地址，请稍后重试');
+});
+
 test('a payment proof is sent as it is', async () => {
   const service = serviceWith(onlyPng);
   const proof = fileOf('scan', '', 5000);

@@ -1,6 +1,7 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
 import { pageUploadConfig } from '../../api/uploads/settings.ts';
 import { uploadMaterialFile } from '../../api/uploads/upload-material.ts';
+import { isHttpUrl } from '../../base/http-url.ts';
 import { inBothSpellings } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
 import { replyText, responseRecord, stringFromResponse } from '../../base/reply-readers.ts';
@@ -22,6 +23,9 @@ type UploadRole = string;
 /** Nothing is generated from these: even a broken picture may say something. */
 const freeRoles: ReadonlySet<UploadRole> = new Set(['recharge_proof', 'ticket_attachment']);
 
+/** The file has arrived, but no request could name it. */
+export const withoutAddress = '素材上传完成后未返回素材地址，请稍后重试';
+
 /** Brings files to the service, one after another, and gives their public addresses in the same order. */
 export async function uploadFiles(
   client: UploadClient,
@@ -42,11 +46,16 @@ export async function uploadFiles(
   { includeAssetIds = false } = {},
 ): Promise<string[] | UploadedFile[]> {
   if (files.length === 0) return [];
-  if (!freeRoles.has(role)) await refuseUnreadablePictures(files);
+  const isFree = freeRoles.has(role);
+  if (!isFree) await refuseUnreadablePictures(files);
   const upload = role === 'recharge_proof' ? proofUpload(client) : await materialUpload(client, role);
   const uploaded: UploadedFile[] = [];
   for (const file of files) uploaded.push(await upload(file));
-  return includeAssetIds ? uploaded : uploaded.map(({ url }) => url);
+  if (includeAssetIds) return uploaded;
+  const addresses = uploaded.map(({ url }) => url);
+  // Any other address is left out of the request, and the pictures that are paid for show an invented product.
+  if (!isFree && !addresses.every(isHttpUrl)) throw new Error(withoutAddress);
+  return addresses;
 }
 
 type Upload = (file: File) => Promise<UploadedFile>;
@@ -72,7 +81,7 @@ async function materialUpload(client: UploadClient, role: UploadRole): Promise<U
     const isVideo = hasVideoName || role.includes('video') || file.type.startsWith('video/');
     const prepared = await prepareUploadFile(file, isVideo ? 0 : maxBytes);
     const reply = await uploadMaterialFile(client, prepared, role, options);
-    return uploadedFile(reply, '素材上传完成后未返回素材地址，请稍后重试');
+    return uploadedFile(reply, withoutAddress);
   };
 }
 
@@ -87,9 +96,9 @@ const kindsByRole = new Map([
 /** The kinds under which the service may file an upload. It knows fewer of them than there are roles. */
 const prepareKindsOf = (role: UploadRole) => [role, ...(kindsByRole.get(role) ?? []), 'image'];
 
-function uploadedFile(reply: unknown, withoutAddress: string): UploadedFile {
-  const url = uploadedUrlFromResponse(reply);
-  if (!url) throw new Error(withoutAddress);
+function uploadedFile(reply: unknown, refusal: string): UploadedFile {
+  const url = uploadedUrlFromResponse(reply).trim();
+  if (!url) throw new Error(refusal);
   const assetId = replyText(reply, ['asset_id', 'assetId']);
   const imageId = replyText(reply, ['image_id', 'imageId']);
   return { url, ...(assetId && { assetId }), ...(imageId && { imageId }) };
