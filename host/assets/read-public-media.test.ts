@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
+import { startPublicServer } from '../download/public-server.fixture.ts';
 import { readCanvasPublicMedia } from './read-public-media.ts';
 
 const jpeg = Buffer.from('\xff\xd8\xff', 'latin1');
@@ -36,4 +38,15 @@ test.each([
   [jpeg, '', { url: 7 }, '缺少有效的公开媒体地址或类型'],
 ])('refuses other media', async (bytes, contentType, request, message) => {
   await expect(read(bytes, contentType, request)).rejects.toThrow(message);
+});
+
+test('says of a film that is too large what it says of all media', async () => {
+  const server = await startPublicServer((_request, reply) =>
+    reply.writeHead(200, { 'content-length': 2 ** 30 }).end(),
+  );
+  const request = { url: server.address('/film.mp4'), kind: 'video' };
+  const { lookup } = server;
+  const reading = readCanvasPublicMedia(request, (url, options) => fetchPublicHttpAsset(url, { ...options, lookup }));
+  await expect(reading).rejects.toThrow('媒体为空或超过 100 MiB 导入上限');
+  server.close();
 });

@@ -4,7 +4,8 @@ import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
 import { bareContentType, detectImageExtension, hasSupportedVideoSignature } from '../files/media-type.ts';
 import { safeFilePart } from '../files/safe-name.ts';
 
-const canvasPublicMediaMaxBytes = 100 * 1024 * 1024;
+const maxBytes = 100 * 1024 * 1024;
+const unfitSize = '媒体为空或超过 100 MiB 导入上限';
 
 const mimeTypes: Record<string, string> = {
   png: 'image/png',
@@ -38,9 +39,12 @@ export async function readCanvasPublicMedia(request: unknown, download = fetchPu
   if (typeof url !== 'string' || !url || (kind !== 'image' && kind !== 'video')) {
     throw new Error('缺少有效的公开媒体地址或类型');
   }
-  const maxBytes = canvasPublicMediaMaxBytes;
-  const { bytes, contentType } = await download(url, { attempts: 1, maxBytes, timeoutMs: 30_000, maxRedirects: 5 });
-  if (bytes.length === 0 || bytes.length > maxBytes) throw new Error('媒体为空或超过 100 MiB 导入上限');
+  const limits = { attempts: 1, maxBytes, timeoutMs: 30_000, maxRedirects: 5 };
+  const { bytes, contentType } = await download(url, limits).catch((error) => {
+    // The downloader speaks of pictures.
+    throw error.code === 'asset_too_large' ? new Error(unfitSize) : error;
+  });
+  if (bytes.length === 0) throw new Error(unfitSize);
 
   const extension = detectImageExtension(bytes) || videoExtension(bytes);
   const mimeType = mimeTypes[extension] ?? '';

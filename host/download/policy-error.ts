@@ -12,4 +12,4 @@ export class PublicHttpPolicyError extends Error {
 export const wholeMegabytes = (bytes: number): number => Math.floor(bytes / 1024 / 1024);
 
 export const imageTooLarge = (maxBytes: number) =>
-  new PublicHttpPolicyError(`图片文件超过 ${wholeMegabytes(maxBytes)} MB，无法保存`);
+  new PublicHttpPolicyError(`图片文件超过 ${wholeMegabytes(maxBytes)} MB，无法保存`, 'asset_too_large');
