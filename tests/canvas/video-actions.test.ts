@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { replacesOthers } from '../../pages/canvas/video-actions/keyframe-images.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
@@ -43,8 +44,10 @@ test('a grid of four costs once, and each card gets its own picture', async () =
   // A reading of the canvas in between must not show three of them as empty.
   await canvas.reload();
   expect(made().map(({ status }) => status)).toEqual(['running', 'running', 'running', 'running']);
+  expect(made().some((card) => replacesOthers(card, made()))).toBe(false);
   await settle();
   expect(made().map(numberOf)).toEqual([0, 1, 2, 3]);
+  expect(made().every((card) => replacesOthers(card, made()))).toBe(true);
   expect([computer.charges().length, journal(), noticeOf(canvas)]).toEqual([1, '[]', '']);
 
   const [, second, third] = made();

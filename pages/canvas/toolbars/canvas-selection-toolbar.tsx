@@ -5,6 +5,7 @@ import { useRunRefusal } from '../composer/use-run-refusal.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isDeletedNode, isFilmNode, isNodeRunning } from '../document/node-reading.ts';
 import { canvasNodeAsset } from '../media/node-asset.ts';
+import { replacesOthers } from '../video-actions/keyframe-images.ts';
 import { FloatAt } from '../workspace/float.tsx';
 import { useCanvas, useDocument, useSelectedNode } from '../workspace/open-canvas.tsx';
 import { aboveTitle } from '../workspace/placings.ts';
@@ -56,6 +57,7 @@ function RunSlot({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
   const isRecovering = useDocument(({ recoveryNodeIds }) => recoveryNodeIds.has(node.id));
   const isSubmitting = useDocument(({ submittingNodeIds }) => submittingNodeIds.has(node.id));
+  const isWholeGrid = useDocument(({ nodes }) => replacesOthers(node, nodes));
   const refusal = useRunRefusal(node);
   if (isRecovering || isNodeRunning(node)) {
     return (
@@ -72,7 +74,7 @@ function RunSlot({ node }: { node: CanvasNode }) {
       size="s"
       icon={Play}
       busy={isSubmitting && '提交中…'}
-      title={refusal || '运行这个节点'}
+      title={refusal || (isWholeGrid ? '重新生成整组分镜，已有的图片会被替换' : '运行这个节点')}
       disabled={refusal !== ''}
       onClick={() => void canvas.runSelectedNode()}
     >

@@ -38,6 +38,13 @@ export function otherGridNodeIds(node: CanvasNode, nodes: readonly CanvasNode[])
   return others.flatMap((other) => other?.id ?? []);
 }
 
+/** Whether a run for this card also replaces pictures of others. */
+export function replacesOthers(node: CanvasNode, nodes: readonly CanvasNode[]): boolean {
+  const place = gridPlaceOf(node);
+  const cards = place ? gridNodes(place, nodes) : [];
+  return cards.some((other) => other && other.id !== node.id && canvasNodeAsset(other));
+}
+
 const imagesOf = (result: Fields | null | undefined) => recordOrEmpty(result?.derivative).images;
 
 /** With these answers the service takes the picture never. */
