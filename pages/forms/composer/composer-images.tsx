@@ -49,7 +49,8 @@ export function ComposerImages(props: ComposerImagesProps) {
       onRemove={locked ? undefined : () => onRemove(image)}
     />
   ));
-  const strip = { isFull: props.isFull, disabled: locked, uploadNote: props.uploadNote };
+  const { isFull, uploadNote, onFiles } = props;
+  const strip = { isFull, disabled: locked, uploadNote, onFiles };
   return (
     <>
       {props.uploadFirst ? (
@@ -59,7 +60,7 @@ export function ComposerImages(props: ComposerImagesProps) {
       ) : (
         <>
           <SectionHead title="参考图" end={count} />
-          <ImageStrip {...strip} accept={props.accept} uploadLabel={props.uploadLabel} onFiles={props.onFiles}>
+          <ImageStrip {...strip} accept={props.accept} uploadLabel={props.uploadLabel}>
             {thumbs}
           </ImageStrip>
         </>
@@ -80,8 +81,8 @@ export function ComposerImages(props: ComposerImagesProps) {
       {isChoosing && (
         <ImageSourcePickerDialog
           acceptedTypes={new Set(props.accept.split(','))}
-          onComputer={() => chooseFiles(props.accept, props.onFiles, true)}
-          onFile={(file) => props.onFiles([file])}
+          onComputer={() => chooseFiles(props.accept, onFiles, true)}
+          onFile={(file) => onFiles([file])}
           onClose={() => setIsChoosing(false)}
         />
       )}

@@ -1,6 +1,7 @@
 import { Upload } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button, DropTarget, SectionHead, Strip } from '../../ui/index.ts';
+import { usePastedPictures } from '../images/pasted-files.ts';
 import s from './image-strip.module.css';
 
 type ImageStripProps = {
@@ -38,7 +39,7 @@ export function ImageStrip({ children, isFull, disabled, uploadLabel, uploadNote
   );
 }
 
-type UploadCardProps = Pick<ImageStripProps, 'children' | 'isFull' | 'disabled' | 'uploadNote'> & {
+type UploadCardProps = Pick<ImageStripProps, 'children' | 'isFull' | 'disabled' | 'uploadNote' | 'onFiles'> & {
   title: string;
   count: string;
   /** Asks where the next image comes from. */
@@ -47,11 +48,10 @@ type UploadCardProps = Pick<ImageStripProps, 'children' | 'isFull' | 'disabled' 
 
 /** The images on a card of their own, from the computer or from elsewhere. */
 export function UploadCard(props: UploadCardProps) {
-  const { children, isFull, disabled, title, count, uploadNote, onChooseSource } = props;
+  const { children, isFull, disabled, title, count, uploadNote, onFiles, onChooseSource } = props;
+  usePastedPictures(onFiles);
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: a picture can be pasted into it
-    // biome-ignore lint/a11y/useSemanticElements: a field set can't take the focus
-    <div role="group" tabIndex={0} aria-label={title} className={s.card}>
+    <fieldset aria-label={title} className={s.card}>
       <SectionHead title={title} end={count} />
       <Strip>
         {children}
@@ -67,6 +67,6 @@ export function UploadCard(props: UploadCardProps) {
         {children.length === 0 && <p className={s.empty}>/ 或拖拽至此 / 粘贴</p>}
       </Strip>
       <p className="hint">{uploadNote}</p>
-    </div>
+    </fieldset>
   );
 }

@@ -251,3 +251,17 @@ test('the large editor goes on where the text ends, and Escape closes its menu f
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   await expectPrompt('白底上');
 });
+
+test.each([true, false])(
+  'a picture that is pasted beside the form comes onto a card that invites it: %s',
+  async (uploadFirst) => {
+    show({ uploadFirst });
+    await expect.element(editor).toBeVisible();
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(picture('鞋.png'));
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.body.dispatchEvent(event);
+    expect(event.defaultPrevented).toBe(uploadFirst);
+    if (uploadFirst) await expect.element(page.getByRole('button', { name: '商品图1', exact: true })).toBeVisible();
+  },
+);
