@@ -42,7 +42,7 @@ test.each(['Ombrix3.5', 'Ombrix2.1'])(
   },
 );
 
-test('what was sent before the program was killed comes back, and is paid once', async () => {
+test('what was sent before the program was killed is saved before its page opens, and paid once', async () => {
   service.state.taskMs = hour;
   const { program, poses } = await open();
   await poses.bringPhoto();
@@ -55,11 +55,14 @@ test('what was sent before the program was killed comes back, and is paid once',
   service.faults.clear();
 
   service.clock.advance(hour);
-  const again = await open(program.home);
-  await expect.poll(() => again.poses.files().length, patiently).toBe(2);
-  await expect.poll(again.poses.pictures, patiently).toBe(2);
+  const again = await launchProgram({ service, home: program.home });
+  const found = new PosePage(again);
+  await found.shell.enter();
+  await expect.poll(() => found.files().length, patiently).toBe(2);
+  await found.turnTo();
+  await expect.poll(found.pictures, patiently).toBe(2);
   expect(charges()).toHaveLength(2);
-  await again.program.closeWindow();
+  await again.closeWindow();
 });
 
 test('of two text runs, one right after the other, both pictures are saved', async () => {

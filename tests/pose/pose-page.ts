@@ -22,6 +22,10 @@ export class PosePage {
 
   async open(): Promise<void> {
     await this.shell.enter();
+    await this.turnTo();
+  }
+
+  async turnTo(): Promise<void> {
     await this.shell.navigation().getByRole('button', { name: '模特换姿', exact: true }).click();
     await this.page.getByRole('heading', { name: '模特换姿' }).waitFor();
   }

@@ -50,7 +50,7 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
     const changed = jobs.find(({ clientRequestId }) => clientRequestId === id);
     refuseUnless(changed !== undefined, '文件夹任务记录缺失');
     // Shown first: on a full store a paid job is followed by its card.
-    if (isCurrent()) onProgress({ ...batch, jobs }, changed);
+    if (isCurrent() || changed.mainTaskId) onProgress({ ...batch, jobs }, changed);
     save({ jobs });
   };
 

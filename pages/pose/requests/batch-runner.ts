@@ -65,7 +65,8 @@ async function runItem(
   const { api, isCurrent, onProgress } = parts;
   let item = started;
   const report = (status: PoseBatchProgress['status']) => {
-    if (isCurrent()) onProgress({ ...item, status });
+    // What is paid for is followed whatever has changed.
+    if (isCurrent() || item.mainTaskId) onProgress({ ...item, status });
   };
   const { clientRequestId, batchId, batchIndex } = item;
   try {

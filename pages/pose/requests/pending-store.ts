@@ -135,10 +135,12 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
     clear,
     recover,
 
-    /** Its task ended without a picture: nobody needs to ask about it any more. */
-    noteEnd(id: string): void {
+    /** Its task ended without a picture: nobody needs to ask about it any more. False: that was known. */
+    noteEnd(id: string): boolean {
       const record = find(id);
-      if (record && !record.hasEnded) note({ ...record, hasEnded: true });
+      const isNews = record !== undefined && !record.hasEnded;
+      if (isNews) note({ ...record, hasEnded: true });
+      return isNews;
     },
 
     /** Sends a request at the quoted price. */

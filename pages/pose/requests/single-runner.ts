@@ -9,18 +9,17 @@ interface SingleParts extends SendingParts {
   onTask(task: PoseTaskView): void;
 }
 
-/** One picture, shown as soon as the service has taken the request. Null: nobody waits for the task any more. */
+/** One picture, shown as soon as the service has taken the request. */
 export async function runPoseSingle(
   parts: SingleParts,
   input: PoseRequestInput,
   capabilities: PoseCapabilities,
-): Promise<PoseTaskView | null> {
-  const { api, isCurrent, onTask } = parts;
+): Promise<void> {
+  const { api, onTask } = parts;
   const problem = poseDraftProblem(input, capabilities);
   refuseUnless(!problem, problem);
   const receipt = await sendPoseRequest(parts, input, capabilities);
   refuseUnless(receipt !== undefined, interruptedText());
-  if (!isCurrent()) return null;
   const { mainTaskId, chargedPoints = '', queryRoute } = receipt;
   const points = { chargedPoints, refundedPoints: '' };
   onTask({
@@ -34,7 +33,5 @@ export async function runPoseSingle(
   });
   // It is paid for: without an answer the page asks again, and nothing has failed.
   const task = await api.queryPoseTask(mainTaskId, queryRoute).catch(() => null);
-  if (!task || !isCurrent()) return null;
-  onTask(task);
-  return task;
+  if (task) onTask(task);
 }

@@ -9,7 +9,7 @@ import type { PoseBase } from './pose-base.ts';
 import type { LocalUpload } from './pose-view.ts';
 
 /** What uploads, recovery and the seller's own confirmation share. */
-export function createOwnPoseBase({ apiClient, view, change, mannequins, isWanted }: PoseBase) {
+export function createOwnPoseBase({ apiClient, view, change, mannequins, isWanted, isShown }: PoseBase) {
   /** Shows what the records say of pictures that aren't poses yet. */
   const readPreparations = () => view.setState({ preparations: mannequins.readAll() });
 
@@ -55,11 +55,14 @@ export function createOwnPoseBase({ apiClient, view, change, mannequins, isWante
       if (isChosen && !draftSelection.includes(key)) change({ draftSelection: [...draftSelection, key] });
     },
 
-    /** Sends the confirmation that `begin` writes down; it may cost points and leaves once. Null: there is none to send. */
+    /**
+     * Sends the confirmation that `begin` writes down; it may cost points and leaves once. Null: there is none to send, or
+     * the page is hidden, and goes on with it when it shows.
+     */
     async confirmOnce(begin: () => ConfirmationRequest | null): Promise<ConfirmationReceipt | null> {
       await refuseFullDisk();
       refuseUnless(isWanted(), '账号已切换');
-      const request = begin();
+      const request = isShown() ? begin() : null;
       readPreparations();
       if (!request) return null;
       const { clientRequestId } = request;

@@ -21,7 +21,7 @@ export function createOwnUploads(
   { mayBegin, during, prepare }: OwnPoseWork,
   library: LibraryLists,
 ) {
-  const { apiClient, view, mannequins, newId, isWanted } = base;
+  const { apiClient, view, mannequins, newId, isWanted, isShown } = base;
   const { changeUpload, confirmOnce, markPoseReady, readPreparations } = own;
   async function uploadAndPrepare(
     file: File,
@@ -77,8 +77,8 @@ export function createOwnUploads(
       return text;
     }
     if (!receipt) {
-      // Meanwhile the recovery may have begun to confirm it.
-      if (mannequins.find(clientRequestId)?.phase !== 'prepared') return '';
+      // The recovery confirms it once the page shows, or has begun to.
+      if (!isShown() || mannequins.find(clientRequestId)?.phase !== 'prepared') return '';
       change({ status: '原任务准备已完成，等待明确确认' });
       return '已超过自动确认期限；请明确确认转换，系统不会自动扣点。';
     }

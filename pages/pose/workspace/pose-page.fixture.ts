@@ -137,9 +137,10 @@ export function posePage() {
     findPoseMannequinConfirmationByRequest: async (id: string) => confirmed.get(id) ?? null,
   };
 
-  /** The page as it is after a start of the program. */
-  async function open() {
+  /** The page as it is after a start of the program; hidden where it opens behind another one. */
+  async function open(active = true) {
     routes.clear();
+    page.active = active;
     const work = createPoseWorkspace({
       account: beginAccountScope({ actor_user_id: 7 }),
       apiClient: api as unknown as ApiClient,
@@ -148,11 +149,24 @@ export function posePage() {
       save: host.save,
       page: () => page,
     });
-    work.open();
-    const hide = work.followWhileShown();
-    work.loadMode();
-    await settled();
-    return { ...work, hide, shown: work.view.getState };
+    const ends = [work.open(), work.followTasks()];
+    let leave: (() => void) | undefined;
+    const show = async () => {
+      page.active = true;
+      leave = work.refreshWhileShown();
+      work.loadMode();
+      await settled();
+    };
+    const hide = () => {
+      page.active = false;
+      leave?.();
+    };
+    if (active) await show();
+    else await settled();
+    const end = () => {
+      for (const stop of [hide, ...ends]) stop();
+    };
+    return { ...work, show, hide, end, shown: work.view.getState };
   }
   return { storage, host, sent, answers, api, page, open };
 }

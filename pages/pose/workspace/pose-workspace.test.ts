@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { quotaChangedEventName } from '../../core/api/transport/quota-event.ts';
 import { noFolder, sellerWhoChooses } from '../../core/tasks/saving/saving-host.fixture.ts';
 import type { PoseFolderBatch } from '../folder/folder-batch.ts';
 import { broken, folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
@@ -15,9 +16,9 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-async function open() {
-  const work = await page.open();
-  ends.push(work.hide);
+async function open(active = true) {
+  const work = await page.open(active);
+  ends.push(work.end);
   return work;
 }
 type Work = Awaited<ReturnType<typeof open>>;
@@ -274,19 +275,97 @@ it.each(['text', 'image'] as const)(
     if (mode === 'text') work.changeTextPrompt('叉腰');
     else await choose(work, 't1');
     page.answers.refuse = () => {
-      page.page.active = false;
+      work.hide();
       throw refusal(402);
     };
-    const run = work.submitPoseChange();
-    work.hide();
-    await run;
-    page.page.active = true;
-    ends.push(work.followWhileShown());
-    work.loadMode();
-    await settled();
+    await work.submitPoseChange();
+    await work.show();
     expect([cards(work), work.shown().notice?.text]).toEqual([[], '服务拒绝了请求']);
   },
 );
+
+describe('while another page shows', () => {
+  const orders: [name: string, pictures: number, order: (work: Work) => Promise<void>][] = [
+    ['one picture by words', 1, (work) => orderByWords(work)],
+    ['two pictures by words', 2, (work) => orderByWords(work, 2)],
+    ['two poses', 2, (work) => orderPoses(work)],
+    ['a folder', 4, (work) => orderFolder(work)],
+  ];
+  async function orderByWords(work: Work, count = 1) {
+    work.selectMode('text');
+    work.loadMode();
+    await settled();
+    work.changeCustomerImages([photo()]);
+    work.changeTextPrompt('叉腰');
+    work.changeCount(count);
+    await work.submitPoseChange();
+  }
+  async function orderPoses(work: Work) {
+    work.changeCustomerImages([photo()]);
+    await choose(work, 't1', 't2');
+    await work.submitPoseChange();
+  }
+  async function orderFolder(work: Work) {
+    work.setFolderMode(true);
+    await work.readModelFolder(folder('模特', 'a.png', 'b.png'));
+    await choose(work, 't1', 't2');
+    await work.submitPoseChange();
+  }
+
+  const cases = orders.flatMap((order) => ['saved', 'saved after a restart'].map((when) => [when, ...order] as const));
+  it.each(cases)('what has left is %s: %s', async (when, _, pictures, order) => {
+    const work = await open();
+    page.answers.status = 'processing';
+    const replies: (() => void)[] = [];
+    page.answers.reply = () => new Promise((go) => replies.push(go));
+    const run = order(work);
+    await expect.poll(() => replies).toHaveLength(pictures);
+    work.hide();
+    for (const reply of replies) reply();
+    await run;
+    await later();
+    expect(await savedNames(work)).toEqual([]);
+
+    const asked = vi.spyOn(page.api, 'getPoseCapabilities');
+    const hidden = when === 'saved' ? work : await open(false);
+    page.answers.status = 'completed';
+    await later();
+    expect(await savedNames(hidden)).toHaveLength(pictures);
+    expect([page.sent.poses.length, asked.mock.calls]).toEqual([pictures, []]);
+  });
+
+  it('no picture of the seller is confirmed as a pose, which costs points', async () => {
+    const work = await open();
+    const { preparePoseMannequin } = page.api;
+    page.api.preparePoseMannequin = (body) => {
+      work.hide();
+      return preparePoseMannequin(body);
+    };
+    await work.uploadPoseReferences([new File(['pose'], 'walk.png', { type: 'image/png' })]);
+    expect([page.sent.confirmations, work.shown().notice]).toEqual([[], undefined]);
+    await work.show();
+    await work.recoverPosePreparations();
+    expect(page.sent.confirmations).toHaveLength(1);
+    expect(work.shown().readyPoses).toMatchObject([{ receiptId: 'pm_asset-walk.png' }]);
+  });
+
+  it('points that the service gives back for a picture that failed show at once', async () => {
+    const announced = vi.fn();
+    vi.stubGlobal('window', { dispatchEvent: ({ type }: Event) => announced(type) });
+    const work = await open();
+    page.answers.status = 'processing';
+    await orderPoses(work);
+    work.hide();
+    page.answers.status = 'timeout_refunded';
+    expect(announced).not.toHaveBeenCalled();
+    await later();
+    await later();
+    expect(announced.mock.calls).toEqual([[quotaChangedEventName], [quotaChangedEventName]]);
+    await open(false);
+    expect(announced).toHaveBeenCalledTimes(2);
+    vi.unstubAllGlobals();
+  });
+});
 
 it('a picture that can not be opened is named, and nothing is uploaded or paid for it', async () => {
   const work = await open();

@@ -30,7 +30,10 @@ const every = (ms: number, job: () => unknown) => {
   return () => clearInterval(timer);
 };
 
-/** The work of the pose page for one sign-in. While the page is hidden nothing is asked and nothing unsent leaves. */
+/**
+ * The work of the pose page for one sign-in. While the page is hidden only what is paid for goes on: nothing leaves that
+ * would cost points.
+ */
 export function createPoseWorkspace(setup: PoseSetup) {
   const base = createPoseBase(setup);
   const { view, pending } = base;
@@ -132,11 +135,10 @@ export function createPoseWorkspace(setup: PoseSetup) {
       };
     },
 
-    /** The page shows: brings everything up to date and goes on following what is under way, until it is hidden. */
-    followWhileShown(): () => void {
-      void choices.checkModes();
-      void history.refresh();
-      void restore.restoreTasks();
+    /** Follows what is paid for, whichever page shows. */
+    followTasks(): () => void {
+      // The page has opened behind another one.
+      if (!base.isShown()) void restore.restoreTasks();
       const stops = [
         every(5000, follower.pollItems),
         every(5000, follower.pollCurrentTask),
@@ -144,6 +146,15 @@ export function createPoseWorkspace(setup: PoseSetup) {
       ];
       return () => {
         for (const stop of stops) stop();
+      };
+    },
+
+    /** The page shows: brings everything up to date. */
+    refreshWhileShown(): () => void {
+      void choices.checkModes();
+      void history.refresh();
+      void restore.restoreTasks();
+      return () => {
         library.close();
         view.setState({ templatesComplete: false, previewRequest: undefined });
       };

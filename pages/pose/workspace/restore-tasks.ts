@@ -71,7 +71,9 @@ export function createTaskRestore(
       const task = await lookUp(record);
       if (task && isLive() && current.turn() === before) current.show(task);
     } catch (error) {
-      if (isLive()) base.showFailure(error, wasNeverAccepted(error) ? '' : '正在恢复连接：');
+      const isGone = wasNeverAccepted(error);
+      // A hidden page asks once more when it shows.
+      if (isLive() && (isGone || base.isShown())) base.showFailure(error, isGone ? '' : '正在恢复连接：');
     }
   }
 

@@ -1,4 +1,5 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { refuseUnreadablePictures } from '../../core/tasks/uploads/unreadable-pictures.ts';
@@ -65,10 +66,14 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
       return;
     }
     const sending = { api: apiClient, pending, newRequestId: newId };
+    const isRunCurrent = () => isShown() && isSameInput();
     if (mode === 'text' && input.count === 1) {
-      const isRunCurrent = () => isWanted() && isSameInput();
       const id = newId();
-      const sendingOne = { ...sending, newRequestId: () => id, isCurrent: isRunCurrent, onTask: current.show };
+      const onTask = (task: PoseTaskView) => {
+        restore.followSingles();
+        if (isSameInput()) current.show(task);
+      };
+      const sendingOne = { ...sending, newRequestId: () => id, isCurrent: isRunCurrent, onTask };
       noteOrdered([id]);
       await runPoseSingle(sendingOne, input, capabilities).catch((error: unknown) => {
         if (!hasMatchingUnknownRequest(pending.readAll(), input)) throw error;
@@ -77,7 +82,6 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
     } else {
       const poseSources = mode === 'smart' ? await drawSources(input.count, isCurrent) : input.poseSources;
       refuseUnless(isCurrent(), interruptedText());
-      const isRunCurrent = () => isShown() && isSameInput();
       const order = { ...input, count: poseSources?.length ?? input.count, ...(poseSources && { poseSources }) };
       const sendingAll = { ...sending, isCurrent: isRunCurrent, onProgress: showProgress };
       const outcomes = await runPoseBatch(sendingAll, order, capabilities);
@@ -154,7 +158,7 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
         if (isWanted()) {
           view.setState({ busy: false, uploadingCustomer: false });
           // Reports of what was sent were dropped since the change: its records know more than the cards.
-          if (isSameInput()) restore.followSingles();
+          if (isSameInput() && isShown()) restore.followSingles();
           else void restore.restoreTasks();
         }
       }

@@ -75,9 +75,11 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
     saveFinishedTasks(): void {
       const { currentTask, taskItems } = view.getState();
       const { outputDir } = page();
+      // On a hidden page nobody reads what went well, and it would take the place of what didn't.
+      const tell = ({ text, tone }: SaveReport) => (tone === 'danger' || base.isShown()) && base.show(text, tone);
       if (currentTask) {
         void autoSaver.saveTask(currentTask, outputDir).then((saved) => {
-          if (saved) base.show(saved.text, saved.tone);
+          if (saved) tell(saved);
         });
       }
       for (const { clientRequestId, task, isSingle } of taskItems) {
@@ -85,7 +87,7 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
         void autoSaver.saveTask(task, outputDir).then((saved) => {
           if (!saved) return;
           // It has no card that could say so.
-          if (isSingle) base.show(saved.text, saved.tone);
+          if (isSingle) tell(saved);
           else items.patchTaskItem(clientRequestId, { saved });
         });
       }

@@ -1,6 +1,13 @@
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
+import { notifyQuotaChanged } from '../../core/api/transport/quota-event.ts';
 import type { PollPacing } from '../requests/poll-pacing.ts';
-import { hasNewAttempt, isFinished, isStaleTaskUpdate, mergePoseTaskView, resultsOf } from '../results/task-view.ts';
+import {
+  hasAllResults,
+  hasNewAttempt,
+  isFinished,
+  isStaleTaskUpdate,
+  mergePoseTaskView,
+} from '../results/task-view.ts';
 import type { PoseBase } from './pose-base.ts';
 import type { PoseTaskItem } from './pose-view.ts';
 
@@ -14,7 +21,8 @@ export function createTaskItems({ view, pending }: PoseBase) {
   function learn(id: string, known: PoseTaskView | undefined, task: PoseTaskView): PoseTaskView | undefined {
     if (isStaleTaskUpdate(known, task)) return undefined;
     if (hasNewAttempt(known, task)) pacing.delete(id);
-    if (isFinished(task) && resultsOf(task).length === 0) pending.noteEnd(id);
+    // The service gives back what it took for it.
+    if (isFinished(task) && !hasAllResults(task) && pending.noteEnd(id)) notifyQuotaChanged();
     return mergePoseTaskView(known, task);
   }
 

@@ -32,14 +32,22 @@ export function usePoseWorkspace({ apiClient, session, active, businessMode, out
   );
   const view = useStore(work.view);
   useEffect(() => work.open(), [work]);
-  useFollowing(work, view, active && isSignedIn, outputDir);
+  useFollowing(work, view, { isSignedIn, isShown: active && isSignedIn, outputDir });
   return { work, view, isSignedIn };
 }
 
-function useFollowing(work: PoseWorkspace, view: PoseView, isShown: boolean, outputDir: string): void {
+interface PageState {
+  isSignedIn: boolean;
+  isShown: boolean;
+  outputDir: string;
+}
+
+/** What is paid for is followed and saved whichever page shows. All else waits for the seller. */
+function useFollowing(work: PoseWorkspace, view: PoseView, { isSignedIn, isShown, outputDir }: PageState): void {
   const { mode, currentTask, taskItems, previewRequest } = view;
   const { confirmedSelection, readyPoses, preparations, uploadingReferences } = view;
-  useEffect(() => (isShown ? work.followWhileShown() : undefined), [work, isShown]);
+  useEffect(() => (isSignedIn ? work.followTasks() : undefined), [work, isSignedIn]);
+  useEffect(() => (isShown ? work.refreshWhileShown() : undefined), [work, isShown]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each mode has models and poses of its own
   useEffect(() => {
@@ -48,8 +56,8 @@ function useFollowing(work: PoseWorkspace, view: PoseView, isShown: boolean, out
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever has ended is saved
   useEffect(() => {
-    if (isShown) work.saveFinishedTasks();
-  }, [work, isShown, currentTask, taskItems, outputDir]);
+    if (isSignedIn) work.saveFinishedTasks();
+  }, [work, isSignedIn, currentTask, taskItems, outputDir]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: every change of the choice changes what is shown
   useEffect(() => work.showChosenPoses(), [work, isShown, mode, confirmedSelection, readyPoses]);

@@ -47,9 +47,11 @@ export function openPage(navigation: Navigation, page: PageId, businessMode?: Bu
   return { ...opened, guideReturn: { businessMode: navigation.businessMode, page: navigation.page } };
 }
 
+type TaskPlace = Pick<StoredGenerationTask, 'page' | 'businessMode'>;
+
 /** The pages of these tasks open behind the visible one. */
-export function openBehind(navigation: Navigation, tasks: readonly StoredGenerationTask[]): Navigation {
-  const open = (state: Navigation, { page = '', businessMode }: StoredGenerationTask) =>
+export function openBehind(navigation: Navigation, tasks: readonly TaskPlace[]): Navigation {
+  const open = (state: Navigation, { page = '', businessMode }: TaskPlace) =>
     isPageId(page) ? openPage(state, page, businessMode) : state;
   return { ...navigation, tabs: tasks.reduce(open, navigation).tabs };
 }

@@ -166,6 +166,9 @@ test('pages with paid work that nobody else follows open behind the first one', 
     { ...newer, page: 'of a later version' },
     { page: 'product_package', taskId: 't1', status: '生成中' },
   ];
+  const poses = (status: string) => JSON.stringify({ items: [{ status, body: { clientRequestId: 'a' } }] });
+  localStorage.setItem('pose:pending:actor-7', poses('accepted'));
+  localStorage.setItem('pose:pending:actor-8', poses('quote_changed'));
   beginAccountScope(account(7));
   upsertGenerationTasks(left.map((task, place) => storedTask({ id: `r${place}`, ...task })));
   const { page, tabs } = signIn(account(7)).navigation.getState();
@@ -177,8 +180,10 @@ test('pages with paid work that nobody else follows open behind the first one', 
       'domestic:white',
       'crossBorder:outfit_batch',
       'domestic:pose_generation',
+      'domestic:pose_studio',
     ],
   ]);
+  expect(signIn(account(8)).navigation.getState().tabs).toHaveLength(1);
 });
 
 test('a list of notices that left before 全部已读 marks nothing as unread again', async () => {

@@ -14,6 +14,7 @@ import type {
   VideoToolPreset,
   WalletType,
 } from '../../forms/workspace-page.ts';
+import { hasOpenRequests } from '../../pose/requests/pending-storage.ts';
 import {
   changeBusinessMode,
   firstPage,
@@ -53,7 +54,7 @@ export function createWorkSession(
 
   const notices = createNotices(epoch);
   const handOffs = createHandOffs(scope.generation);
-  const navigation = createStore(() => openBehind(firstPage, loadGenerationTasks().filter(waitsForItsPage)));
+  const navigation = createStore(() => openBehind(firstPage, pagesWithOpenWork(scope)));
   /** Pages that want the whole window, by the key of their tab. */
   const windowSchemes = createStore<Readonly<Record<string, WindowScheme | null>>>(() => ({}));
 
@@ -113,6 +114,12 @@ export function createWorkSession(
       if (epoch.isCurrent()) navigateToPage('video', businessMode);
     },
   };
+}
+
+/** Their tasks may have cost points, and nobody else brings the results into the seller's folder. */
+function pagesWithOpenWork({ accountScope }: AccountScopeSnapshot): Parameters<typeof openBehind>[1] {
+  const tasks = loadGenerationTasks().filter(waitsForItsPage);
+  return hasOpenRequests(accountScope) ? [...tasks, { page: 'pose_studio', businessMode: 'domestic' }] : tasks;
 }
 
 /** A timer that is set longer than this, some 24 days, ends at once. */
