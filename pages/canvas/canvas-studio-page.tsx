@@ -34,7 +34,7 @@ export function CanvasStudioPage({ title, ...page }: CanvasStudioPageProps) {
 type OpenCanvasProps = Omit<CanvasStudioPageProps, 'title'> & { canvas: CanvasListItem; onBack: () => void };
 
 function OpenCanvas({ canvas, businessMode, apiClient, session, onBack, ...page }: OpenCanvasProps) {
-  const [outputDir] = useToolOutputDir('canvas', businessMode);
+  const [outputDir] = useToolOutputDir('canvas', { apiClient, businessMode });
   const { onTaskSettled: onQuotaChanged, onOpenAgent, onOpenVideoTools, onFillWindow } = page;
   const canvasId = canvas.id;
   const workspace = useCanvasWorkspace({

@@ -1,13 +1,17 @@
 import { useEffect, useState } from 'react';
-import type { BusinessMode } from '../core/base/business-mode.ts';
 import { defaultOutputRootChangeEvent } from '../core/base/storage-keys.ts';
-import { initialOutputDir, rememberOutputDir } from '../core/tasks/output-folders.ts';
+import { initialOutputDir } from '../core/tasks/output-folders.ts';
+import { chooseOutputDir } from '../core/tasks/saving/move-to-folder.ts';
+import type { WorkspacePageProps } from './workspace-page.ts';
 
-/** The folder into which a page saves, and its setter, which remembers the choice unless told not to. */
+/**
+ * The folder into which a page saves, and its setter. Unless told that nobody has chosen it, that remembers the folder and
+ * brings there what could not be saved.
+ */
 export function useToolOutputDir(
   page: string,
-  businessMode: BusinessMode,
-): [folder: string, choose: (folder: string, remember?: boolean) => void] {
+  { apiClient, businessMode }: Pick<WorkspacePageProps, 'apiClient' | 'businessMode'>,
+): [folder: string, choose: (folder: string, isChosen?: boolean) => void] {
   const [folder, setFolder] = useState(() => initialOutputDir(page, businessMode));
 
   useEffect(() => {
@@ -17,9 +21,9 @@ export function useToolOutputDir(
     return () => window.removeEventListener(defaultOutputRootChangeEvent, read);
   }, [page, businessMode]);
 
-  const choose = (chosen: string, remember = true) => {
+  const choose = (chosen: string, isChosen = true) => {
     setFolder(chosen);
-    if (remember) rememberOutputDir(page, businessMode, chosen);
+    if (isChosen) chooseOutputDir(page, chosen, { apiClient, businessMode });
   };
   return [folder, choose];
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import { rememberDefaultOutputRoot, rememberedOutputDir } from '../core/tasks/output-folders.ts';
 import { createRuntime } from '../core/tasks/run-steps.ts';
@@ -97,7 +98,7 @@ test('a picked file is shown, and its address ends with it', async () => {
 });
 
 function OutputFolder() {
-  const [folder, choose] = useToolOutputDir('white', 'domestic');
+  const [folder, choose] = useToolOutputDir('white', { apiClient: {} as ApiClient, businessMode: 'domestic' });
   return (
     <>
       <output>{folder}</output>

@@ -2,17 +2,10 @@ import { useRef, useState } from 'react';
 import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import type { PageId } from '../core/base/page-id.ts';
 import { sentDraftText } from '../core/tasks/draft-keys.ts';
-import { moveUnsaved } from '../core/tasks/image-requests/move-unsaved.ts';
-import {
-  isUnsent,
-  mayHaveLeft,
-  type PendingImageRequest,
-  unsentOfDraft,
-} from '../core/tasks/image-requests/pending-request.ts';
+import { mayHaveLeft, type PendingImageRequest, unsentOfDraft } from '../core/tasks/image-requests/pending-request.ts';
 import type { ShownOrder } from '../core/tasks/last-orders.ts';
 import type { OlderTask } from '../core/tasks/older-requests/older-task.ts';
 import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-requests/older-tasks.ts';
-import { saveUnsavedIn } from '../core/tasks/older-requests/save-unsaved.ts';
 import { repeatWarning } from '../core/tasks/repeated-order.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
@@ -48,7 +41,7 @@ export function useImageOrders(
   form: Readonly<Record<string, unknown>>,
   { newer, ...order }: FormOrder,
 ) {
-  const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
+  const [outputDir, chooseOutputDir] = useToolOutputDir(page, { apiClient, businessMode });
   const notice = useNotice({ ...form, outputDir });
   const [isSubmitting, setSubmitting] = useState(false);
   /** Presses on the older road whose pictures are still to come. */
@@ -142,15 +135,7 @@ export function useImageOrders(
   return {
     workflow,
     outputDir,
-
-    /** Also for what waits to be sent, and for what could not be saved. */
-    chooseFolder: changing((folder: string) => {
-      chooseOutputDir(folder);
-      moveUnsaved([workflow], folder);
-      void saveUnsavedIn(folder, page, { apiClient, businessMode });
-      const unsent = workflow.busy ? [] : workflow.pending.filter(isUnsent);
-      for (const { id } of unsent) workflow.changeFolder(id, folder);
-    }),
+    chooseFolder: changing((folder: string) => chooseOutputDir(folder)),
     isBusy,
     isWorking: openPresses > 0 || workflow.pending.some(mayHaveLeft),
     shown,

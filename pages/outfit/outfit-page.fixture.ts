@@ -6,9 +6,10 @@ import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import { imageService } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { createImageRecoveryLedger } from '../core/tasks/image-requests/ledger.ts';
 import { movedClock } from '../core/tasks/moved-clock.fixture.ts';
+import { chooseOutputDir } from '../core/tasks/saving/move-to-folder.ts';
 import type { ResultsToSave } from '../core/tasks/saving/save-results.ts';
 import { savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
-import { memoryStorage } from '../core/tasks/store/memory-storage.fixture.ts';
+import { pageStore } from '../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../core/tasks/store/task-store.ts';
 import type { LibraryAsset } from '../forms/assets/library-asset.ts';
 import { createOutfitJournal } from './older-road/journal.ts';
@@ -25,7 +26,7 @@ export const assetOf = (name: string): LibraryAsset =>
 /** What the pages of this folder stand on, without a screen: a service, a host, and a clock that the test moves. */
 export function outfitComputer() {
   let account = beginAccountScope(session);
-  const storage = memoryStorage();
+  const storage = pageStore();
   const newer = imageService();
   const sent: Fields[] = [];
   const saved: ResultsToSave[] = [];
@@ -74,6 +75,8 @@ export function outfitComputer() {
     outputDir: 'D:\\out',
     chooseOutputDir(folder: string): void {
       page.outputDir = folder;
+      const seller = { apiClient: setup().apiClient, businessMode: 'domestic' } as const;
+      for (const id of ['outfit_batch', 'pose_generation']) chooseOutputDir(id, folder, seller);
     },
   };
 

@@ -25,7 +25,7 @@ export function PoseStudioPage(props: PoseStudioPageProps) {
 }
 
 function PoseStudioWorkspace({ apiClient, session, businessMode, active }: PoseStudioPageProps) {
-  const [outputDir, chooseOutputDir] = useToolOutputDir('pose_studio', businessMode);
+  const [outputDir, chooseOutputDir] = useToolOutputDir('pose_studio', { apiClient, businessMode });
   const { work, view, isSignedIn } = usePoseWorkspace({ apiClient, session, active, businessMode, outputDir });
   const { mode, smartSource, previewRequest } = view;
   return (

@@ -17,8 +17,11 @@ type SavedFilm = Pick<LocalWatermarkReply, 'filePath' | 'fileName' | 'title' | '
 };
 
 /** Saves the film behind a share link as it is. Nothing is paid for, and no picture is changed. */
-export function LocalWatermarkRemovalPage({ title, businessMode }: Pick<WorkspacePageProps, 'title' | 'businessMode'>) {
-  const [outputDir, chooseOutputDir] = useToolOutputDir('watermark_remove', businessMode);
+export function LocalWatermarkRemovalPage({
+  title,
+  ...page
+}: Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient'>) {
+  const [outputDir, chooseOutputDir] = useToolOutputDir('watermark_remove', page);
   const [link, setLink] = useState('');
   const [isSaving, setSaving] = useState(false);
   const [films, setFilms] = useState<readonly SavedFilm[]>([]);

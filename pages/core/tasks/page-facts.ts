@@ -4,6 +4,8 @@ import { isPageId, type PageId } from '../base/page-id.ts';
 export interface PageFacts {
   /** Below the default folder of its market. Absent: the folder that the other pages share. */
   folder?: string;
+  /** It makes so many folders for each of its records, one in the other, below the folder that it shows. */
+  ownFolders?: number;
   /** What its work is called in templates and lists, at home and cross-border. Absent: that of the main images. */
   workspace?: readonly [domestic: string, crossBorder: string];
   /** It looks after its lost tasks of the older route itself, so nobody else follows them. */
@@ -43,8 +45,8 @@ const factsByPage = {
   hidden_watermark_remove: { recoversOwnTasks: true },
   xiaohongshu_note: { folder: 'xiaohongshu_note', workspace: ['小红书笔记生成', '小红书笔记生成'] },
   douyin_post: { folder: 'douyin_post', workspace: ['抖音图文生成', '抖音图文生成'] },
-  product_package: { folder: 'product_package', reportsFiles: true },
-  buyer_show_batch: { folder: 'buyer_show_batch', workspace: ['买家秀批量', '买家秀批量'] },
+  product_package: { folder: 'product_package', ownFolders: 2, reportsFiles: true },
+  buyer_show_batch: { folder: 'buyer_show_batch', ownFolders: 2, workspace: ['买家秀批量', '买家秀批量'] },
   dou_shop_collector: {},
   asset_library: {},
   style_library: {},

@@ -51,7 +51,7 @@ type ImageGenerationPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode
 
 /** A prompt and up to nine reference images become one to ten images, saved into the seller's folder. */
 export function ImageGenerationPage({ title, businessMode, apiClient, session }: ImageGenerationPageProps) {
-  const [outputDir, chooseOutputDir] = useToolOutputDir(pageId, businessMode);
+  const [outputDir, chooseOutputDir] = useToolOutputDir(pageId, { apiClient, businessMode });
   const { work, view } = usePageWork({ apiClient, session, businessMode, outputDir, chooseOutputDir });
   const [choice, setChoice] = useState(firstChoice);
   const [count, setCount] = useState(4);

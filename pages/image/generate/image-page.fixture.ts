@@ -7,7 +7,7 @@ import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledge
 import { movedClock } from '../../core/tasks/moved-clock.fixture.ts';
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { pageStore } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { createPageWork, type PageWork } from './page-work.ts';
 import type { Submission } from './task-records.ts';
@@ -20,7 +20,7 @@ const pictures = (taskId: string, count: number) =>
 /** The image page without a page, on a clock that moves while something is being submitted, or when it is told to. */
 export function imagePage() {
   const account = beginAccountScope(session);
-  const storage = memoryStorage();
+  const storage = pageStore();
   const newer = imageService();
   const sent: Fields[] = [];
   const saved: ResultsToSave[] = [];

@@ -6,7 +6,7 @@ import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledge
 import { movedClock } from '../../core/tasks/moved-clock.fixture.ts';
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { pageStore } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { firstPackageOptions, type PackageOptions, type PackageOrder } from './package-options.ts';
 import type { PackageManifest } from './package-report.ts';
@@ -18,7 +18,7 @@ const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示�
 /** The package page without a page, on a clock that moves while a package is being made, or when it is told to. */
 export function packagePage() {
   const account = beginAccountScope(session);
-  const storage = memoryStorage();
+  const storage = pageStore();
   const newer = imageService();
   const sent: Fields[] = [];
   const saved: ResultsToSave[] = [];

@@ -20,7 +20,7 @@ type ProductPackagePageProps = Pick<WorkspacePageProps, 'businessMode' | 'apiCli
 export const ProductPackagePage = memo(function ProductPackagePage(props: ProductPackagePageProps) {
   const { businessMode } = props;
   const page = usePackageWork(props);
-  const [outputRoot, chooseRoot] = useToolOutputDir(pageId, businessMode);
+  const [outputRoot, chooseRoot] = useToolOutputDir(pageId, props);
   const isLocked = useStore(page.work.view, isLeaving);
   const changeRoot = (folder: string) => {
     page.work.formChanged();

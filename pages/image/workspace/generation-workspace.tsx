@@ -24,7 +24,7 @@ type GenerationWorkspaceProps = Pick<WorkspacePageProps, 'title' | 'businessMode
 /** Photos of a product become four main pictures, which the service draws as one and the program cuts apart. */
 export function GenerationWorkspace(props: GenerationWorkspaceProps) {
   const { title, businessMode, apiClient, session } = props;
-  const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
+  const [outputDir, chooseOutputDir] = useToolOutputDir(page, props);
   const work = useMainPictures({ ...props, outputDir, chooseOutputDir });
   const { runtime, message } = useRuntime(work, businessMode);
   const [chosenModel, setChosenModel] = useState<string>(() => defaultImageModelForPage(page));

@@ -219,10 +219,12 @@ test.each([
   const computer = outfitComputer();
   const { road, endOwnTry } = await orderIntoGoneFolder(computer);
   const { apiClient, parts } = computer.setup();
-  const press = pressedSave(apiClient, 'E:\\new');
+  sellerWhoChooses('E:\\new');
+  const press = pressedSave(apiClient);
   for (const task of computer.tasks.loadGenerationTasks()) {
     await restoreCompletedStoredTask(task, computer.answers.queryOlder(task.id), { press }, parts);
   }
+  vi.unstubAllGlobals();
   if (startsAnew) {
     road.stop();
     computer.signInAgain();

@@ -5,6 +5,7 @@ import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { saveStoredTask } from '../../core/tasks/image-requests/save-selected-task.ts';
 import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
+import { joinMoves } from '../../core/tasks/saving/move-to-folder.ts';
 import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { outfitLegacyCapability } from './capability.ts';
 import { assertOutfitLegacyRecord } from './check-record.ts';
@@ -30,6 +31,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   let reviews = 0;
   let selected: StoredGenerationTask | undefined;
   let isHeldBack = false;
+  let leaveMoves = () => {};
   let deferredCancel: { ids: readonly string[] | undefined } | undefined;
 
   const draftRevision = () => run.options().draftRevisionRef.current;
@@ -70,6 +72,8 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   function start(): void {
     run.begin();
     if (!run.isCurrent()) return;
+    const pending = () => run.view().pending;
+    leaveMoves = joinMoves({ page, businessMode, pending, changeFolder, recoverPending });
     try {
       const left = run.mirror().filter(mayHaveLeft);
       const resume = ({ id }: OutfitLegacyPendingRequest) => followUp.follow(id);
@@ -270,6 +274,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
     subscribe: run.subscribe,
     start,
     stop(): void {
+      leaveMoves();
       run.end();
       followUp.timers.end();
     },

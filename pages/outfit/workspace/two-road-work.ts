@@ -3,7 +3,6 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { moveUnsaved } from '../../core/tasks/image-requests/move-unsaved.ts';
 import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
@@ -286,8 +285,6 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
         assertFree();
         state().chooseOutputDir(folder);
         formChanged(folder);
-        const roads = [newer, older].map(({ view: road, operations }) => ({ ...operations, pending: road().pending }));
-        moveUnsaved(roads, folder);
       } catch (error) {
         showError(error);
       }

@@ -24,7 +24,7 @@ export function useTwoRoadWork<View, Own extends Work<View>>(
   page: OutfitPage,
   create: (setup: TwoRoadSetup) => Own & Work<View>,
 ) {
-  const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
+  const [outputDir, chooseOutputDir] = useToolOutputDir(page, { apiClient, businessMode });
   const state = useLatest<PageState>({ session, outputDir, chooseOutputDir });
 
   const account = currentAccountScope();

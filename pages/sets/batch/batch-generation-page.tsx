@@ -36,7 +36,7 @@ type BatchGenerationPageProps = Pick<
 /** Many products at once: each becomes detail pages, or a film after a script. */
 export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: BatchGenerationPageProps) {
   const { businessMode } = page;
-  const form = useBatchForm(businessMode, fixedTaskType);
+  const form = useBatchForm(page, fixedTaskType);
   const { taskType, settings, materials } = form;
   const isVideo = taskType === 'video';
   const isSheets = !isVideo && settings.imageModel === 'image_gpt_2_5';

@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { defaultOutputRootChangeEvent } from '../../core/base/storage-keys.ts';
-import { initialOutputDir, rememberOutputDir } from '../../core/tasks/output-folders.ts';
+import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { chooseOutputDir } from '../../core/tasks/saving/move-to-folder.ts';
+import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { type BatchMaterials, type BatchTaskType, noBatchMaterials } from './batch-lines.ts';
 import {
   type BatchSettings,
@@ -12,7 +13,10 @@ import {
 } from './batch-settings.ts';
 
 /** The settings outlive the page; pictures don't outlive a change of the kind of batch. */
-export function useBatchForm(businessMode: BusinessMode, fixedTaskType: 'video' | undefined) {
+export function useBatchForm(
+  { apiClient, businessMode }: Pick<WorkspacePageProps, 'apiClient' | 'businessMode'>,
+  fixedTaskType: 'video' | undefined,
+) {
   const [taskType, setTaskType] = useState<BatchTaskType>(fixedTaskType ?? 'detail');
   const [settings, setSettings] = useState(() => readBatchSettings(businessMode, taskType));
   const [materials, setMaterials] = useState<BatchMaterials>(noBatchMaterials);
@@ -41,7 +45,7 @@ export function useBatchForm(businessMode: BusinessMode, fixedTaskType: 'video' 
     setMaterials,
     change,
     chooseFolder(outputDir: string) {
-      rememberOutputDir(pageId, businessMode, outputDir);
+      chooseOutputDir(pageId, outputDir, { apiClient, businessMode });
       change({ outputDir });
     },
     chooseTaskType(chosen: BatchTaskType) {

@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { useImageGenerationWorkflow } from '../../forms/use-image-generation-workflow.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { pageId } from './batch-settings.ts';
@@ -39,7 +40,7 @@ export function useSheets({ work, order, enabled, ...page }: SheetsOptions) {
 
     /** What was never sent goes first, as it was, into the folder that is chosen now. */
     async start(): Promise<void> {
-      for (const { id } of unsent) workflow.changeFolder(id, order.settings.outputDir);
+      rememberOutputDir(pageId, page.businessMode, order.settings.outputDir);
       if (unsent.length > 0) work.show('detail', unsent.map(lineOfTask));
       const revision = draftRevisionRef.current;
       /** Lines of an older form are never sent, so the table stays with the newer one. */

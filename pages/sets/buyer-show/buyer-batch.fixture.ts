@@ -7,7 +7,7 @@ import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-co
 import { movedClock, settled } from '../../core/tasks/moved-clock.fixture.ts';
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { pageStore } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import type { BatchOrder } from './batch-requests.ts';
 import { createBuyerBatch } from './run-buyer-batch.ts';
@@ -25,7 +25,7 @@ const order: BatchOrder = {
 /** The batch page without its screen, on a clock that moves while a run goes on. */
 export function batchPage() {
   const account = beginAccountScope(session);
-  const storage = memoryStorage();
+  const storage = pageStore();
   vi.stubGlobal('localStorage', storage);
   const service = imageService();
   const apiClient = service.api as unknown as ApiClient;

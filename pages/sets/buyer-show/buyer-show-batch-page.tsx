@@ -27,7 +27,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
   const { batch, workflow, rows, view } = useBuyerBatch(page);
   const [choices, setChoices] = useState(firstChoices);
   const [bulk, setBulk] = useState({ category: '', scene: '' });
-  const [outputDir, chooseOutputDir] = useToolOutputDir('buyer_show_batch', businessMode);
+  const [outputDir, chooseOutputDir] = useToolOutputDir('buyer_show_batch', page);
   const list = useRef<HTMLDivElement>(null);
 
   const { capability, pending, busy } = workflow;

@@ -4,7 +4,6 @@ import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/acco
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { draftHasSentTask, draftSignature, fileSignature, sentDraftText } from '../../core/tasks/draft-keys.ts';
-import { moveUnsaved } from '../../core/tasks/image-requests/move-unsaved.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { formChanged } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
@@ -35,7 +34,7 @@ const emptyForm: BuyerShowForm = { ...firstChoices, productName: '', category: '
 export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPageInputs) {
   const [form, setForm] = useState(emptyForm);
   const [withComment, setWithComment] = useState(businessMode === 'domestic');
-  const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
+  const [outputDir, chooseOutputDir] = useToolOutputDir(page, { apiClient, businessMode });
   const notice = useNotice({ ...form, outputDir });
   const [comments] = useState(() => createBuyerComments(apiClient));
   const cards = useStore(comments.cards);
@@ -121,8 +120,6 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
 
     chooseFolder(folder: string) {
       workflow.invalidateQuote();
-      for (const { id } of unsent) workflow.changeFolder(id, folder);
-      moveUnsaved([workflow], folder);
       chooseOutputDir(folder);
     },
 

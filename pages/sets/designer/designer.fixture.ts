@@ -6,7 +6,7 @@ import { imageService } from '../../core/tasks/image-requests/image-service.fixt
 import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { pageStore } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { createDesignerWork, type DesignerWork } from './designer-work.ts';
 import type { SetMaterial } from './materials.ts';
@@ -33,7 +33,7 @@ export const analysisReply = (count: number, changes: Fields = {}) => ({
 /** The page for product sets without a screen, on a clock that moves only when it is told to. */
 export function designerPage() {
   let account = beginAccountScope(session);
-  const storage = memoryStorage();
+  const storage = pageStore();
   const newer = imageService();
   const sentOlder: Fields[] = [];
   const analyses: Fields[] = [];

@@ -16,7 +16,7 @@ type DesignerPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'ap
 
 /** Up to five photos of a product become a set of 1 to 12 pictures, each from a prompt of its own. */
 export function EcommerceSetDesignerPage({ title, businessMode, apiClient, session }: DesignerPageProps) {
-  const [outputDir, chooseOutputDir] = useToolOutputDir(pageId, businessMode);
+  const [outputDir, chooseOutputDir] = useToolOutputDir(pageId, { apiClient, businessMode });
   const work = useDesignerWork({ apiClient, session, businessMode, outputDir });
   return (
     <PlanPage

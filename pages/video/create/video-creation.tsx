@@ -27,7 +27,7 @@ export type VideoCreationProps = Omit<WorkspacePageProps, 'onNavigate'> & Script
 /** A few words, pictures and settings become a film. What is typed outlives a change of model. */
 export function VideoCreation(props: VideoCreationProps) {
   const { title, businessMode, apiClient, session, active } = props;
-  const [outputDir, chooseOutputDir] = useToolOutputDir('video', businessMode);
+  const [outputDir, chooseOutputDir] = useToolOutputDir('video', props);
   const [draft, setDraft] = useState(emptyDraft);
   const { models, failure: modelsFailure, reload } = useVideoModels({ apiClient, session, active });
   const model = models.find(({ id }) => id === draft.modelId) ?? firstModel(models);

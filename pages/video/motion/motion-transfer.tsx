@@ -27,7 +27,7 @@ const page = 'motion_transfer';
 /** The product of up to seven pictures copies the movement of a film. */
 export function MotionTransfer(props: MotionTransferProps) {
   const { title, businessMode } = props;
-  const [outputDir, chooseOutputDir] = useToolOutputDir(page, businessMode);
+  const [outputDir, chooseOutputDir] = useToolOutputDir(page, props);
   const [draft, setDraft] = useState(emptyMotion);
   const { capability, view, failure: closed, reload } = useMotionCapability(props);
   const { press, stage, notice } = useMotionButton(props, { draft, outputDir });

@@ -6,7 +6,7 @@ import { buildGenerationV2Body } from '../../contracts/generation-v2/request/can
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import type { ResultsToSave } from '../saving/save-results.ts';
 import { noFolder, savingHost, sellerWhoChooses } from '../saving/saving-host.fixture.ts';
-import { memoryStorage } from '../store/memory-storage.fixture.ts';
+import { pageStore } from '../store/memory-storage.fixture.ts';
 import { createTaskStore } from '../store/task-store.ts';
 import { requeryDelayMs } from './follow-up.ts';
 import { imageService, lookupAnswer, taskReply } from './image-service.fixture.ts';
@@ -21,7 +21,7 @@ const session = { access_token: 't', actor_user_id: 7 };
 function posterPage() {
   const account = beginAccountScope(session);
   const service = imageService();
-  const storage = memoryStorage();
+  const storage = pageStore();
   const saved: ResultsToSave[] = [];
   const answers = { save: (_image: string, _folder: string) => '', saving: Promise.resolve() };
   const waiting = new Set<{ until: number; go: () => void }>();

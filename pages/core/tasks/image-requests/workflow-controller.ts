@@ -2,6 +2,8 @@ import { Refusal } from '../../base/refusal.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { formChanged, subjectOfFailure } from '../notice.ts';
+import { shownFolderOf } from '../output-folders.ts';
+import { joinMoves } from '../saving/move-to-folder.ts';
 import { pressedSave } from '../saving/save-press.ts';
 import { createFollowUp } from './follow-up.ts';
 import { type BuildRequests, createIndependentImages } from './independent-images.ts';
@@ -55,6 +57,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   let deferredCancel: { ids: readonly string[] | undefined } | undefined;
   let lastCapabilityRequest = 0;
   let stopWatching = () => {};
+  let leaveMoves = () => {};
 
   function coordinator() {
     mainCoordinator ??= run.createCoordinator();
@@ -109,6 +112,9 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     letGoOfSaved();
     const requests = run.publish();
     stopWatching = run.tasks.watchGenerationTasks(letGoOfSaved);
+    const { page } = run.pendingWorkflow;
+    const pending = () => run.view().pending;
+    leaveMoves = joinMoves({ page, businessMode: run.businessMode, pending, changeFolder, recoverPending });
     run.tasks.upsertGenerationTasks(requests.map(leftRequest));
     void followUp.recoverInBackground(requests.filter(isToBeFollowed).map(({ id }) => id));
     void refreshCapability();
@@ -160,7 +166,11 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       const isUnderWay = (request: PendingImageRequest) =>
         isOfDraft(request) && mayHaveLeft(request) && !(mayRepeat && request.taskId);
       refuseUnless(!draftKey || !ledger.some(isUnderWay), '这份任务正在处理，结果会自动更新');
-      const unsent = unsentOfDraft(ledger, draftKey);
+      // They lie where the page saves by now.
+      const unsent = unsentOfDraft(ledger, draftKey).map((request) => ({
+        ...request,
+        outputDir: shownFolderOf(request) || request.outputDir,
+      }));
       isPreparing = true;
       const { draftRevisionRef } = run.options();
       const draftRevision = draftRevisionRef.current;
@@ -297,6 +307,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     start,
     stop(): void {
       stopWatching();
+      leaveMoves();
       run.end();
       followUp.end();
     },

@@ -11,7 +11,7 @@ import { imageTaskPollOptions } from '../poll-task.ts';
 import type { ResultsToSave } from '../saving/save-results.ts';
 import { savingHost } from '../saving/saving-host.fixture.ts';
 import { runningSaves } from '../saving/saving-turns.ts';
-import { memoryStorage } from '../store/memory-storage.fixture.ts';
+import { pageStore } from '../store/memory-storage.fixture.ts';
 import { isTaskRunning, isUnsaved } from '../store/task-records.ts';
 import { createTaskStore } from '../store/task-store.ts';
 import type { TaskParts } from '../task-parts.ts';
@@ -29,7 +29,7 @@ const pictureOf = (taskId: string) => `https://img.example/${taskId}.png`;
  */
 export function unluckySeller(seed: number) {
   const random = numbersOf(seed);
-  const storage = memoryStorage();
+  const storage = pageStore();
   const folder = new Set<string>();
   /** Requests in the order in which they came to the service. */
   const arrived: string[] = [];

@@ -1,6 +1,7 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
-import { currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
+import { type AccountScopeSnapshot, currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { shownFolderOf } from '../output-folders.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { queryStoredTask } from '../task-route.ts';
 import { askForFolder, type TaskWithFolder } from './ask-for-folder.ts';
@@ -25,11 +26,26 @@ export interface SavedInFolder {
   outputDir: string;
 }
 
-/** `folder`: he has just chosen it, and isn't asked. */
-export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>, folder?: string): SavePress {
+/** Where the program saves by itself, nobody is asked: what can't be written comes into the folder that the page shows by then. */
+export const saveByItself: SavePress['saveIn'] = (task, save) =>
+  saveInEither(task, save, { account: currentAccountScope(), otherFolder: async () => shownFolderOf(task) });
+
+async function saveInEither(
+  { outputDir = '' }: TaskWithFolder,
+  save: SaveIntoFolder,
+  { account, otherFolder }: { account: AccountScopeSnapshot; otherFolder: () => Promise<string> },
+): Promise<SavedInFolder> {
+  const outcome = await save(outputDir);
+  const other = outcome.lacksFolder && (await otherFolder());
+  if (!other || other === outputDir || !isAccountScopeCurrent(account)) return { outcome, outputDir };
+  return { outcome: await save(other), outputDir: other };
+}
+
+/** `isAsked`: false where he has just chosen a folder. */
+export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>, isAsked = true): SavePress {
   const account = currentAccountScope();
   const gone = new Set<string>();
-  let chosen = folder === undefined ? undefined : Promise.resolve(folder);
+  let chosen = isAsked ? undefined : Promise.resolve('');
 
   function otherFolder(task: TaskWithFolder): Promise<string> {
     gone.add(task.outputDir ?? '');
@@ -42,11 +58,8 @@ export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>, folder?: st
 
     async saveIn(task, save) {
       const { outputDir: own = '' } = task;
-      const outputDir = (gone.has(own) && (await chosen)) || own;
-      const outcome = await save(outputDir);
-      const other = outcome.lacksFolder && (await otherFolder({ ...task, outputDir }));
-      if (!other || other === outputDir || !isAccountScopeCurrent(account)) return { outcome, outputDir };
-      return { outcome: await save(other), outputDir: other };
+      const placed = { ...task, outputDir: (gone.has(own) && (await chosen)) || own };
+      return saveInEither(placed, save, { account, otherFolder: () => otherFolder(placed) });
     },
 
     async imagesOfService(stored) {

@@ -38,7 +38,7 @@ test('a press whose folder is gone asks for another one once, for all its pictur
 test('saves that their drive does not answer hold up none on another drive', async () => {
   const host = savingHost();
   const save = (outputDir: string) =>
-    saveTaskResults(storedTask({ outputDir }), undefined, {
+    saveTaskResults(storedTask({ id: outputDir, outputDir }), undefined, {
       images: ['https://media.example/1.png'],
       save: host.save,
     });

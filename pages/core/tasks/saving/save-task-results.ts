@@ -10,7 +10,7 @@ import { patchGenerationTask } from '../store/task-store.ts';
 import { imagesOfReply } from './reply-images.ts';
 import { type CopyName, resultFiles } from './result-files.ts';
 import { saveMissing } from './save-missing.ts';
-import type { SavedInFolder, SavePress } from './save-press.ts';
+import { type SavedInFolder, type SavePress, saveByItself } from './save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage, saveResultsForPreview } from './save-results.ts';
 import { inSavingTurn } from './saving-turns.ts';
 
@@ -58,14 +58,14 @@ export interface SavingOptions {
   keepPreviews?: typeof cacheResultImages;
 }
 
-/** By record: the press that has brought its files. What the program was trying meanwhile changes nothing any more. */
-const broughtBy = new Map<string, SavePress>();
+/** By record: the save that has brought all of its files last. What others were trying meanwhile changes nothing any more. */
+const lastBrought = new Map<string, SaveOutcome>();
 
 /**
  * The one way from a finished reply to the seller's files: for every page, for what comes back after a crash, and for what
  * is saved again. Cuts the results, saves them below the task's folder, and notes in its record how it went. All that
  * decides about the files lies in the record, so a save that was cut short is completed and not repeated. Gives nothing
- * when nobody waits for it any longer: after a change of account, or once the seller has saved the same by a press.
+ * when nobody waits for it any longer: after a change of account, or once all files were saved otherwise meanwhile.
  */
 export async function saveTaskResults(
   task: StoredGenerationTask,
@@ -75,17 +75,17 @@ export async function saveTaskResults(
   const { taskId = '' } = task;
   const { isWanted = () => true, press, atOnce = press !== undefined } = options;
   const account = currentAccountScope();
-  const broughtBefore = broughtBy.get(task.id);
-  const isOvertaken = () => !press && broughtBy.get(task.id) !== broughtBefore;
-  const isCurrent = () => isAccountScopeCurrent(account) && isWanted() && !isOvertaken();
+  const broughtBefore = lastBrought.get(task.id);
+  const isOwn = () => isAccountScopeCurrent(account) && isWanted();
+  const isCurrent = () => isOwn() && lastBrought.get(task.id) === broughtBefore;
   if (taskAccountScope(task) !== account.accountScope) return undefined;
 
   const saving = async () => (isCurrent() ? saveFiles(task, reply, options, isCurrent) : undefined);
   const saved = await (atOnce ? saving() : inSavingTurn(task, saving));
-  if (!saved || !isCurrent()) return undefined;
+  if (!saved || !(isCurrent() || (press && saved.outcome.complete && isOwn()))) return undefined;
 
   const { outcome, outputDir } = saved;
-  if (press && outcome.complete) broughtBy.set(task.id, press);
+  if (outcome.complete) lastBrought.set(task.id, outcome);
   const { previewImages: resultImages } = outcome;
   const { describe = () => savedState(outcome, task), keepPreviews = cacheResultImages } = options;
   const { note = (fields: SavedFields) => void patchGenerationTask(task.id, fields) } = options;
@@ -148,11 +148,12 @@ async function saveFrom(
     const before = saved?.outcome;
     // Fewer than before aren't all of them.
     if (!images?.length || images.length < (before?.expectedCount ?? 0)) continue;
-    const saveIn = (folder: string) =>
-      saveMissing(resultFiles({ ...task, outputDir: folder }, images, copy), before, save);
-    const next = press
-      ? await press.saveIn({ ...task, outputDir }, saveIn)
-      : { outcome: await saveIn(outputDir), outputDir };
+    const saveIn = async (folder: string) => {
+      const outcome = await saveMissing(resultFiles({ ...task, outputDir: folder }, images, copy), before, save);
+      // What nobody waits for any longer needs no other folder.
+      return isCurrent() ? outcome : { ...outcome, lacksFolder: false };
+    };
+    const next = await (press?.saveIn ?? saveByItself)({ ...task, outputDir }, saveIn);
     if (!before || next.outcome.savedCount >= before.savedCount) saved = next;
     if (next.outcome.complete || next.outcome.lacksFolder || !isCurrent()) break;
   }

@@ -9,6 +9,7 @@ export function memoryStorage() {
     },
     key: (place: number) => [...texts.keys()][place] ?? null,
     getItem: (key: string) => texts.get(key) ?? null,
+    clear: () => texts.clear(),
     removeItem: (key: string): void => void texts.delete(key),
     setItem(key: string, text: string): void {
       const others = [...texts].filter(([name]) => name !== key).reduce((sum, [, other]) => sum + other.length, 0);
@@ -16,4 +17,11 @@ export function memoryStorage() {
       texts.set(key, text);
     },
   };
+}
+
+/** The store of the page that a test plays. `vi.unstubAllGlobals` brings it back. */
+export function pageStore() {
+  const storage = memoryStorage();
+  Object.defineProperty(globalThis, 'localStorage', { value: storage, configurable: true });
+  return storage;
 }
