@@ -177,10 +177,35 @@ test.each([
   expect([page.work.hasLeftInPart(), page.work.warningBefore(order)]).toEqual([true, '']);
   page.answers.submit = submit;
   // Days later, or once their cards are closed, nothing tells of the others any more.
-  page.tasks.writeGenerationTasks([]);
+  page.tasks.writeGenerationTasks(page.tasks.loadGenerationTasks().filter(({ taskId }) => !taskId));
   await page.work.submit(order);
   expect(page.sentIds.map((id) => id.slice(37)).slice(6)).toEqual(['2-white_bg']);
   expect(page.work.hasLeftInPart()).toBe(false);
+});
+
+test.each([
+  ['while another step is still being checked', 2],
+  ['just before the first request leaves', 4],
+])('a card that is closed %s stays behind alone', async (_, moment) => {
+  const page = await openPage();
+  const { getGenerationV2Capabilities: read } = page.api;
+  let checks = 0;
+  page.api.getGenerationV2Capabilities = async () => {
+    checks += 1;
+    if (checks === moment) {
+      await page.pass(0);
+      const tasks = page.tasks.loadGenerationTasks();
+      page.tasks.writeGenerationTasks(tasks.filter(({ id }) => !id.endsWith('-2-main_images')));
+    }
+    return read();
+  };
+  const order = packageOrder(['杯子', '鞋子', '台灯'], { model, steps: ['main_images', 'white_bg'] });
+  await page.work.submit(order);
+  await page.pass(5_000);
+  const left = page.sentIds.map((id) => id.slice(37)).toSorted();
+  expect(left).toEqual(['1-main_images', '1-white_bg', '2-white_bg', '3-main_images', '3-white_bg']);
+  expect([page.tasks.loadGenerationTasks().length, page.work.hasLeftInPart()]).toEqual([5, false]);
+  expect(page.work.warningBefore(order)).toBe('其中已生成的会重做并重新扣点');
 });
 
 test('what was prepared and not sent can be given up, and the package starts again', async () => {

@@ -89,6 +89,11 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
   const readLedgers = () =>
     packageStepOrder.flatMap((step) => ledger.readImageRecoveryLedger(businessMode, account, pairOf(step)));
 
+  function inLedgers(requests: readonly PendingImageRequest[]): PendingImageRequest[] {
+    const ids = new Set(readLedgers().map(({ id }) => id));
+    return requests.filter(({ id }) => ids.has(id));
+  }
+
   /** Whether the next press sends what stayed behind, and nothing else. */
   function hasLeftInPart(): boolean {
     try {
@@ -213,15 +218,16 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
       return review.tasks;
     };
     const quoted = (await runWithConcurrency(steps, quote, { assertCurrent })).flat();
-    const isWhole =
-      leftBehind(quoted).length > 0 || packageBatchIntact(quoted, readLedgers(), tasks.loadGenerationTasks());
+    // What is gone from its ledger by now was given up with its card. The others don't wait for it.
+    const known = [...quoted, ...readLedgers()];
+    const isWhole = leftBehind(quoted).length > 0 || packageBatchIntact(quoted, known, tasks.loadGenerationTasks());
     refuseUnless(isWhole, '原商品子任务或费用记录不完整，尚未提交生成');
 
     assertCurrent();
     const takeBack = work.show('整包请求已准备好，正在提交生成');
     // From here on the form is locked until the last request has left.
     const { come, giveUp } = allOrNone(steps.length, {
-      begin: () => writeDown(quoted.map(ofLeavingPackage)),
+      begin: () => writeDown(inLedgers(quoted).map(ofLeavingPackage)),
       reason: () => new Refusal(notAllQuoted),
     });
     await Promise.all(steps.map((step) => byStep[step].operations.confirmQuote(come).finally(giveUp)));

@@ -305,6 +305,29 @@ test('giving up a batch that is being sent stops it before its next request', as
   expect([saved, computer.journal(), road.view().message]).toEqual([sent, [], expect.stringContaining('已')]);
 });
 
+test('a picture whose card is closed before it leaves is given up at once, and alone', async () => {
+  const computer = outfitComputer();
+  const { submitOlder } = computer.answers;
+  const { tasks, sent } = computer;
+  const ids = () => tasks.loadGenerationTasks().map(({ id }) => id);
+  let closed: string[] = [];
+  let kept: string[] = [];
+  computer.answers.submitOlder = (id) => {
+    // While the first four are on their way: one that has left, and one whose turn is still to come.
+    if (sent.length === 4) {
+      closed = [id, ids().find((other) => !sent.some((body) => body.client_request_id === other)) ?? ''];
+      tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter((task) => !closed.includes(task.id)));
+      kept = computer.journal().map((record) => record.id);
+    }
+    return submitOlder(id);
+  };
+  const road = openRoad(computer);
+  await road.submit(7);
+  await passMinutes(computer, 2);
+  expect([kept.length, counts(computer), computer.journal()]).toEqual([6, [6, 6], []]);
+  expect(closed.map((id) => ids().includes(id))).toEqual([true, false]);
+});
+
 test('a batch either finds room for all that it will write down, or doesn’t start', async () => {
   const computer = outfitComputer();
   const road = openRoad(computer);

@@ -33,6 +33,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   let isAlive = false;
   let isBlocked = false;
   let stopListening = () => {};
+  let stopWatchingCards = () => {};
   const delivery = createEventDelivery<OutfitLegacyEvent>({ tasks: parts.tasks, clock: parts.clock, tell: hear });
   const { said, ...notice } = createRequestNotice({
     tasks: parts.tasks,
@@ -69,6 +70,23 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     } catch (error) {
       if (error instanceof Refusal && error.code === storageBlocked) isBlocked = true;
       throw error;
+    }
+  }
+
+  /** A picture that hasn't left yet ends with its card. One that has left is followed, and its card comes back. */
+  function giveUpClosed(ids: readonly string[]): void {
+    if (!isCurrent()) return;
+    try {
+      const records = readRecords();
+      const unsent = records.filter((record) => ids.includes(record.id) && !mayHaveLeft(record));
+      if (unsent.length === 0) return;
+      write(
+        records.filter((record) => !unsent.includes(record)),
+        'follows',
+      );
+      delivery.close(unsent.map(({ id }) => id));
+    } catch {
+      // Nothing leaves from a journal that can't be read or written.
     }
   }
 
@@ -121,10 +139,12 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
       isAlive = true;
       show(initialOutfitLegacyView);
       stopListening = said.subscribe(({ message, hasFailed }) => show({ message, hasFailed }));
+      stopWatchingCards = parts.tasks.watchClosedTasks(giveUpClosed);
     },
     end(): void {
       delivery.deliver();
       stopListening();
+      stopWatchingCards();
       isAlive = false;
     },
 

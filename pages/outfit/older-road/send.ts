@@ -26,7 +26,9 @@ export async function submitOutfitLegacyRequest(
   run.assertCurrent();
   assertWanted();
   const record = run.recordOf(id);
-  refuseUnless(record !== undefined && sameText(record.regenerateRequest, given.regenerateRequest), '原换装请求已变化');
+  // Given up with its card.
+  if (!record) return;
+  refuseUnless(sameText(record.regenerateRequest, given.regenerateRequest), '原换装请求已变化');
   if (mayHaveLeft(record) || followUp.isAccepted(id)) {
     await followUp.follow(id);
     return;

@@ -26,6 +26,8 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
   const { pendingWorkflow, capabilityWorkflowId, independentTaskKey } = options;
   refuseUnless(hasCapabilityWorkflow(pendingWorkflow, capabilityWorkflowId), '图片能力与恢复工作流不一致');
   const steps = createRequestSteps(options);
+  /** Cards of an earlier press may be closed at any moment of this one. The others still leave. */
+  const isWanted = ({ id }: PendingImageRequest) => !options.isClosed?.(id);
   let review: (ImageWorkflowReview & { draftRevision: number }) | undefined;
   let isBusy = false;
   let isHeldBack = false;
@@ -42,10 +44,11 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
   }
 
   /** Prepares the requests and writes down what they will cost. Nothing is sent before `confirm`. */
-  async function quote(requests: readonly PendingImageRequest[], draftRevision: number): Promise<ImageWorkflowReview> {
+  async function quote(given: readonly PendingImageRequest[], draftRevision: number): Promise<ImageWorkflowReview> {
     review = undefined;
     steps.assertDraft(draftRevision);
-    refuseUnless(areDistinct(requests.map(({ id }) => id)), '生成请求为空或重复');
+    refuseUnless(areDistinct(given.map(({ id }) => id)), '生成请求为空或重复');
+    const requests = given.filter(isWanted);
     const isOwn = ({ details }: PendingImageRequest) => details?.ecommerceRegenerationKey === independentTaskKey;
     refuseUnless(!independentTaskKey || requests.every(isOwn), '单张任务归属不一致，本次未提交');
     for (const request of requests) {
@@ -58,13 +61,13 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     );
     await checkBeforeSending(prepared, draftRevision);
 
-    const stored = steps.store(prepared);
+    const stored = steps.store(prepared.filter(isWanted));
     steps.announce(stored.map((record) => eventOf(record, 'awaiting_confirmation')));
     const quoted = stored.map((record) => ({
       ...withBody(record, '准备提交', record.message),
       estimatedPoints: gpt25FixedPoints(steps.bodyOf(record, 'submit').output_count),
     }));
-    const totalPoints = sumDecimalPoints(quoted.map(({ estimatedPoints }) => estimatedPoints));
+    const totalPoints = sumDecimalPoints([0, ...quoted.map(({ estimatedPoints }) => estimatedPoints)]);
     refuseUnless(totalPoints !== null, '生成金额格式无效，本次未提交');
 
     const tasks = steps.store(quoted);
@@ -139,9 +142,10 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
    */
   async function confirm(reviewKey: string, onReady?: () => Promise<void>): Promise<ImageRequestEvent[]> {
     if (review?.reviewKey !== reviewKey) throw new Refusal('生成准备已失效，请重新点击生成或继续原请求');
-    const { tasks, draftRevision } = review;
+    const { draftRevision } = review;
     steps.assertDraft(draftRevision);
-    const records = steps.recordsById(tasks.map(({ id }) => id));
+    const tasks = review.tasks.filter(isWanted);
+    const records = tasks.flatMap(({ id }) => steps.readRecord(id) ?? []);
     const isUnchanged =
       sameText(records, tasks) && !records.some(({ id, taskId }) => taskId || steps.latestReplies.has(id));
     refuseUnless(isUnchanged, '原请求记录已变化或已受理，不能重复提交；系统会继续查询');

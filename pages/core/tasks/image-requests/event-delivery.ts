@@ -19,6 +19,7 @@ export function createEventDelivery<Event>({ tasks, clock, tell }: DeliveryParts
   let events: Event[] = [];
   /** By request: its record as it was written last. */
   const written = new Map<string, StoredGenerationTask>();
+  const closed = new Set<string>();
 
   /** A request without news comes with the very record that it had before. */
   function isWritten(record: StoredGenerationTask): boolean {
@@ -41,7 +42,7 @@ export function createEventDelivery<Event>({ tasks, clock, tell }: DeliveryParts
     const told = events;
     records = [];
     events = [];
-    const changed = [...latest.values()].filter((record) => !isWritten(record));
+    const changed = [...latest.values()].filter((record) => !closed.has(record.id) && !isWritten(record));
     if (changed.length > 0) write(changed);
     tell(told);
   }
@@ -54,6 +55,12 @@ export function createEventDelivery<Event>({ tasks, clock, tell }: DeliveryParts
       records.push(...given);
       events.push(...givenEvents);
     },
+
+    /** The seller has given these up with their cards, which don't come back with what is still to be written. */
+    close(ids: readonly string[]): void {
+      for (const id of ids) closed.add(id);
+    },
+    isClosed: (id: string): boolean => closed.has(id),
 
     /** Writes at once, after everything that came before. */
     upsertGenerationTasks(given: readonly StoredGenerationTask[]): boolean {

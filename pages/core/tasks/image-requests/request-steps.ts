@@ -39,6 +39,8 @@ export interface CoordinatorOptions {
   concurrency?: number | undefined;
   words?: RequestWords | undefined;
   keepsUnsent?: boolean | undefined;
+  /** Whether the seller has given up the request by closing its card. */
+  isClosed?: (id: string) => boolean;
   clock: Clock;
 }
 
@@ -82,6 +84,7 @@ export function createRequestSteps(options: CoordinatorOptions) {
 
   /** Writes the records and gives them as they were read back: only what is known to be stored may be acted upon. */
   function store(records: readonly PendingImageRequest[]): PendingImageRequest[] {
+    if (records.length === 0) return [];
     ledger.mergeImageRecoveryRecords(businessMode, records, scope, pendingWorkflow);
     const stored = recordsById(records.map(({ id }) => id));
     refuseUnless(sameText(stored, records), '原请求无法完整保存，本次未提交；请保留本地记录');

@@ -66,6 +66,11 @@ function posterPage() {
     workflow,
     ...workflow.operations,
     view: workflow.view,
+    /** What a later start would find. */
+    ledgerIds: () =>
+      createImageRecoveryLedger(storage)
+        .readImageRecoveryLedger('domestic', account, options.pendingWorkflow)
+        .map(({ id }) => id),
     press: (count = 1) =>
       workflow.operations.beginQuote(async () => posterRequests(count, '/out'), { draftKey: 'draft' }),
     /** Lets time pass, and then everything happen that was due. */
@@ -86,6 +91,10 @@ beforeEach(() => {
   page = posterPage();
 });
 afterEach(() => page.workflow.stop());
+
+/** What the seller does with cards on the wall. */
+const close = (...ids: string[]) =>
+  page.tasks.writeGenerationTasks(page.tasks.loadGenerationTasks().filter(({ id }) => !ids.includes(id)));
 
 test.each([
   [0, 0, 3],
@@ -360,6 +369,75 @@ test('giving up stops what has not left; what has left is followed and saved', a
   await page.pass(3_000);
   expect(page.view().pending).toEqual([]);
   expect(page.saved).toHaveLength(4);
+});
+
+test('a picture whose card is closed before it leaves is given up at once, and alone', async () => {
+  const { submit } = page.service.answers;
+  const ids = () => page.tasks.loadGenerationTasks().map(({ id }) => id);
+  let closed: string[] = [];
+  let isKept = true;
+  page.service.answers.submit = (id) => {
+    // While the first four are on their way: one that has left, and one whose turn is still to come.
+    if (page.service.sent.length === 4) {
+      closed = [id, ids().find((other) => !page.service.sent.includes(other)) ?? ''];
+      close(...closed);
+      isKept = page.ledgerIds().includes(closed[1] ?? '');
+    }
+    return submit(id);
+  };
+  await page.press(7);
+  await page.pass(0);
+  expect([isKept, page.service.sent.length, page.saved.length]).toEqual([false, 6, 6]);
+  expect(ids().toSorted()).toEqual(page.service.sent.toSorted());
+  expect(closed.map((id) => ids().includes(id))).toEqual([true, false]);
+  expect(page.view()).toMatchObject({ pending: [], hasFailed: false, message: '已自动保存 6 张图片' });
+});
+
+/** What the next press would send, and the seller sees waiting on its cards. */
+async function leaveUnsent(count: number): Promise<string[]> {
+  page.options.keepsUnsent = true;
+  const { submit } = page.service.answers;
+  page.service.answers.submit = () => Promise.reject(transportError('network_error', { neverLeft: true }));
+  await page.press(count);
+  page.service.answers.submit = submit;
+  page.service.sent.length = 0;
+  return page.view().pending.map(({ id }) => id);
+}
+
+test('a card that is closed between the press and the first request holds the others back at no point', async () => {
+  const { getGenerationV2Capabilities: read } = page.service.api;
+  // The service is asked when the seller presses, before the requests are written down, and once more before they leave.
+  for (const moment of [1, 2, 3]) {
+    const [first = '', ...others] = await leaveUnsent(3);
+    let asked = 0;
+    page.service.api.getGenerationV2Capabilities = () => {
+      asked += 1;
+      if (asked === moment) close(first);
+      return read();
+    };
+    await page.press();
+    await page.pass(0);
+    expect([asked, page.service.sent]).toEqual([3, others]);
+    expect([page.view().pending, page.tasks.loadGenerationTasks().some(({ id }) => id === first)]).toEqual([[], false]);
+    page.service.api.getGenerationV2Capabilities = read;
+  }
+});
+
+test('when all waiting cards are closed during the press, nothing is ordered in their place', async () => {
+  const ids = await leaveUnsent(2);
+  const { getGenerationV2Capabilities: read } = page.service.api;
+  page.service.api.getGenerationV2Capabilities = () => {
+    close(...ids);
+    return read();
+  };
+  await page.press();
+  expect([page.service.sent, page.view()]).toMatchObject([[], { pending: [], busy: false, hasFailed: false }]);
+});
+
+test('a request whose card never found room in the list of tasks isn’t closed', async () => {
+  page.tasks.upsertGenerationTasks = () => false;
+  await page.press(2);
+  expect(page.service.sent).toHaveLength(2);
 });
 
 test('pictures whose requests are never answered come all the same, the first before the last is sent', async () => {

@@ -95,6 +95,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   const listeners = new Set<() => void>();
   let isAlive = false;
   let stopListening = () => {};
+  let stopWatchingCards = () => {};
   let view = initialWorkflowView;
   let selected: StoredGenerationTask | undefined;
   /** What the running operation sends. */
@@ -153,6 +154,21 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     }
   }
 
+  /** A request that hasn't left yet ends with its card. One that has left is followed, and its card comes back. */
+  function giveUpClosed(ids: readonly string[]): void {
+    if (!isCurrent()) return;
+    try {
+      const unsent = readLedger().flatMap((request) =>
+        ids.includes(request.id) && isUnsent(request) ? request.id : [],
+      );
+      if (unsent.length === 0) return;
+      parts.ledger.removeImageRecoveryRecords(businessMode, unsent, 'cancel-unconfirmed', account, pendingWorkflow);
+      delivery.close(unsent);
+    } catch {
+      // Nothing leaves from a ledger that can't be read or written.
+    }
+  }
+
   const tellEnd = ({ ids, message, hasFailed }: ReturnType<typeof ends.saved>) =>
     tell(message, hasFailed, { tasks: ids, fields: 'all' });
 
@@ -196,11 +212,13 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
       isAlive = true;
       show(initialWorkflowView);
       stopListening = said.subscribe(show);
+      stopWatchingCards = parts.tasks.watchClosedTasks(giveUpClosed);
     },
     end(): void {
       delivery.deliver();
       isAlive = false;
       stopListening();
+      stopWatchingCards();
     },
 
     /** Says which requests leave now, until the work is over. */
@@ -247,6 +265,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
         concurrency: options().concurrency,
         words: options().words,
         keepsUnsent: options().keepsUnsent,
+        isClosed: delivery.isClosed,
         isLifecycleCurrent: isCurrent,
         isDraftCurrent: (revision) =>
           isCurrent() && (independentTaskKey !== undefined || options().draftRevisionRef.current === revision),

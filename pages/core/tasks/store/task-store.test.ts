@@ -135,6 +135,20 @@ test('120 records stay, the newest first; settled ones leave before those that r
   expect(store.loadGenerationTasks()).toHaveLength(120);
 });
 
+test('what somebody takes out of the list is told before it goes; what the list drops by itself is not', () => {
+  const told: string[][] = [];
+  const stop = store.watchClosedTasks((closed) => told.push([...closed, `of ${storedIn(7).length}`]));
+  const settled = many(120, 'done', { status: '已完成' });
+  const outdated = makeTask('outdated', { createdAt: hoursAgo(50) });
+  storage.texts.set(keyOf(7), JSON.stringify([outdated, ...settled]));
+  store.writeGenerationTasks([makeTask('new'), ...settled]);
+  expect(told).toEqual([]);
+  store.writeGenerationTasks(store.loadGenerationTasks().filter(({ id }) => id !== 'new'));
+  stop();
+  store.writeGenerationTasks([]);
+  expect(told).toEqual([['new', 'of 120']]);
+});
+
 test('what has just been finished stays for its page to see, however many requests are open', () => {
   const open = { ...newer, taskId: 'v2_1', status: '生成中', updatedAt: hoursAgo(0) };
   const finished = () => store.loadGenerationTasks().filter(({ status }) => status === '已完成');

@@ -39,6 +39,7 @@ export function createTaskStore(parts: TaskStoreParts) {
   /** Records as this store has written them. They go back into the list as they are. */
   const written = new WeakSet<StoredGenerationTask>();
   const watchers = new Set<() => void>();
+  const closingWatchers = new Set<(ids: readonly string[]) => void>();
 
   function readList(): StoredGenerationTask[] {
     try {
@@ -75,6 +76,7 @@ export function createTaskStore(parts: TaskStoreParts) {
   function writeGenerationTasks(tasks: readonly StoredGenerationTask[]): boolean {
     const { accountScope } = currentAccountScope();
     if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
+    announceClosed(tasks);
     const kept = keptGenerationTasks(summedUp(tasks), parts.now()).map((task) => {
       const isWritten = written.has(task) && task.storageAccountScope === accountScope;
       return isWritten ? task : storedForm({ ...withStorableImages(task), storageAccountScope: accountScope });
@@ -84,6 +86,13 @@ export function createTaskStore(parts: TaskStoreParts) {
     parts.announce(isStored ? taskStoreChangeEvent : taskStoreFullEvent);
     if (isStored) for (const notify of watchers) notify();
     return isStored;
+  }
+
+  /** What the list drops by itself, for its age or for want of room, isn't closed by anybody. */
+  function announceClosed(tasks: readonly StoredGenerationTask[]): void {
+    const left = new Set(tasks.map(({ id }) => id));
+    const closed = readList().filter((task) => !left.has(task.id) && isGenerationTaskFresh(task, parts.now()));
+    if (closed.length > 0) for (const notify of closingWatchers) notify(closed.map(({ id }) => id));
   }
 
   const changed = (task: StoredGenerationTask, changes: TaskChanges): StoredGenerationTask =>
@@ -158,6 +167,15 @@ export function createTaskStore(parts: TaskStoreParts) {
       watchers.add(notify);
       return () => void watchers.delete(notify);
     },
+
+    /**
+     * Tells which records somebody takes out of the list, just before they go: by then nothing may start from them any more.
+     * Whoever is told leaves the list alone. Gives what ends it.
+     */
+    watchClosedTasks(notify: (ids: readonly string[]) => void): () => void {
+      closingWatchers.add(notify);
+      return () => void closingWatchers.delete(notify);
+    },
   };
 }
 
@@ -197,6 +215,7 @@ export const {
   patchGenerationTask,
   patchGenerationTaskAfterSave,
   watchGenerationTasks,
+  watchClosedTasks,
 } = createTaskStore({
   storage: pageStorage,
   now: Date.now,
