@@ -14,9 +14,10 @@ import { isOmniInvalidParametersRejection } from '../../core/contracts/video/omn
 import { buildOmniRequest, type OmniRequest } from '../../core/contracts/video/omni/request-body.ts';
 import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { withoutAddress } from '../../core/tasks/uploads/upload-files.ts';
+import { settingsFor } from '../../forms/film-settings.ts';
 import type { UploadedMaterial } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
-import { type FilmMaterial, materialsFor, settingsFor, type VideoDraft } from './video-draft.ts';
+import { type FilmMaterial, materialsFor, type VideoDraft } from './video-draft.ts';
 
 /** What a film is ordered with, once all of it is with the service. */
 interface FilmOrder {

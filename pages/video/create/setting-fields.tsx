@@ -1,7 +1,8 @@
+import { settingsFor } from '../../forms/film-settings.ts';
 import { Field, NumberField, Select } from '../../ui/index.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import s from './create.module.css';
-import { settingsFor, type VideoDraft } from './video-draft.ts';
+import type { VideoDraft } from './video-draft.ts';
 
 type SettingFieldsProps = {
   model: VideoModel;

@@ -4,6 +4,7 @@ import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/acco
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { settingsFor } from '../../forms/film-settings.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -11,7 +12,7 @@ import { uploadMaterials } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { orderFilm } from '../order-film.ts';
 import { draftFault, filmRequest, submitFilm, withQuote } from './film-request.ts';
-import { materialsFor, settingsFor, type VideoDraft } from './video-draft.ts';
+import { materialsFor, type VideoDraft } from './video-draft.ts';
 
 type FilmButtonInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> & {
   onTaskSettled: () => void;

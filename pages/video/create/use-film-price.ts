@@ -1,10 +1,11 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import { decimalPointsProduct } from '../../core/contracts/decimal-points.ts';
+import { settingsFor } from '../../forms/film-settings.ts';
 import { useFeaturePermissions } from '../../forms/use-feature-permissions.ts';
 import { useServerQuoteEstimate } from '../../forms/use-server-quote-estimate.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import type { VideoModel } from '../models/video-model.ts';
-import { settingsFor, type VideoDraft } from './video-draft.ts';
+import type { VideoDraft } from './video-draft.ts';
 
 /** What the film will cost: as the service quotes it where it does, else by the second. */
 export function useFilmPrice(

@@ -1,8 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { leftOutOfScript } from '../../forms/film-settings.ts';
 import type { SmartScriptApplication } from '../../forms/workspace-page.ts';
 import type { VideoModel } from '../models/video-model.ts';
-import { draftOfScript, leftOutOfScript, materialsFor, type VideoDraft } from './video-draft.ts';
+import { draftOfScript, materialsFor, type VideoDraft } from './video-draft.ts';
 
 export interface ScriptInputs {
   smartScriptApplication: SmartScriptApplication | undefined;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { leftOutOfScript, settingsFor } from '../../forms/film-settings.ts';
 import { tierModel } from '../models/tier-model.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { draftFault, filmRequest } from './film-request.ts';
@@ -6,10 +7,8 @@ import {
   draftOfScript,
   emptyDraft,
   type FilmMaterial,
-  leftOutOfScript,
   materialsFor,
   modeForMaterials,
-  settingsFor,
   withMaterials,
   withPictures,
 } from './video-draft.ts';

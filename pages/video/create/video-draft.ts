@@ -75,29 +75,6 @@ export function modeForMaterials(draft: VideoDraft): H3MaterialMode {
   return draft.materials.length > 0 && framesOf(draft).length === 0 ? 'references' : draft.materialMode;
 }
 
-export interface FilmSettings {
-  duration: number;
-  ratio: string;
-  resolution: string;
-}
-
-export function settingsFor({ durations, ratios, resolutions, defaults }: VideoModel, draft: VideoDraft): FilmSettings {
-  const { duration, ratio, resolution } = draft;
-  return {
-    duration: duration === undefined ? defaults.duration : nearest(durations, duration),
-    ratio: ratios.find((offered) => offered === ratio) ?? defaults.ratio,
-    resolution: resolutions.find((offered) => isSameText(offered, resolution)) ?? defaults.resolution,
-  };
-}
-
-/** A film that is a little shorter is nearer to the wish than the usual one. */
-function nearest(offered: readonly number[], wish: number): number {
-  const distance = (seconds: number) => Math.abs(seconds - wish);
-  return offered.toSorted((one, other) => distance(one) - distance(other))[0] ?? wish;
-}
-
-const isSameText = (one: string, other = '') => one.toLowerCase() === other.toLowerCase();
-
 /**
  * A script becomes prompt, pictures and settings. What was entered before gives way to it, but for the materials when it has
  * no pictures: without them the film wouldn't show the product.
@@ -114,17 +91,4 @@ export function draftOfScript(
     ...(pictures.length > 0 ? { materialMode: 'references', materials: pictures } : { materialMode, materials }),
     ...{ duration: durationSeconds, ratio: aspectRatio, resolution },
   };
-}
-
-/** What of a script the model can't take, in the seller's words; '' when it takes all of it. */
-export function leftOutOfScript(model: VideoModel, { imageRefs, settings }: DirectorScript): string {
-  const { durationSeconds, aspectRatio, resolution } = settings;
-  const { most, durations, ratios, resolutions } = model;
-  const left = [
-    imageRefs.length > most.image && (most.image > 0 ? `第 ${most.image} 张之后的参考图` : '参考图'),
-    !durations.includes(durationSeconds) && `${durationSeconds} 秒时长`,
-    !ratios.includes(aspectRatio) && `${aspectRatio} 比例`,
-    !resolutions.some((offered) => isSameText(offered, resolution)) && `${resolution} 分辨率`,
-  ].filter(Boolean);
-  return left.length > 0 ? `${model.label} 不支持脚本中的：${left.join('、')}，已改用该模型的设置` : '';
 }
