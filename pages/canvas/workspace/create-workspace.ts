@@ -36,6 +36,7 @@ import { createDrafts } from './drafts.ts';
 import { createInsertNode } from './insert-node.ts';
 import { nodeInfoText } from './node-info.ts';
 import { createNotices } from './notices.ts';
+import { createPlaceScript } from './place-script.ts';
 import { createSay, doneMs, hintMs } from './say.ts';
 import { createSelection } from './selection.ts';
 import { createUndoHistory } from './undo-history.ts';
@@ -129,15 +130,12 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const selection = createSelection({ document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups });
   const uploads = createNodeUploads({ document, changes, screen, flights, upload, say, ...selection, ...board });
   const texts = createDocumentText({
-    board,
     document,
     changes,
     unsavedTexts: createUnsavedTexts({ account, canvasId, businessMode, store }),
     screen,
     flights,
     say,
-    takeUndoSnapshot,
-    ...drafts,
   });
 
   const { recoverGeneration } = recovery;
@@ -182,6 +180,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
     ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection, ...board }),
     ...texts,
+    ...createPlaceScript({ board, document, changes, say, takeUndoSnapshot, ...drafts }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await Promise.all([document.reload(), groups.refresh()])),
     clearNotice(from) {

@@ -1,10 +1,7 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { Fields } from '../../core/base/read-first.ts';
-import type { createBoardView } from '../board/board-view.ts';
-import { boxOf } from '../board/boxes.ts';
-import { freePlace, nextPlace } from '../board/new-node-place.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
-import { canvasNodeDefaultSize, isLocalNode } from '../document/canvas-records.ts';
+import { isLocalNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { isDeletedNode, nodeDocumentText } from '../document/node-reading.ts';
@@ -13,15 +10,12 @@ import type { Say } from './say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from './workspace.ts';
 
 interface DocumentTextParts {
-  board: ReturnType<typeof createBoardView>;
   document: CanvasDocumentBase;
   changes: DocumentChanges;
   unsavedTexts: UnsavedTexts;
   screen: StoreApi<ScreenState>;
   flights: StoreApi<FlightState>;
   say: Say;
-  takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
-  setNodePrompt: CanvasWorkspace['setNodePrompt'];
 }
 
 /** What was typed into one card and is on its way to the canvas. */
@@ -35,7 +29,6 @@ interface Typing {
   before: Fields | null;
 }
 
-const besideVideo = 100;
 /** In place of an id. */
 const nextNewCard = 'new';
 
@@ -43,7 +36,7 @@ const writtenElsewhere = '这段文字已在别处更新，你输入的内容未
 
 /** The text of a card, worked on outside of it. It never takes the place of one that was written meanwhile. */
 export function createDocumentText(parts: DocumentTextParts) {
-  const { board, document, changes, unsavedTexts, screen, flights, say, takeUndoSnapshot, setNodePrompt } = parts;
+  const { document, changes, unsavedTexts, screen, flights, say } = parts;
 
   const textOf = (nodeId: string) => {
     const node = document.nodeOf(nodeId);
@@ -146,27 +139,6 @@ export function createDocumentText(parts: DocumentTextParts) {
     openScriptAssist(node) {
       const text = nodeDocumentText(node);
       if (document.isOpen()) screen.setState({ textWork: { nodeId: node.id, baseText: text, text, mode: 'assist' } });
-    },
-
-    async placeScript(videoId, script) {
-      if (!document.isOpen()) return;
-      takeUndoSnapshot();
-      const { nodes } = document.state.getState();
-      // It may have been deleted while the script was written.
-      const video = document.nodeOf(videoId);
-      const wanted = video
-        ? { x: video.position.x - canvasNodeDefaultSize.width - besideVideo, y: video.position.y }
-        : nextPlace(nodes.length, board.view.getState(), board.boardRect());
-      const place = freePlace({ ...canvasNodeDefaultSize, ...wanted }, nodes.map(boxOf));
-      const card = await changes.addNode('markdown', place);
-      if (card && (await write(card.id, script, [nodeDocumentText(card)]))) {
-        board.bringIntoSight(card);
-        if (video) await changes.addEdge(card.id, videoId, 'instruction');
-        return;
-      }
-      // It was paid for.
-      setNodePrompt(videoId, script);
-      say('脚本未能保存为文本节点，已放入这个视频的生成指令');
     },
 
     async saveDocumentText(text) {
