@@ -4,6 +4,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { saveStoredTask } from '../../core/tasks/image-requests/save-selected-task.ts';
+import { createSelection } from '../../core/tasks/image-requests/selected-task.ts';
 import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { joinMoves } from '../../core/tasks/saving/move-to-folder.ts';
 import { pressedSave } from '../../core/tasks/saving/save-press.ts';
@@ -26,10 +27,10 @@ const mostRequests = 100;
 export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   const run = createOutfitLegacyRun(setup);
   const followUp = createOutfitFollowUp(run);
+  const selection = createSelection(run.tasks);
   const { businessMode, account, page } = setup;
   let prepared: OutfitLegacyReview | undefined;
   let reviews = 0;
-  let selected: StoredGenerationTask | undefined;
   let isHeldBack = false;
   let leaveMoves = () => {};
   let deferredCancel: { ids: readonly string[] | undefined } | undefined;
@@ -235,7 +236,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
 
   function selectTask(task: StoredGenerationTask, images: readonly string[] = task.resultImages ?? []): void {
     if (run.isCurrent() && task.storageAccountScope === account.accountScope)
-      selected = { ...task, resultImages: images };
+      selection.select({ ...task, resultImages: images });
   }
 
   /** Where the picture of an unfinished request will be saved. */
@@ -246,6 +247,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   /** Saves the picture of the selected task, whether its request is still in the journal or not. */
   async function saveSelected(press = pressedSave(run.apiClient)): Promise<void> {
     await operate(async () => {
+      const selected = selection.selected();
       if (!selected) throw new Refusal('请先选择换装结果');
       const { id, outputDir = '' } = selected;
       if (run.recordOf(id)) {

@@ -7,6 +7,7 @@ import { saveOutcomeMessage } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
 import { isBeingSaved, saveNow, whilePressed } from '../saving/saving-turns.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
+import type { TaskStore } from '../store/task-store.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { FollowUp } from './follow-up.ts';
 import type { PendingImageRequest } from './pending-request.ts';
@@ -63,6 +64,7 @@ export async function saveStoredTask(
   task: StoredGenerationTask,
   press: SavePress,
   run: Pick<WorkflowRun, 'isCurrent' | 'assertCurrent' | 'save' | 'keepPreviews'> & {
+    tasks: Pick<TaskStore, 'loadGenerationTasks'>;
     tell: (message: string) => void;
   },
   keep: (saved: StoredGenerationTask) => void,
@@ -76,17 +78,22 @@ export async function saveStoredTask(
   if (details?.裁切提示) images.processingNotice = details.裁切提示;
 
   const { generationOriginalResultImages: originals = [] } = task;
+  let isSaved = false;
   const areOthers = originals.length === images.length && !sameText(originals, images);
   await saveTaskResults(task, undefined, {
     // After the first save the images are the saved files, and those may have been deleted.
     sources: [images, ...(areOthers ? [originals] : [])].map((source) => async () => source),
     copy: { baseName: task.id },
     press,
-    describe: (saved) => ({ progress: task.progress, message: saveOutcomeMessage(saved, '张图片') }),
-    note(fields) {
-      const saved = { ...task, ...fields };
-      keep(saved);
-      run.tell(saved.message ?? '');
+    describe(saved) {
+      isSaved = saved.savedCount > 0;
+      return { progress: task.progress, message: saveOutcomeMessage(saved, '张图片') };
+    },
+    note({ message = '', ...files }) {
+      const record = run.tasks.loadGenerationTasks().find(({ id }) => id === task.id) ?? task;
+      // What lay there before stays where nothing new does.
+      keep({ ...record, ...(isSaved && files), message });
+      run.tell(message);
     },
     isWanted: run.isCurrent,
     save: run.save,

@@ -156,8 +156,8 @@ export function createResultSaver(run: WorkflowRun) {
   function showTaskPreview(task: StoredGenerationTask, images: readonly string[]): void {
     run.assertCurrent();
     if (isSavableImageList(images)) run.keepPreviews(task.id, images);
-    const selected = run.selected();
-    if (!selected || selected.id === task.id) run.select(task, images);
+    const selectedId = run.selectedId();
+    if (!selectedId || selectedId === task.id) run.select(task, images);
     else if (run.options().allTaskPreviews) run.options().onPreview?.(task, images);
   }
 

@@ -454,6 +454,29 @@ test('pictures whose requests are never answered come all the same, the first be
   expect([page.saved.length, page.service.sent.length]).toEqual([5, 5]);
 });
 
+test.each([
+  ['lies', 'E:\\new', '已自动保存 1 张图片'],
+  ['is gone, too, and the seller chooses none', '', `${noFolder}，请重新选择目录`],
+])(
+  'a press for the selected picture leaves its files where its card has saved them, when that folder %s',
+  async (_state, sound, message) => {
+    await page.press();
+    await page.pass(0);
+    page.answers.save = (_, folder) => (folder === sound ? '' : noFolder);
+    const saved = { outputDir: 'E:\\new', resultImages: ['plrn-local://preview/E:\\new\\1.png'] };
+    const [task] = page.tasks.loadGenerationTasks();
+    page.tasks.patchGenerationTask(task?.id ?? '', saved);
+    const selectDirectory = sellerWhoChooses('');
+    await page.saveSelected();
+    vi.unstubAllGlobals();
+    expect(page.view().message).toBe(message);
+    expect(selectDirectory).toHaveBeenCalledTimes(sound ? 0 : 1);
+    const [after] = page.tasks.loadGenerationTasks();
+    expect(after).toMatchObject({ outputDir: 'E:\\new', status: '已完成' });
+    if (!sound) expect(after).toMatchObject(saved);
+  },
+);
+
 test('where the folder is gone, a press for the selected picture asks for another', async () => {
   page.answers.save = (_, folder) => (folder === '/out' ? noFolder : '');
   await page.press();

@@ -15,6 +15,7 @@ import type { PendingWorkflow } from './ledger-pairs.ts';
 import { isUnsent, type PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent, ImageWorkflowReview, RequestWords } from './request-events.ts';
 import { errorMessageOf } from './request-messages.ts';
+import { createSelection } from './selected-task.ts';
 import { capabilityBeingRead, type ImageWorkflowCapability } from './workflow-capability.ts';
 
 /** What a page says about its image work. */
@@ -97,9 +98,9 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   let stopListening = () => {};
   let stopWatchingCards = () => {};
   let view = initialWorkflowView;
-  let selected: StoredGenerationTask | undefined;
   /** What the running operation sends. */
   let leavingIds: readonly string[] = [];
+  const selection = createSelection(parts.tasks);
   const ends = createBatchEnds();
   const delivery = createEventDelivery({ tasks: parts.tasks, clock: parts.clock, tell: hear });
   const { said, followDraft, tell, tellTrouble, troubleIsOver } = createRequestNotice({
@@ -244,10 +245,11 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
       tellEnd(isWhole ? end : { ...end, message: task.message ?? '' });
     },
 
-    selected: () => selected,
+    ...selection,
     select(task: StoredGenerationTask, images: readonly string[]): void {
       delivery.deliver();
-      selected = { ...task, resultImages: [...images] };
+      const selected = { ...task, resultImages: [...images] };
+      selection.select(selected);
       options().onPreview?.(selected, images);
     },
 

@@ -1,6 +1,7 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
 import { customerMessage } from '../../api/error-texts/customer-message.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
+import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../concurrency.ts';
@@ -70,7 +71,14 @@ export async function runOlderTasks(
       });
     });
   await settleWithConcurrency(requests, atOnce, send);
-  return Promise.all(runs);
+  const outcomes = await Promise.all(runs);
+  const stored = new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
+  return outcomes.map((outcome, place) => {
+    const { saved, ...others } = outcome;
+    const { status = '' } = stored.get(requests[place]?.task.id ?? '') ?? {};
+    // What could not be saved may have come into another folder since.
+    return saved?.complete === false && isTaskDone(status) ? others : outcome;
+  });
 }
 
 /** How the requests of one press have ended. */

@@ -51,17 +51,21 @@ test('saves that their drive does not answer hold up none on another drive', asy
   expect(host.saveGeneratedImages).toHaveBeenCalledTimes(2);
 });
 
-test('what a press has saved stays so when the program, which was trying the same by itself, fails', async () => {
-  let endOwnTry = () => {};
+test.each([
+  ['the program, which was trying the same by itself,', false],
+  ['an earlier press', true],
+])('what is saved stays so when %s fails late, and nobody is asked for its folder', async (_who, isPressed) => {
+  let endFirst = () => {};
   const isOver = new Promise<void>((resolve) => {
-    endOwnTry = resolve;
+    endFirst = resolve;
   });
   const task = storedTask({ status: '保存中', outputDir: 'X:\\stick' });
   upsertGenerationTasks([task]);
   const images = ['https://media.example/1.png'];
   const host = savingHost((_image, _index, folder) => (folder === 'X:\\stick' ? noFolder : ''));
-  const ownTry = saveTaskResults(task, undefined, {
+  const first = saveTaskResults(task, undefined, {
     images,
+    press: isPressed ? pressedSave({ queryTask: vi.fn() }) : undefined,
     save: async (files) => {
       await isOver;
       return host.save(files);
@@ -69,7 +73,9 @@ test('what a press has saved stays so when the program, which was trying the sam
   });
   const press = pressedSave({ queryTask: vi.fn() });
   await saveTaskResults({ ...task, outputDir: 'D:\\out' }, undefined, { images, press, save: host.save });
-  endOwnTry();
-  expect(await ownTry).toBeUndefined();
+  endFirst();
+  expect(await first).toBeUndefined();
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成', outputDir: 'D:\\out' }]);
+  expect(host.saveGeneratedImages).toHaveBeenCalledTimes(2);
+  expect(selectDirectory).not.toHaveBeenCalled();
 });

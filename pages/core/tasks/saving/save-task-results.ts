@@ -124,8 +124,9 @@ async function saveFiles(
   const before = await known.catch(() => undefined);
   if (before?.outcome.complete || before?.outcome.lacksFolder || !isCurrent()) return before;
   const ofService = () => press.imagesOfService(task);
+  const after = await saveFrom([ofService], task, options, isCurrent, before).catch(() => undefined);
   // Where it can't be asked, the outcome of the sources before it stands.
-  return (await saveFrom([ofService], task, options, isCurrent, before).catch(() => undefined)) ?? known;
+  return after ?? (isCurrent() ? known : undefined);
 }
 
 /** Tries one source after the other until all is saved. `saved`: what is there already. */
