@@ -63,8 +63,11 @@ const ticked = () => ticks.elements().filter((box) => (box as HTMLInputElement).
 test('three templates are ticked at first, and none again once the seller has emptied the choice', async () => {
   show();
   await expect.poll(ticked).toBe(3);
+  const emptyRow = (rule: string) => page.getByRole('row', { name: new RegExp(`暂无图片.*${rule}.*等待导入`) }).first();
+  await expect.element(emptyRow('已选模板 3 个')).toBeVisible();
   for (const box of ticks.all().slice(0, 3)) await box.click();
   await expect.poll(ticked).toBe(0);
+  await expect.element(emptyRow('内置规则')).toBeVisible();
   writeSavedTemplates([...loadSavedTemplates(), ...normalizeTemplateRecords([templateOf('新模板')])]);
   await expect.element(page.getByRole('checkbox', { name: '新模板' })).toBeVisible();
   expect(ticked()).toBe(0);

@@ -73,8 +73,8 @@ function plannedRows({ taskType, settings, materials, templates }: BatchOrder): 
       };
     });
   }
+  const ruleText = templates.length > 0 ? `已选模板 ${templates.length} 个` : '内置规则';
   if (materials.productFiles.length > 0) {
-    const ruleText = templates.length > 0 ? `已选模板 ${templates.length} 个` : '内置规则';
     return materials.productFiles.map((productFile, index) => ({
       id: productKey(productFile, index),
       name: productName(productFile, index),
@@ -85,6 +85,6 @@ function plannedRows({ taskType, settings, materials, templates }: BatchOrder): 
   }
   return [1, 2, 3].map((place) => {
     const name = `${materialWord(taskType)} ${twoDigits(place)}`;
-    return { id: name, name, ruleText: '', ...waiting('等待导入') };
+    return { id: name, name, ruleText, ...waiting('等待导入') };
   });
 }
