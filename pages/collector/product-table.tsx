@@ -36,7 +36,7 @@ export function ProductTable({ rows, openId, sortBy, sortOrder, onSort, onOpen, 
     { head: '类目', cell: ({ category }) => category || '-', cut: 110, ...sortable('category') },
     { head: '榜单类型', cell: ({ rankType }) => rankType || '-', cut: 110, ...sortable('rank_type') },
     { head: '是否首次上榜', cell: ({ firstOnList }) => firstOnListLabel(firstOnList), ...sortable('first_on_list') },
-    { head: '采集时间', cell: ({ capturedAt }) => localTimeText(capturedAt), ...sortable('captured_at') },
+    { head: '采集时间', cell: ({ capturedAt }) => localTimeText(capturedAt), wrap: 56, ...sortable('captured_at') },
     {
       head: '详情',
       cell: (product) => (
@@ -59,6 +59,7 @@ export function ProductTable({ rows, openId, sortBy, sortOrder, onSort, onOpen, 
       fine
       tall
       keepLast={2}
+      className={s.products}
       columns={columns}
       rows={rows}
       rowKey={({ id }) => id}
