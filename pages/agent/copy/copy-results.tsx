@@ -27,62 +27,64 @@ export function CopyResultPanel({ kind, runtime, result, copyNotice, onCopy, onB
     </Button>
   );
   return (
-    <div className={s.results}>
-      <Message>{texts.reviewNotice}</Message>
-      {result && (
-        <>
-          <div className={s.summary}>
-            <span className="muted">{publicTaskCode(result.taskId) || '等待提交文案任务'}</span>
-            <PointsLine result={result} />
-            <span className="hint" role="status">
-              {copyNotice}
-            </span>
-            <Button
-              size="xs"
-              icon={Copy}
-              onClick={() => onCopy('全部文案', socialCopyFullText(result, kind === 'douyin'))}
-            >
-              复制全部
-            </Button>
-          </div>
-          <Panel title={texts.titles} actions={copyButton('标题', result.titleOptions.join('\n'))}>
-            <CopyLines items={result.titleOptions} emptyText="服务端未返回标题建议" />
-          </Panel>
-          <Panel title="正文文案" actions={copyButton('正文', result.body)}>
-            <WrittenTextArea
-              className={s.body}
-              aria-label="正文文案"
-              placeholder="服务端未返回正文文案"
-              value={result.body}
-              onChange={onBodyChange}
-            />
-          </Panel>
-          <Panel title={texts.topics} actions={copyButton('话题', hashtagList(result.topics).join(' '))}>
-            {result.topics.length > 0 ? (
-              <div className={s.tags}>
-                {[...new Set(hashtagList(result.topics))].map((topic) => (
-                  <Tag key={topic}>{topic}</Tag>
-                ))}
-              </div>
-            ) : (
-              <CopyLines items={[]} emptyText="服务端未返回话题标签" />
-            )}
-          </Panel>
-          <Panel title={texts.pageTexts}>
-            <CopyLines items={result.imageTextSuggestions} emptyText="服务端未返回图片页文字建议" />
-          </Panel>
-          <Panel title={texts.risks}>
-            <CopyLines items={result.riskWarnings} emptyText="暂无风险提示" />
-          </Panel>
-        </>
-      )}
-      {runtime.status !== 'idle' && <Steps steps={runtime.logs.map(stepOf)} />}
+    <>
+      <div className={s.results}>
+        <Message>{texts.reviewNotice}</Message>
+        {result && (
+          <>
+            <div className={s.summary}>
+              <span className="muted">{publicTaskCode(result.taskId) || '等待提交文案任务'}</span>
+              <PointsLine result={result} />
+              <span className="hint" role="status">
+                {copyNotice}
+              </span>
+              <Button
+                size="xs"
+                icon={Copy}
+                onClick={() => onCopy('全部文案', socialCopyFullText(result, kind === 'douyin'))}
+              >
+                复制全部
+              </Button>
+            </div>
+            <Panel title={texts.titles} actions={copyButton('标题', result.titleOptions.join('\n'))}>
+              <CopyLines items={result.titleOptions} emptyText="服务端未返回标题建议" />
+            </Panel>
+            <Panel title="正文文案" actions={copyButton('正文', result.body)}>
+              <WrittenTextArea
+                className={s.body}
+                aria-label="正文文案"
+                placeholder="服务端未返回正文文案"
+                value={result.body}
+                onChange={onBodyChange}
+              />
+            </Panel>
+            <Panel title={texts.topics} actions={copyButton('话题', hashtagList(result.topics).join(' '))}>
+              {result.topics.length > 0 ? (
+                <div className={s.tags}>
+                  {[...new Set(hashtagList(result.topics))].map((topic) => (
+                    <Tag key={topic}>{topic}</Tag>
+                  ))}
+                </div>
+              ) : (
+                <CopyLines items={[]} emptyText="服务端未返回话题标签" />
+              )}
+            </Panel>
+            <Panel title={texts.pageTexts}>
+              <CopyLines items={result.imageTextSuggestions} emptyText="服务端未返回图片页文字建议" />
+            </Panel>
+            <Panel title={texts.risks}>
+              <CopyLines items={result.riskWarnings} emptyText="暂无风险提示" />
+            </Panel>
+          </>
+        )}
+        {runtime.status !== 'idle' && <Steps steps={runtime.logs.map(stepOf)} />}
+      </div>
       {!result && runtime.status === 'idle' && (
         <Empty icon={NotebookPen} title="等待生成">
           生成后将在这里展示标题、正文、话题、图片页文字建议和风险提示。
         </Empty>
       )}
-    </div>
+    </>
   );
 }
 
