@@ -55,6 +55,7 @@ export function ClientApp({ client }: { client: ClientSession }) {
           initialMessage={message}
           onSwitch={client.switchView}
           onEnter={client.signIn}
+          onReturn={account ? client.returnToWork : undefined}
         />
       )}
       <Suspense>{version && <AppUpdateDialog info={version} onClose={close} onSkip={skip} />}</Suspense>

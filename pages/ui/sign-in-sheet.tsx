@@ -11,13 +11,14 @@ export function SignInSheet({
   links,
   children,
 }: {
-  onClose: () => void;
+  /** Ends the program. Absent while somebody's work lies behind the window. */
+  onClose?: (() => void) | undefined;
   links?: ReactNode;
   children: ReactNode;
 }) {
   return (
     <div className={s.sheet}>
-      <IconButton icon={X} label="退出" className={s.close} onClick={onClose} />
+      {onClose && <IconButton icon={X} label="退出" className={s.close} onClick={onClose} />}
       <img className={s.picture} src={stillLife} alt="" draggable={false} />
       <main className={s.column}>
         <header className={s.name}>

@@ -34,13 +34,21 @@ export class ImagePage {
     // Asked once for each computer.
     await folderQuestion.or(this.shell.account('演示店铺')).first().waitFor();
     if (await folderQuestion.isVisible()) await folderQuestion.click();
+    await this.show();
+  }
+
+  async show(): Promise<void> {
     await this.shell.navigation().getByRole('button', { name: '图片生成', exact: true }).click();
     await this.page.getByRole('heading', { name: '图片生成' }).waitFor();
   }
 
+  get prompt(): Locator {
+    return this.page.getByRole('textbox', { name: '生成提示词' });
+  }
+
   async fill({ model, count = 4, prompt = '放在晨光里', photo }: Order): Promise<void> {
     if (photo) await this.page.locator('input[type=file]').first().setInputFiles(path.join(photos, photo));
-    await this.page.getByRole('textbox', { name: '生成提示词' }).fill(prompt);
+    await this.prompt.fill(prompt);
     await this.page.getByLabel('模型').selectOption({ label: model });
     await this.page.getByLabel('生成张数').selectOption({ label: `${count} 张` });
   }

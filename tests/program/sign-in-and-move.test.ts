@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ask } from '../../service/ask.ts';
 import { type Service, startService } from '../../service/service.ts';
+import { ImagePage } from '../images/image-page.ts';
 import { launchProgram } from './launch.ts';
 import { ShellPage } from './shell-page.ts';
 
@@ -105,11 +106,24 @@ test('links from outside start the program, open a page, and end the sign-in aft
   expect(await shell.page.getByLabel('账号').inputValue()).toBe('13700137000');
   await shell.signIn('demo');
   await shell.page.getByRole('button', { name: '使用当前路径' }).click();
+  const images = new ImagePage(program);
+  await images.show();
+  await images.fill({ model: 'Ombrix3.5', prompt: '雨后的石阶', photo: 'shoe-white.jpg' });
   await program.launchAgain('plrn://navigate?page=tickets');
   await shell.page.getByRole('heading', { name: '工单中心' }).waitFor();
 
   await program.launchAgain('plrn://account/register-success?phone=13900139000');
   await shell.page.getByText('注册成功，请登录').waitFor();
+  await shell.picture('sign-in-before-work');
+  // Who was typing goes on.
+  await shell.page.keyboard.type('，薄雾');
+  await shell.page.keyboard.press('Enter');
+  await shell.page.getByRole('heading', { name: '工单中心' }).waitFor();
+  await images.show();
+  expect(await images.prompt.textContent()).toBe('雨后的石阶');
+  expect(await shell.page.getByText('商品图1').first().isVisible()).toBe(true);
+
+  await program.launchAgain('plrn://account/register-success?phone=13900139000');
   expect(await shell.page.getByLabel('账号').inputValue()).toBe('13900139000');
   await shell.signIn('demo');
   await shell.account('演示店铺').waitFor();

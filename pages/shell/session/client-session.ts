@@ -74,6 +74,8 @@ export function createClientSession(clock = pageClock) {
     endSession: (reason: string) =>
       enterWorkspaceSession(null, { view: 'login', message: reason ? { tone: 'danger', text: reason } : undefined }),
 
+    returnToWork: () => state.setState({ view: null, message: undefined }),
+
     switchView: (view: SignInView, text: string) => state.setState({ view, prefillPhone: text, message: undefined }),
   };
 }

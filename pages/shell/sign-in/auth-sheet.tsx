@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { desktopBridge } from '../../core/base/desktop.ts';
-import { Message, SignInSheet, type Tone } from '../../ui/index.ts';
+import { LinkButton, Message, SignInSheet, type Tone } from '../../ui/index.ts';
+import type { SignInViewProps } from './auth-shell.tsx';
 import s from './sign-in.module.css';
 
 export interface AuthMessage {
@@ -13,11 +14,26 @@ export function AuthSheet(props: {
   message: AuthMessage | undefined;
   links: ReactNode;
   onSubmit: () => void;
+  onReturn: SignInViewProps['onReturn'];
   children: ReactNode;
 }) {
-  const { message, links, onSubmit, children } = props;
+  const { message, links, onSubmit, onReturn, children } = props;
+  // It has the focus: what was being typed when the view came goes into none of its fields.
+  const wayBack = onReturn && (
+    <LinkButton autoFocus onClick={onReturn}>
+      返回工作台
+    </LinkButton>
+  );
   return (
-    <SignInSheet onClose={() => void desktopBridge()?.closeWindow?.()} links={links}>
+    <SignInSheet
+      onClose={onReturn ? undefined : () => void desktopBridge()?.closeWindow?.()}
+      links={
+        <>
+          {links}
+          {wayBack}
+        </>
+      }
+    >
       <form
         className={s.fields}
         onSubmit={(event) => {

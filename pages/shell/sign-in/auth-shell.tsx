@@ -14,6 +14,8 @@ export interface SignInViewProps {
   initialMessage: AuthMessage | undefined;
   onSwitch: (view: SignInView, text: string) => void;
   onEnter: (session: LoginSession) => void;
+  /** Back to the work of whoever is signed in; absent when nobody is. */
+  onReturn?: (() => void) | undefined;
 }
 
 /** The small window before signing in. Mount it with a key: its fields start anew with every change from outside. */

@@ -10,7 +10,7 @@ import { AuthSheet } from './auth-sheet.tsx';
 import type { SignInViewProps } from './auth-shell.tsx';
 import { clearRememberedLogin, loadRememberedLogin, saveRememberedLogin } from './remembered-login.ts';
 
-export function SignInForm({ prefillPhone, initialMessage, onSwitch, onEnter }: SignInViewProps) {
+export function SignInForm({ prefillPhone, initialMessage, onSwitch, onEnter, onReturn }: SignInViewProps) {
   const [username, setUsername] = useState(() => prefillPhone || loadRememberedLogin().username);
   const [password, setPassword] = useState('');
   const [remembers, setRemembers] = useState(false);
@@ -60,13 +60,13 @@ export function SignInForm({ prefillPhone, initialMessage, onSwitch, onEnter }: 
     </>
   );
   return (
-    <AuthSheet message={message} links={links} onSubmit={signIn}>
+    <AuthSheet message={message} links={links} onSubmit={signIn} onReturn={onReturn}>
       <TextField
         label="账号"
         name="username"
         placeholder="手机号 / 用户名"
         size="l"
-        autoFocus={!username}
+        autoFocus={!onReturn && !username}
         value={username}
         onChange={setUsername}
       />
@@ -76,7 +76,7 @@ export function SignInForm({ prefillPhone, initialMessage, onSwitch, onEnter }: 
         placeholder="密码"
         autoComplete="off"
         size="l"
-        autoFocus={Boolean(username)}
+        autoFocus={!onReturn && username !== ''}
         value={password}
         onChange={setPassword}
       />

@@ -24,7 +24,7 @@ type WebPageViewProps = SignInViewProps & {
 
 /** Leads to a page of the service's own site: nothing of it happens inside the program. */
 export function WebPageView(props: WebPageViewProps) {
-  const { prefillPhone, initialMessage, onSwitch, title, heading, text, children, action, page } = props;
+  const { prefillPhone, initialMessage, onSwitch, onReturn, title, heading, text, children, action, page } = props;
   const [message, setMessage] = useState(initialMessage);
 
   async function open() {
@@ -41,6 +41,7 @@ export function WebPageView(props: WebPageViewProps) {
       message={message}
       links={<LinkButton onClick={() => onSwitch('login', prefillPhone)}>返回登录</LinkButton>}
       onSubmit={open}
+      onReturn={onReturn}
     >
       <header>
         <h2>{title}</h2>
@@ -51,7 +52,7 @@ export function WebPageView(props: WebPageViewProps) {
         {text}
       </section>
       {children}
-      <Button type="submit" kind="primary" size="l" wide autoFocus icon={ExternalLink}>
+      <Button type="submit" kind="primary" size="l" wide autoFocus={!onReturn} icon={ExternalLink}>
         {action}
       </Button>
     </AuthSheet>

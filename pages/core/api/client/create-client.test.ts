@@ -5,7 +5,7 @@ import { type ApiClient, createApiClient } from './create-client.ts';
 import { recordedClient } from './recorded-client.fixture.ts';
 
 it('signs in without a token and out with the given one', async () => {
-  const { client, requests } = recordedClient();
+  const { client, requests } = recordedClient([200, { access_token: 't' }]);
   await client.login({ username: 'a', password: 'b' });
   await client.logout('other');
   await client.fetchQuota();
@@ -48,8 +48,21 @@ it.each<[string, (client: ApiClient) => Promise<unknown>]>([
     await expect(call(client)).rejects.toMatchObject({ status: 200, message: '服务维护中。' });
     expect(requests).toHaveLength(1);
   }
-  const { client } = recordedClient([200, { code: 0, success: true, data: { name: 'a' } }]);
+  const { client } = recordedClient([200, { code: 0, success: true, data: { access_token: 't' } }]);
   await expect(call(client)).resolves.toBeDefined();
+});
+
+it.each([
+  [{ message: '账号已被停用' }, '账号已被停用。'],
+  [{ code: 0, message: '账号已被停用', data: {} }, '账号已被停用。'],
+  [{ code: 0, message: 'success', data: { message: '账号已被停用' } }, '账号已被停用。'],
+  [{ code: 0, message: '操作成功', data: { access_token: '', reason: '账号已被停用' } }, '账号已被停用。'],
+  [{ success: false, data: { message: '账号已被停用' } }, '账号已被停用。'],
+  [{ code: 0, message: '登录成功', data: {} }, '操作失败，请稍后重试'],
+  [[], '操作失败，请稍后重试'],
+])('a sign-in that brings no session is refused: %j', async (reply, message) => {
+  const { client } = recordedClient([200, reply]);
+  await expect(client.login({})).rejects.toMatchObject({ status: 200, message });
 });
 
 it('lets no paid request leave, nor its record say so, while the disk is full', async () => {
