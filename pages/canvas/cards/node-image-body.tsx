@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useBroken } from '../../ui/index.ts';
 import s from './node-card.module.css';
 import { type MediaSources, NodeMediaFallback } from './node-media-fallback.tsx';
 
@@ -9,23 +10,25 @@ type NodeImageBodyProps = MediaSources & {
 };
 
 export function NodeImageBody({ address, onDimensions, ...sources }: NodeImageBodyProps) {
-  const [state, setState] = useState<'loading' | 'loaded' | 'failed'>('loading');
-  if (!address || state === 'failed') return <NodeMediaFallback type="image" {...sources} />;
+  const [isLoaded, setLoaded] = useState(false);
+  const [isBroken, setBroken] = useBroken();
+  if (!address) return <NodeMediaFallback type="image" {...sources} />;
+  if (isBroken) return <NodeMediaFallback type="image" problem="图片无法显示，请检查网络或图片格式" {...sources} />;
   return (
     <>
-      {state === 'loading' && <img className={s.backdrop} src={address} alt="" draggable={false} decoding="async" />}
+      {!isLoaded && <img className={s.backdrop} src={address} alt="" draggable={false} decoding="async" />}
       <img
         className={s.media}
         src={address}
         alt="画布节点预览"
         draggable={false}
         decoding="async"
-        data-loading={state === 'loading' || undefined}
+        data-loading={!isLoaded || undefined}
         onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
-          setState('loaded');
+          setLoaded(true);
           onDimensions(naturalWidth, naturalHeight);
         }}
-        onError={() => setState('failed')}
+        onError={setBroken}
       />
     </>
   );

@@ -7,12 +7,18 @@ export interface MediaSources {
   onPickAsset: () => void;
 }
 
+type NodeMediaFallbackProps = MediaSources & {
+  type: 'image' | 'video';
+  /** Why it has nothing to show, when it isn't empty. */
+  problem?: string;
+};
+
 /** A picture or video card with nothing to show. */
-export function NodeMediaFallback({ type, onUpload, onPickAsset }: MediaSources & { type: 'image' | 'video' }) {
+export function NodeMediaFallback({ type, problem, onUpload, onPickAsset }: NodeMediaFallbackProps) {
   return (
     <div className={s.empty}>
       <Icon of={type === 'video' ? Video : Image} size={24} />
-      <span>{type === 'video' ? '上传视频，或连接上游节点' : '从左侧添加素材，或连接上游节点'}</span>
+      <span>{problem ?? (type === 'video' ? '上传视频，或连接上游节点' : '从左侧添加素材，或连接上游节点')}</span>
       <ButtonRow>
         <Button kind="primary" size="xs" onClick={onUpload}>
           从本地上传
