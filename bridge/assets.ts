@@ -81,7 +81,7 @@ export interface ImportAssetsReply {
   root: string;
 }
 
-export interface PublicMediaReply {
+export interface MediaReply {
   ok: boolean;
   name: string;
   mimeType: string;
@@ -96,7 +96,7 @@ export const importFailure = (error: string, root = ''): ImportAssetsReply => ({
   errors: [error],
   root,
 });
-export const mediaFailure = (error: string): PublicMediaReply => ({
+export const mediaFailure = (error: string): MediaReply => ({
   ok: false,
   name: '',
   mimeType: '',
@@ -131,7 +131,12 @@ export const assetOperations = {
     [id: string],
     { ok: boolean; id: string; name: string; mimeType: string; bytes: Uint8Array; error?: string }
   >('read-local-asset-file'),
-  readPublicMediaFile: operation<[request: PublicMediaRequest], PublicMediaReply>('read-public-media-file', {
+  readPublicMediaFile: operation<[request: PublicMediaRequest], MediaReply>('read-public-media-file', {
     refused: mediaFailure('媒体读取来源不受信任'),
   }),
+  /**
+   * A picture or film of this computer, by its preview address. Apart from the one above, which is also asked for addresses
+   * that the service names: it must not reach files of the seller.
+   */
+  readSavedMediaFile: operation<[previewUrl: string], MediaReply>('read-saved-media-file'),
 };

@@ -1,4 +1,4 @@
-import type { PublicMediaReply } from '../../bridge/assets.ts';
+import type { MediaReply } from '../../bridge/assets.ts';
 import { fieldsOf } from '../bridge/read-arguments.ts';
 import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
 import { bareContentType, detectImageExtension, hasSupportedVideoSignature } from '../files/media-type.ts';
@@ -7,7 +7,7 @@ import { safeFilePart } from '../files/safe-name.ts';
 const maxBytes = 100 * 1024 * 1024;
 const unfitSize = '媒体为空或超过 100 MiB 导入上限';
 
-const mimeTypes: Record<string, string> = {
+export const mediaMimeTypes: Record<string, string> = {
   png: 'image/png',
   jpg: 'image/jpeg',
   gif: 'image/gif',
@@ -31,10 +31,10 @@ const aliases: Record<string, string> = {
 
 const mp4Brands = ['isom', 'iso2', 'iso3', 'iso4', 'iso5', 'iso6', 'mp41', 'mp42', 'avc1', 'dash', 'M4V '];
 
-type PublicMedia = Pick<PublicMediaReply, 'name' | 'mimeType' | 'bytes'>;
+export type ReadMedia = Pick<MediaReply, 'name' | 'mimeType' | 'bytes'>;
 
 /** Reads one image or video of the public internet. Its type is what its bytes say, and the server must not say otherwise. */
-export async function readCanvasPublicMedia(request: unknown, download = fetchPublicHttpAsset): Promise<PublicMedia> {
+export async function readCanvasPublicMedia(request: unknown, download = fetchPublicHttpAsset): Promise<ReadMedia> {
   const { url, kind, name } = fieldsOf(request);
   if (typeof url !== 'string' || !url || (kind !== 'image' && kind !== 'video')) {
     throw new Error('缺少有效的公开媒体地址或类型');
@@ -47,7 +47,7 @@ export async function readCanvasPublicMedia(request: unknown, download = fetchPu
   if (bytes.length === 0) throw new Error(unfitSize);
 
   const extension = detectImageExtension(bytes) || videoExtension(bytes);
-  const mimeType = mimeTypes[extension] ?? '';
+  const mimeType = mediaMimeTypes[extension] ?? '';
   if (!mimeType.startsWith(`${kind}/`)) throw new Error('媒体文件签名与所选类型不匹配');
   const declared = bareContentType(contentType);
   const isDeclared = declared !== '' && declared !== 'application/octet-stream';

@@ -6,6 +6,7 @@ import { deleteLocalAsset, readLocalAssetFile, updateLocalAsset } from './change
 import { importLocalAssets } from './import-assets.ts';
 import { filterLocalAssets, localAssetToRenderer } from './list-assets.ts';
 import { readCanvasPublicMedia } from './read-public-media.ts';
+import { readSavedMedia } from './read-saved-media.ts';
 
 export function registerAssets({ platform, serve, isTrusted }: Pick<Host, 'platform' | 'serve' | 'isTrusted'>): void {
   const root = localAssetRoot(platform);
@@ -55,6 +56,13 @@ export function registerAssets({ platform, serve, isTrusted }: Pick<Host, 'platf
         bytes: new Uint8Array(),
         error: maskedSellerMessage(error, '读取资产失败'),
       }),
+    ),
+  );
+
+  serve(assetOperations.readSavedMediaFile, (_caller, previewUrl) =>
+    readSavedMedia(previewUrl).then(
+      (media) => ({ ok: true, ...media }),
+      (error) => mediaFailure(maskedSellerMessage(error, '读取本地文件失败')),
     ),
   );
 

@@ -1,5 +1,5 @@
 import type { SaveItemResult, SaveStage } from '../../bridge/images.ts';
-import { errorMessage } from '../text/error-text.ts';
+import { errorMessage, missingFile } from '../text/error-text.ts';
 
 const ownCodes = ['asset_too_large', 'download_timeout', 'unsupported_asset'];
 
@@ -31,5 +31,6 @@ function reasonFor(errorCode: string, stage: SaveStage): string {
   if (errorCode === 'download_timeout') return '保存下载超时，可重新保存，无需重新生成';
   if (stage === 'directory') return '无法创建保存目录';
   if (stage === 'download') return '资源下载失败，可重新保存';
+  if (errorCode === 'ENOENT') return missingFile;
   return stage === 'read' ? '资源读取失败或格式不支持' : '本地文件写入失败';
 }

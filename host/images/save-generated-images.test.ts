@@ -225,7 +225,7 @@ test('an item that fails leaves the others alone, and nothing half-done', async 
     ['download', 'download_failed', '第 4 个结果：资源下载失败，可重新保存'],
     ['read', 'unsupported_asset', '第 5 个结果：资源读取失败或格式不支持'],
     ['read', 'unsupported_asset', '第 6 个结果：资源读取失败或格式不支持'],
-    ['write', 'ENOENT', '第 7 个结果：本地文件写入失败'],
+    ['write', 'ENOENT', '第 7 个结果：文件不存在，可能已被移动或删除'],
   ]);
   expect(reply).toMatchObject({
     savedCount: 1,

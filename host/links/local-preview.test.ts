@@ -46,6 +46,7 @@ it.each([
   ['a missing file', localPreviewUrl(`${film}.part`), 404],
   ['a relative path', localPreviewUrl('影片.mp4'), 404],
   ['no path', 'plrn-local://preview/', 404],
+  ['an address of another kind', localPreviewUrl(film).replace('plrn-local', 'https'), 404],
 ])('answers %s', async (_what, address, status) => {
   expect((await show(address)).status).toBe(status);
 });

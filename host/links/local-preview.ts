@@ -20,7 +20,7 @@ export function localPreviewPath(address: string): string {
 }
 
 function encodedPath(address: string): string {
-  if (!URL.canParse(address)) return '';
+  if (!address.startsWith('plrn-local:') || !URL.canParse(address)) return '';
   const { pathname, host } = new URL(address);
   return pathname.replace(/^\/+/, '') || (host === 'preview' ? '' : host);
 }

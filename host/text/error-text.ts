@@ -9,12 +9,13 @@ export function errorMessage(error: unknown): string {
 /** The message as it may be logged or handed to the page. */
 export const maskedError = (error: unknown, otherwise: string): string => maskText(errorMessage(error)) || otherwise;
 
+export const missingFile = '文件不存在，可能已被移动或删除';
 const noPermission = '没有权限访问文件，或文件正被其他程序使用';
 const noConnection = '网络连接失败，请检查网络后重试';
 
 /** What the system reports most often. Its own messages are English and hold paths and addresses. */
 const systemMessages = new Map([
-  ['ENOENT', '文件不存在，可能已被移动或删除'],
+  ['ENOENT', missingFile],
   ['EACCES', noPermission],
   ['EPERM', noPermission],
   ['EBUSY', '文件正被其他程序使用，请关闭后重试'],

@@ -17,7 +17,7 @@ const upload = async (_client: unknown, file: File) => ({
 const glance = 5;
 
 /** A computer whose page store outlives the program, and a canvas on it. Workspace and service are the real ones. */
-export async function canvasComputer(service: Service) {
+export async function canvasComputer(service: Service, outputDir = () => '') {
   const storage = memoryStorage();
   const client = await signedInClient(service);
   const { id: canvasId } = (await client.createCanvas({ title: '春季上新' })) as { id: string };
@@ -45,7 +45,7 @@ export async function canvasComputer(service: Service) {
       businessMode: 'domestic',
       parts: { store: () => storage, clock, upload, ...parts },
       page: () => ({
-        outputDir: '',
+        outputDir: outputDir(),
         isSignedIn: true,
         onQuotaChanged: () => {
           quotaChanges += 1;

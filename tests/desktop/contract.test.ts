@@ -34,7 +34,7 @@ describe('the bridge', () => {
       isFrozen: Object.isFrozen(window.pelorin) && Object.isFrozen(window.pelorin?.platformAccountSession),
       inFrame: Reflect.get(window, 'bridgeInFrame'),
     }));
-    expect(found).toEqual({ atStart: 'object', members: 63, isFrozen: true, inFrame: 'undefined' });
+    expect(found).toEqual({ atStart: 'object', members: 64, isFrozen: true, inFrame: 'undefined' });
   });
 
   it.runIf(hasDesk)('does not listen to sub-frames', async () => {

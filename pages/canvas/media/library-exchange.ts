@@ -1,6 +1,13 @@
-import { saveResultImages } from '../../core/tasks/saving/save-results.ts';
+import type { TaskWithFolder } from '../../core/tasks/saving/ask-for-folder.ts';
+import type { SavePress } from '../../core/tasks/saving/save-press.ts';
+import { saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
-import { importAssetsToLibrary, libraryAssetAsFile, readPublicMediaAsFile } from '../../forms/assets/library-bridge.ts';
+import {
+  importAssetsToLibrary,
+  libraryAssetAsFile,
+  readPublicMediaAsFile,
+  readSavedMediaAsFile,
+} from '../../forms/assets/library-bridge.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 
 /** Asked before and after every wait: late work must not touch the board or a folder any more. */
@@ -29,16 +36,30 @@ function mediaKind(kind: string): 'image' | 'video' {
   return kind;
 }
 
+/** Results that were saved on this computer show by the address of their file. */
+const isSavedFile = (address: string) => address.startsWith('plrn-local:');
+
+/** The file may have been moved or renamed since, but the service still has the result. */
+const orSaveAgain = (reason: string) => `${reason}，可到「历史记录」页面重新保存`;
+
 export async function readCanvasAssetFile(asset: LibraryAsset, isCurrent: IsCurrent): Promise<File> {
   assertCanvasOperationCurrent(isCurrent);
-  const kind = mediaKind(asset.kind);
-  const file = asset.filePath
-    ? await libraryAssetAsFile(asset)
-    : await readPublicMediaAsFile(
-        publicCanvasMediaRef({ url: asset.url || asset.previewUrl, name: asset.originalFileName || asset.name, kind }),
-      );
+  const file = await readAsset(asset);
   assertCanvasOperationCurrent(isCurrent);
   return file;
+}
+
+async function readAsset(asset: LibraryAsset): Promise<File> {
+  const { filePath, kind, originalFileName, name } = asset;
+  if (filePath) {
+    mediaKind(kind);
+    return libraryAssetAsFile(asset);
+  }
+  const media = { url: asset.url || asset.previewUrl, name: originalFileName || name, kind };
+  if (!isSavedFile(media.url)) return readPublicMediaAsFile(publicCanvasMediaRef(media));
+  return readSavedMediaAsFile(media.url).catch((cause) => {
+    throw new Error(orSaveAgain(cause.message), { cause });
+  });
 }
 
 export async function saveCanvasAssetToLibrary(
@@ -66,10 +87,11 @@ export interface Downloads {
   message: string;
 }
 
-/** One after the other. A file that lies in the folder is never replaced. */
+/** One after the other, into the folder of the canvas. A file that lies there is never replaced. */
 export async function downloadCanvasAssets(
   assets: readonly LibraryAsset[],
-  outputDir: string,
+  canvas: TaskWithFolder,
+  press: SavePress,
   isCurrent: IsCurrent,
 ): Promise<Downloads> {
   const failures = new Map<string, string>();
@@ -77,7 +99,7 @@ export async function downloadCanvasAssets(
   for (const asset of new Map(assets.map((entry) => [entry.id, entry])).values()) {
     if (!isCurrent()) return canceled();
     try {
-      await download(asset, outputDir);
+      await download(asset, canvas, press);
     } catch (error) {
       failures.set(asset.id, `${asset.name || '资产'}：${canvasErrorText(error, '保存失败')}`);
     }
@@ -86,9 +108,17 @@ export async function downloadCanvasAssets(
   return { failedAssetIds: [...failures.keys()], canceled: false, message: [...failures.values()].join('；') };
 }
 
-async function download({ url, previewUrl, name }: LibraryAsset, outputDir: string): Promise<void> {
+async function download(
+  { url, previewUrl, name }: LibraryAsset,
+  canvas: TaskWithFolder,
+  press: SavePress,
+): Promise<void> {
   const address = url || previewUrl;
   if (!address) throw new Error('资产缺少可保存的媒体地址');
-  const saved = await saveResultImages({ images: [address], outputDir, baseName: name || '画布资产' });
-  if (!saved.complete) throw new Error(saved.failureMessage || '文件未保存成功');
+  const { outcome } = await press.saveIn(canvas, (outputDir) =>
+    saveResultsForPreview({ images: [address], outputDir, baseName: name || '画布资产' }),
+  );
+  const { complete, lacksFolder, failureMessage } = outcome;
+  const reason = failureMessage || '文件未保存成功';
+  if (!complete) throw new Error(isSavedFile(address) && !lacksFolder ? orSaveAgain(reason) : reason);
 }

@@ -1,4 +1,6 @@
 import type { StoreApi } from 'zustand/vanilla';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
@@ -6,7 +8,7 @@ import type { LayoutSaving } from '../document/layout-saving.ts';
 import { nodeMediaAddress } from '../document/node-reading.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from '../workspace/workspace.ts';
-import { downloadCanvasAssets, saveCanvasAssetToLibrary } from './library-exchange.ts';
+import { type Downloads, downloadCanvasAssets, saveCanvasAssetToLibrary } from './library-exchange.ts';
 import { canvasNodeAsset } from './node-asset.ts';
 
 interface NodeExportParts {
@@ -15,6 +17,7 @@ interface NodeExportParts {
   screen: StoreApi<ScreenState>;
   flights: StoreApi<FlightState>;
   say: Say;
+  businessMode: BusinessMode;
   outputDir: () => string;
 }
 
@@ -25,13 +28,21 @@ type NodeExports = Pick<
 
 /** What becomes of the media of the cards: files, assets of the library, the cover of the canvas. */
 export function createNodeExports(parts: NodeExportParts): NodeExports {
-  const { document, layout, screen, flights, say, outputDir } = parts;
+  const { document, layout, screen, flights, say, businessMode, outputDir } = parts;
   const { isOpen } = document;
 
-  async function download(assets: readonly LibraryAsset[]): Promise<void> {
-    const { message } = await downloadCanvasAssets(assets, outputDir(), isOpen);
+  /** Says where the files lie. */
+  async function download(assets: readonly LibraryAsset[], isWanted = isOpen): Promise<Downloads> {
+    const canvas = { page: 'canvas', businessMode, outputDir: outputDir() };
+    const downloads = await downloadCanvasAssets(assets, canvas, pressedSave(document.apiClient), isWanted);
+    const count = assets.length - downloads.failedAssetIds.length;
+    if (!downloads.canceled && count > 0) say(`已保存 ${count} 项到本地输出目录`, doneMs);
+    return downloads;
+  }
+
+  async function saveToFolder(assets: readonly LibraryAsset[]): Promise<void> {
+    const { message } = await download(assets);
     if (message) say(message);
-    else say(`已保存 ${assets.length} 项到本地输出目录`, doneMs);
   }
 
   async function saveToLibrary(assets: readonly LibraryAsset[]): Promise<void> {
@@ -59,14 +70,13 @@ export function createNodeExports(parts: NodeExportParts): NodeExports {
       }
       flights.setState({ savingMedia: true });
       try {
-        await (to === 'download' ? download(assets) : saveToLibrary(assets));
+        await (to === 'download' ? saveToFolder(assets) : saveToLibrary(assets));
       } finally {
         flights.setState({ savingMedia: false });
       }
     },
 
-    downloadHistoryAssets: (assets, isStillWanted) =>
-      downloadCanvasAssets(assets, outputDir(), () => isOpen() && isStillWanted()),
+    downloadHistoryAssets: (assets, isStillWanted) => download(assets, () => isOpen() && isStillWanted()),
 
     async setCanvasCoverNode(node) {
       if (!isOpen() || flights.getState().settingCover || !canvasNodeAsset(node)) return;

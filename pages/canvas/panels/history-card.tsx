@@ -1,6 +1,6 @@
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { WallImage } from '../../forms/assets/wall-image.tsx';
-import { Button, Check, Picture } from '../../ui/index.ts';
+import { Button, Check, Picture, useBroken } from '../../ui/index.ts';
 import s from './canvas-history-panel.module.css';
 import type { HistoryBatch } from './use-history-batch.ts';
 
@@ -8,6 +8,8 @@ import type { HistoryBatch } from './use-history-batch.ts';
 export function HistoryCard({ asset, batch }: { asset: LibraryAsset; batch: HistoryBatch }) {
   const { name } = asset;
   const address = asset.thumbnailUrl || asset.previewUrl || asset.url;
+  const [isBroken, setBroken] = useBroken();
+  const isShown = address && !isBroken;
   const isSelected = batch.selectedIds.has(asset.id);
   const isOff = batch.running !== null || batch.isOutdated;
   const toggle = () => batch.toggle([asset]);
@@ -15,9 +17,11 @@ export function HistoryCard({ asset, batch }: { asset: LibraryAsset; batch: Hist
   return (
     <li className={s.card} title={name}>
       <Picture alt={`${verb} ${name}`} selected={isSelected} onOpen={batch.isSelecting && !isOff ? toggle : undefined}>
-        {!address && <span className="hint">无预览</span>}
-        {address && asset.kind === 'video' && <video src={address} muted playsInline preload="metadata" />}
-        {address && asset.kind !== 'video' && <WallImage address={address} />}
+        {!isShown && <span className="hint">无预览</span>}
+        {isShown && asset.kind === 'video' && (
+          <video src={address} muted playsInline preload="metadata" onError={setBroken} />
+        )}
+        {isShown && asset.kind !== 'video' && <WallImage address={address} onError={setBroken} />}
       </Picture>
       {batch.isSelecting ? (
         <Check

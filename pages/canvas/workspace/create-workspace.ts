@@ -175,7 +175,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...history,
     ...drafts,
     ...uploads,
-    ...createNodeExports({ document, layout, screen, flights, say, outputDir }),
+    ...createNodeExports({ document, layout, screen, flights, say, businessMode, outputDir }),
     ...createDerivativeActions({ document, local, changes, preparation, say, takeUndoSnapshot, ...selection }),
     ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
     ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection, ...board }),

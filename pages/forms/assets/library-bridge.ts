@@ -1,8 +1,10 @@
-import type {
-  ImportAssetsReply,
-  ImportAssetsRequest,
-  LocalAssetFilter,
-  PublicMediaRequest,
+import {
+  type ImportAssetsReply,
+  type ImportAssetsRequest,
+  type LocalAssetFilter,
+  type MediaReply,
+  mediaFailure,
+  type PublicMediaRequest,
 } from '../../../bridge/assets.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { Refusal } from '../../core/base/refusal.ts';
@@ -64,10 +66,19 @@ export async function libraryAssetAsFile(
 export async function readPublicMediaAsFile(request: PublicMediaRequest): Promise<File> {
   const bridge = desktopBridge();
   if (!bridge?.readPublicMediaFile) throw new Refusal('当前运行环境不支持读取公开媒体');
-  const reply = await bridge.readPublicMediaFile(request);
-  const bytes = bytesArrayFromBridge(reply.bytes);
-  if (!reply.ok || bytes.length === 0) throw new Refusal(reply.error || '读取公开媒体失败');
-  return new File([bytes], reply.name || request.name || 'asset', { type: reply.mimeType });
+  return fileOfReply(await bridge.readPublicMediaFile(request), request.name);
+}
+
+/** A picture or film that was saved on this computer, by the address under which it shows. */
+export async function readSavedMediaAsFile(previewUrl: string): Promise<File> {
+  const reply = await desktopBridge()?.readSavedMediaFile?.(previewUrl);
+  return fileOfReply(reply ?? mediaFailure('当前运行环境不支持读取本地文件'));
+}
+
+function fileOfReply({ ok, name, mimeType, bytes: sent, error }: MediaReply, otherwise?: string): File {
+  const bytes = bytesArrayFromBridge(sent);
+  if (!ok || bytes.length === 0) throw new Refusal(error || '读取公开媒体失败');
+  return new File([bytes], name || otherwise || 'asset', { type: mimeType });
 }
 
 /** A byte array passes through as it is; files of 100 MiB come this way. */
