@@ -12,7 +12,8 @@ import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts'
 import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixture.ts';
 import type { LibraryAsset } from '../../pages/forms/assets/library-asset.ts';
 import { type Service, startService } from '../../service/service.ts';
-import { type CanvasComputer, canvasComputer, noticeOf } from './canvas-computer.ts';
+import { until } from '../program/until.ts';
+import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
 
 let service: Service;
 let computer: CanvasComputer;
@@ -86,4 +87,17 @@ test('a folder that is gone is asked for once, for all that a press saves', asyn
   expect(await canvas.downloadHistoryAssets(results, () => true)).toMatchObject({ failedAssetIds: [] });
   expect(selectDirectory).toHaveBeenCalledTimes(1);
   expect(await readdir(path.join(root, 'other'))).toHaveLength(2);
+});
+
+test('重试失败项 leaves the card alone that the seller has paid for meanwhile', async () => {
+  const result = await savedResult('主图_01.jpg');
+  service.faults.order({ path: 'nodes/', method: 'PATCH', kind: 'refuse', status: 500, body: {} });
+  await expect(canvas.placeHistoryAsset(result)).rejects.toThrow('素材节点未能保存，请重试');
+  const [empty = { id: '' }] = cards();
+  await generate(canvas, empty.id);
+  service.clock.advance(30_000);
+  await until(() => cardOf(canvas, empty.id).status === 'ready');
+  const paid = cardOf(canvas, empty.id).current_payload;
+  await canvas.placeHistoryAsset(result);
+  expect(cards().map(({ current_payload: payload }) => payload?.file_name)).toEqual([paid?.file_name, '主图_01.jpg']);
 });

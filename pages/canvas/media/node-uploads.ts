@@ -6,7 +6,7 @@ import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { Arrival, CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
-import { isAudioNode, isNodeRunning } from '../document/node-reading.ts';
+import { isAudioNode, isNodeRunning, nodeMediaAddress } from '../document/node-reading.ts';
 import { unsavedMedia } from '../document/setbacks.ts';
 import { busyCard } from '../runs/open-runs.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
@@ -107,8 +107,14 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
   const uploadIntoNode = async (nodeId: string, [file]: readonly File[], isWanted = isOpen): Promise<boolean> =>
     file !== undefined && bring(nodeId, () => file, isWanted);
 
-  /** Cards that were made for an asset and have stayed empty. */
+  /** Cards that were made for an asset and didn't get it. */
   const emptyNodeIds = new Map<string, string>();
+
+  /** What the card got meanwhile stays. */
+  function emptyNodeFor({ id }: LibraryAsset): CanvasNode | undefined {
+    const node = document.nodeOf(emptyNodeIds.get(id) ?? '');
+    return node && !nodeMediaAddress(node) && !hasOpenRun(node.id) ? node : undefined;
+  }
 
   async function placeHistoryAsset(asset: LibraryAsset, isStillWanted = () => true): Promise<void> {
     const isWanted = () => isOpen() && isStillWanted();
@@ -120,9 +126,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     const hasChosenAnother = watchChoice();
     const file = await readCanvasAssetFile(asset, isWanted);
     const place = { x: 240 + Math.round(Math.random() * 160), y: 160 + Math.round(Math.random() * 160) };
-    const node =
-      document.nodeOf(emptyNodeIds.get(asset.id) ?? '') ??
-      (await changes.addNode(asset.kind === 'video' ? 'video' : 'image', place));
+    const node = emptyNodeFor(asset) ?? (await changes.addNode(asset.kind === 'video' ? 'video' : 'image', place));
     check(node, '素材节点未能创建');
     if (!node) return;
     emptyNodeIds.set(asset.id, node.id);
