@@ -11,6 +11,7 @@ import { localPreviewUrl } from '../../host/links/local-preview.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixture.ts';
 import type { LibraryAsset } from '../../pages/forms/assets/library-asset.ts';
+import { importAssetsToLibrary } from '../../pages/forms/assets/library-bridge.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
 import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
@@ -100,4 +101,12 @@ test('重试失败项 leaves the card alone that the seller has paid for meanwhi
   const paid = cardOf(canvas, empty.id).current_payload;
   await canvas.placeHistoryAsset(result);
   expect(cards().map(({ current_payload: payload }) => payload?.file_name)).toEqual([paid?.file_name, '主图_01.jpg']);
+});
+
+test('a sound of 资产库 comes onto an audio card', async () => {
+  const { items } = await importAssetsToLibrary({ files: [{ name: '旁白.mp3', bytes: Buffer.from('ID3') }], type: '' });
+  const card = await canvas.addNode('video', { x: 0, y: 0 });
+  await canvas.patchNode(card?.id ?? '', { editor_state: { media_type: 'audio' } });
+  for (const sound of items) await canvas.placeLibraryAsset(card?.id ?? '', sound);
+  expect(cards()[0]?.current_payload).toMatchObject({ media_type: 'audio', file_name: '旁白.mp3' });
 });

@@ -35,7 +35,11 @@ interface CanvasAssetPickerProps {
 /** One file of the local asset library for a card. Render it to open it. */
 export function CanvasAssetPicker({ kind, onPick, onUploadLocal, onClose }: CanvasAssetPickerProps) {
   const { assets, isLoading, isImporting, error, importFiles } = usePickerLibrary(kind);
-  const [filter, setFilter] = useState({ source: 'all', kind: kind === 'video' ? 'video' : 'all', query: '' });
+  const [filter, setFilter] = useState({
+    source: 'all',
+    kind: ['video', 'audio'].includes(kind) ? kind : 'all',
+    query: '',
+  });
   const [selectedId, setSelectedId] = useState('');
   const listed = filterPickerAssets(assets, filter);
   const selected = listed.find(({ id }) => id === selectedId);

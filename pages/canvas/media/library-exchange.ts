@@ -52,7 +52,7 @@ export async function readCanvasAssetFile(asset: LibraryAsset, isCurrent: IsCurr
 async function readAsset(asset: LibraryAsset): Promise<File> {
   const { filePath, kind, originalFileName, name } = asset;
   if (filePath) {
-    mediaKind(kind);
+    if (!['image', 'video', 'audio'].includes(kind)) throw new Error('仅支持图片、视频和音频资产');
     return libraryAssetAsFile(asset);
   }
   const media = { url: asset.url || asset.previewUrl, name: originalFileName || name, kind };

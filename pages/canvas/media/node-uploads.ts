@@ -168,7 +168,7 @@ type FileKind = 'image' | 'video' | 'audio';
 function fileKind({ type, name }: File): FileKind {
   const isUnnamed = type === '' || type === 'application/octet-stream';
   if (type.startsWith('video/') || (isUnnamed && /\.(?:mp4|mov|webm|m4v)$/i.test(name))) return 'video';
-  return type.startsWith('audio/') ? 'audio' : 'image';
+  return type.startsWith('audio/') || (isUnnamed && /\.(?:mp3|wav|m4a|aac)$/i.test(name)) ? 'audio' : 'image';
 }
 
 function checkKind(node: CanvasNode, kind: FileKind): void {

@@ -4,6 +4,7 @@ import { Board } from '../board/board.tsx';
 import { CanvasEmptyPrompt } from '../cards/canvas-empty-prompt.tsx';
 import { CanvasModelPicker } from '../composer/canvas-model-picker.tsx';
 import { Inspector } from '../composer/inspector.tsx';
+import { isAudioNode } from '../document/node-reading.ts';
 import { NodeVideoEditor } from '../editor/node-video-editor.tsx';
 import { CanvasAssetPicker } from '../media/canvas-asset-picker.tsx';
 import { OpenPanel } from '../panels/open-panel.tsx';
@@ -91,13 +92,13 @@ function MediaPreview() {
 function MediaPicker() {
   const canvas = useCanvas();
   const nodeId = useScreen(({ assetPickerNodeId }) => assetPickerNodeId);
-  const type = useNode(nodeId ?? '')?.type;
+  const node = useNode(nodeId ?? '');
   if (!nodeId) return null;
   const close = () => canvas.screen.setState({ assetPickerNodeId: null });
   return (
     <CanvasAssetPicker
       key={nodeId}
-      kind={type === 'markdown' ? 'document' : (type ?? 'image')}
+      kind={node && isAudioNode(node) ? 'audio' : (node?.type ?? 'image')}
       onClose={close}
       onPick={(asset) => {
         close();
