@@ -31,6 +31,9 @@ test('everything that a seller takes out of a video is charged once and lies on 
   /** What the card with this name shows of its result. */
   const order = async (title: string, shows: string, press: () => Promise<void>) => {
     const before = charges();
+    // The last result has come into sight, and may have taken the video out of it.
+    await canvas.unselect();
+    await button('整理视图').click();
     await canvas.select('上脚');
     await press();
     await canvas.card(title).first().locator(shows).first().waitFor();

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { toScreen } from '../../pages/canvas/board/viewport.ts';
 import { replacesOthers } from '../../pages/canvas/video-actions/keyframe-images.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
@@ -57,6 +58,13 @@ test('a grid of four costs once, and each card gets its own picture', async () =
   expect(made().map(numberOf)).toEqual([0, 3, 0, 1, 2, 3]);
   expect(new Set(made().map(({ current_payload: payload }) => payload?.preview_url)).size).toBe(6);
   expect(computer.charges()).toHaveLength(2);
+});
+
+test('the first card of a video at the edge of the window is in sight, so that nobody orders it again', async () => {
+  canvas.moveNodes(new Map([[film, { position: { x: 1_000, y: 40 } }]]));
+  await canvas.runDerivative(film, 'video_keyframe_grid', grid);
+  const middle = { x: 1_440 + 160, y: 40 + 110 };
+  expect(toScreen(canvas.view.getState(), middle)).toEqual({ x: 600, y: 400 });
 });
 
 test('a grid that is made anew leaves the cards of a later one alone', async () => {

@@ -22,6 +22,7 @@ interface DerivativeParts {
   say: Say;
   select: CanvasWorkspace['select'];
   takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
+  bringIntoSight: (node: CanvasNode) => void;
 }
 
 /** What isn't ordered a second time while it is being made. */
@@ -32,7 +33,7 @@ const stillMade: Partial<Record<VideoAction, string>> = {
 
 /** New cards that the service fills from a video: frames, clips, its sound or a script. */
 export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWorkspace, 'runDerivative'> {
-  const { document, local, changes, preparation, say, select, takeUndoSnapshot } = parts;
+  const { document, local, changes, preparation, say, select, takeUndoSnapshot, bringIntoSight } = parts;
   const { state, isOpen } = document;
   const underWay = new Set<string>();
 
@@ -42,6 +43,7 @@ export function createDerivativeActions(parts: DerivativeParts): Pick<CanvasWork
     const shown = editorStates.map((editor_state, row) =>
       local.addNodeOptimistic(type, { x, y: y + row * newRowHeight }, { title, editor_state }, source.id),
     );
+    if (shown[0]) bringIntoSight(shown[0]);
     const ids: string[] = [];
     try {
       for (const { id } of shown) {
