@@ -133,6 +133,20 @@ test.each([
   expect(paid()).toEqual([asShown]);
 });
 
+test('another model keeps the size and ratio that were chosen since the last run, also when the canvas is opened anew', async () => {
+  const chosen = (open = canvas) => open.draftOf(cardOf(open, picture)).payload;
+  canvas.setDraft(picture, { payload: { ...chosen(), resolution: '2K' }, images: [] });
+  await generate(canvas, picture);
+  await computer.passUntil(() => cardOf(canvas, picture).status === 'ready');
+  canvas.setDraft(picture, { payload: { ...chosen(), ratio: '3:4', resolution: '1K' }, images: [] });
+  canvas.screen.setState({ modelPicker: { nodeId: picture, x: 0, y: 0 } });
+  for (const model of ['image_gpt_2_5', 'image_ombrix2_5']) {
+    await canvas.pickNodeModel(model);
+    const expected = { model, ratio: '3:4', resolution: '1K' };
+    expect([chosen(), chosen(await computer.open())]).toMatchObject([expected, expected]);
+  }
+});
+
 test('a card that is pressed later, and in vain, keeps no run from leaving', async () => {
   await holdTheLine();
   const run = generate(canvas, picture);

@@ -47,15 +47,13 @@ test('another resolution keeps the ratio when it can, and takes its own first on
 });
 
 test('another model keeps what it offers too, and begins with one picture', () => {
-  const other = { key: 'other', enabled: true, resolutions: ['2K'], aspect_ratios: ['1:1', '3:4'] };
-  const chosen = form({ model: workflowModel.key, prompt: '晨光', ratio: '3:4', resolution: '1K', count: 4 });
-  expect(withModel(image, [workflowModel, other], chosen, 'other')).toMatchObject({
-    model: 'other',
-    prompt: '晨光',
-    ratio: '3:4',
-    resolution: '2K',
-    count: 1,
-  });
+  const other = { key: 'other', enabled: true, resolutions: ['2K', '4K'], aspect_ratios: ['1:1', '3:4'] };
+  const ran = canvasNode({ type: 'image', editor_state: { size: '2K', resolution: '2K', aspect_ratio: '1:1' } });
+  const chosen = form({ model: workflowModel.key, prompt: '晨光', ratio: '3:4', resolution: '4K', count: 4 });
+  const kept = { model: 'other', prompt: '晨光', ratio: '3:4', resolution: '4K', count: 1 };
+  expect(withModel(ran, [workflowModel, other], chosen, 'other')).toMatchObject(kept);
+  const unknown = { ...chosen, resolution: '1K' };
+  expect(withModel(ran, [workflowModel, other], unknown, 'other')).toMatchObject({ ...kept, resolution: '2K' });
 });
 
 test.each([

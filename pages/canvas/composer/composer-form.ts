@@ -1,8 +1,7 @@
-import type { Fields } from '../../core/base/read-first.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isAudioNode } from '../document/node-reading.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
-import { canvasGenerationForm, normalizeCanvasSettings } from '../settings/normalize-settings.ts';
+import { canvasGenerationForm, settingsForModel } from '../settings/normalize-settings.ts';
 import { canvasSpecOptions } from '../settings/spec-options.ts';
 
 /** Image models name more than a seller can choose from at a glance. */
@@ -38,15 +37,12 @@ function qualitiesOf(route: CanvasModelRoute | undefined): string[] {
   return Array.isArray(options) ? options.filter((option) => typeof option === 'string' && option !== '') : [];
 }
 
-export function withModel(
+export const withModel = (
   node: CanvasNode,
   routes: readonly CanvasModelRoute[],
   form: CanvasGenerationForm,
   key: string,
-): CanvasGenerationForm {
-  const settings = normalizeCanvasSettings({ ...node, editor_state: settingsOf(node, form) }, routes, key);
-  return canvasGenerationForm({ ...settings, generate_count: 1 }, form.prompt);
-}
+): CanvasGenerationForm => canvasGenerationForm(settingsForModel(node, routes, form, key), form.prompt);
 
 /** Keeps the ratio when the new resolution has it too. */
 export function withResolution(
@@ -63,25 +59,6 @@ export const withParam = (form: CanvasGenerationForm, name: string, value: unkno
   ...form,
   params: { ...form.params, [name]: value },
 });
-
-/** The settings of the card as the form has changed them. */
-function settingsOf(
-  { editor_state }: CanvasNode,
-  { model, ratio, resolution, count, params }: CanvasGenerationForm,
-): Fields {
-  return {
-    ...editor_state,
-    logical_model_key: model,
-    aspect_ratio: ratio,
-    resolution,
-    generate_count: count,
-    params,
-    video_fields: params,
-    duration_seconds: params.duration_seconds,
-    quality: params.quality,
-    generate_audio: params.generate_audio === true,
-  };
-}
 
 /** Cards that the composer serves. */
 export const canGenerate = (node: CanvasNode): boolean => node.type !== 'markdown' && !isAudioNode(node);

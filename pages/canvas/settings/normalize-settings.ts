@@ -65,6 +65,18 @@ export function normalizeCanvasSettings(
   };
 }
 
+/** The settings of a card for another model, which keeps the ratio and resolution of the form when it offers them, too. */
+export function settingsForModel(
+  node: Settings,
+  routes: readonly CanvasModelRoute[],
+  { ratio, resolution }: CanvasGenerationForm,
+  key: string,
+): Fields {
+  // The size is that of the last run.
+  const chosen = { ...node.editor_state, aspect_ratio: ratio, resolution, size: '' };
+  return normalizeCanvasSettings({ ...node, editor_state: chosen }, routes, key);
+}
+
 /** Image models keep their resolution as a size. */
 function wantedResolution({ type }: Settings, model: string, route: CanvasModelRoute | undefined, base: Fields) {
   if (type === 'image' && model !== workflowImageModel) return base.size || base.resolution;

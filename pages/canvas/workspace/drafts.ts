@@ -7,7 +7,7 @@ import type { DocumentChanges } from '../document/document-changes.ts';
 import { upstreamNodes } from '../document/document-state.ts';
 import { deletedForGood, isDeletedNode, isNodeBusy } from '../document/node-reading.ts';
 import { type GenerationPreparation, mostReferences } from '../runs/generation-preparation.ts';
-import { canvasGenerationForm, normalizeCanvasSettings } from '../settings/normalize-settings.ts';
+import { canvasGenerationForm, normalizeCanvasSettings, settingsForModel } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
@@ -124,9 +124,9 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
       const node = document.nodeOf(screen.getState().modelPicker?.nodeId ?? '');
       const isOffered = node && routesOf(node).some(({ key }) => key === modelKey);
       if (!isOffered || document.state.getState().submittingNodeIds.has(node.id)) return;
-      const settings = normalizeCanvasSettings(node, routesOf(node), modelKey);
-      const payload = canvasGenerationForm(settings, nodePrompt(node.id));
-      setDraft(node.id, { payload, images: draftOf(node).images });
+      const draft = draftOf(node);
+      const settings = settingsForModel(node, routesOf(node), draft.payload, modelKey);
+      setDraft(node.id, { ...draft, payload: canvasGenerationForm(settings, nodePrompt(node.id)) });
       await changes.patchNode(node.id, { editor_state: settings });
     },
 
