@@ -70,10 +70,8 @@ test.concurrent.each(Object.entries(crashPoints))('the program dies %s', async (
   expect([chargedIds(later).length, outfit.files().length]).toEqual([charged, charged]);
 
   await outfit.show();
-  // What never left can be given up, and is ordered anew.
+  // What never left is ordered anew.
   await outfit.submit().and(outfit.page.locator(':not([aria-busy])')).waitFor();
-  const cancel = outfit.page.getByRole('button', { name: '取消未提交请求' });
-  if (await cancel.isVisible()) await cancel.click();
   const rest = total - charged - lost;
   if (rest > 0) await outfit.page.getByRole('button', { name: `开始生成（${rest} 张）` }).click();
   await until(() => outfit.files().length >= total - lost);

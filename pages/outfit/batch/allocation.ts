@@ -17,9 +17,11 @@ const recounted = (form: OutfitForm, changes: Partial<OutfitForm> = {}): OutfitF
 /** The pairs were set by hand, so the counts follow them. In a new batch none of them is made. */
 function setByHand(form: OutfitForm, pairs: readonly OutfitPair[], batchId = form.allocationBatchId): OutfitForm {
   const countOf = (garmentId: string) => pairs.filter((pair) => pair.garmentId === garmentId).length;
+  const isSame = batchId === form.allocationBatchId;
   return {
     ...form,
-    pairs: batchId === form.allocationBatchId ? pairs : pairs.map(({ madeBy: _, runningBatchId: __, ...pair }) => pair),
+    pairs: isSame ? pairs : pairs.map(({ madeBy: _, runningBatchId: __, ...pair }) => pair),
+    orderedBy: isSame ? form.orderedBy : [],
     quantities: Object.fromEntries(form.garments.map(({ id }) => [id, countOf(id)])),
     allocationDirty: false,
     allocationMode: 'manual',

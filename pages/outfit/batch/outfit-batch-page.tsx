@@ -9,11 +9,9 @@ import { BatchDock } from '../workspace/batch-dock.tsx';
 import { ResultsHead } from '../workspace/results-head.tsx';
 import { sharedValues } from '../workspace/view-values.ts';
 import { OutfitFields } from './outfit-fields.tsx';
-import { totalOf } from './outfit-form.ts';
 import type { OutfitWorkspace } from './outfit-workspace.ts';
 import { pairPrice } from './pair-price.ts';
-import { pairStates, remadePieces } from './pair-states.ts';
-import { submitLabel } from './submit-label.ts';
+import { allMade, submitButton } from './submit-button.ts';
 import { useOutfitWorkspace } from './use-outfit-workspace.ts';
 
 type OutfitBatchPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'>;
@@ -32,11 +30,8 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
   const { pending, unsentText, isLocked, message, hasFailed } = sharedValues(view);
   const { available, message: reason, priceLabel } = work.capabilityOf(form.settings.model);
   const isReady = form.garments.length > 0 && form.models.length > 0;
-  const { newPairs, processingPairs } = useMemo(() => pairStates(form, pending), [form, pending]);
-  const count = form.allocationDirty ? totalOf(form) : newPairs.length;
-  const areAllMade = !form.allocationDirty && form.pairs.length > 0 && newPairs.length + processingPairs.length === 0;
-  const hint = areAllMade ? '如需再生成一批，请点重新分配。' : '实际扣点以最终结果为准';
-  const note = unsentText ? `${unsentText}，取消后可重新生成` : progress;
+  const { count, label, warning } = submitButton(form, pending);
+  const hint = label === allMade ? '如需再生成一批，请点重新分配。' : '实际扣点以最终结果为准';
 
   return (
     <WorkPage
@@ -56,10 +51,10 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
           busy={isLocked && busyWords[activity ?? 'batch']}
           disabled={isBlocked || !isReady || !available || count < 1 || count > 100}
           onSubmit={() => work.submit()}
-          warning={remadePieces(form, pending)}
-          note={note || (available ? hint : reason || '正在检查可用能力…')}
+          warning={warning}
+          note={unsentText || progress || (available ? hint : reason || '正在检查可用能力…')}
         >
-          {submitLabel(form, { count, processing: processingPairs.length, isReady })}
+          {label}
         </BatchDock>
       }
     >

@@ -9,7 +9,7 @@ import { mostPairs, type OutfitPair, outfitPairId } from '../pairs.ts';
 import type { FormDraft, ListPictures } from '../workspace/draft-store.ts';
 import { mostMaterials } from '../workspace/materials.ts';
 import { firstOutfitForm, type MaterialKind, type OutfitForm, type OutfitMaterial } from './outfit-form.ts';
-import { withMadePairs } from './pair-states.ts';
+import { modelsOf, withMadePairs } from './pair-states.ts';
 
 interface StoredMaterial {
   id: string;
@@ -26,6 +26,7 @@ type Arrangement = Pick<
   | 'allocationDirty'
   | 'allocationMode'
   | 'allocationBatchId'
+  | 'orderedBy'
   | 'madePieces'
 >;
 
@@ -98,6 +99,7 @@ async function readOutfit(stored: unknown, listPictures: ListPictures) {
     allocationDirty: isDirty && !keepsOldPairs,
     allocationMode: stored.allocationMode ?? 'manual',
     allocationBatchId: stored.allocationBatchId ?? '',
+    orderedBy: stored.orderedBy ?? modelsOf(keptPairs),
     madePieces: stored.madePieces ?? {},
   };
   const messages = [
@@ -154,7 +156,8 @@ function assertArrangement(stored: OutfitWorkspaceDraft): void {
     pairs.every(({ madeBy }) => madeBy === undefined || Array.isArray(madeBy)) &&
     isFlag(stored.avoidDuplicatePoses) &&
     isFlag(stored.allocationDirty) &&
-    isSmallRecord(stored.madePieces, Array.isArray) &&
+    Object.values(stored.madePieces ?? {}).every(Array.isArray) &&
+    (stored.orderedBy === undefined || Array.isArray(stored.orderedBy)) &&
     (mode === undefined || mode === 'auto' || mode === 'manual') &&
     typeof batchId === 'string' &&
     batchId.length <= 200;

@@ -25,6 +25,8 @@ export interface OutfitForm {
   allocationMode: 'auto' | 'manual';
   /** What was made with this allocation isn't made again. */
   allocationBatchId: string;
+  /** The image models with which 开始生成 has made pictures of this allocation. */
+  orderedBy: readonly string[];
   /** By piece: the image models that have made a picture of it, in whatever batch. */
   madePieces: Readonly<Record<string, readonly string[]>>;
   allocationWarnings: readonly string[];
@@ -48,6 +50,7 @@ export const firstOutfitForm: OutfitForm = {
   allocationDirty: false,
   allocationMode: 'auto',
   allocationBatchId: '',
+  orderedBy: [],
   madePieces: {},
   allocationWarnings: [],
   settings: outfitDefaultSettings,

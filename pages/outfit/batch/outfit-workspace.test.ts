@@ -8,7 +8,8 @@ import type { OutfitSettings } from '../outfit-task.ts';
 import { outfitPair } from '../pairs.ts';
 import { followMadePairs } from './follow-made-pairs.ts';
 import { createOutfitWorkspace } from './outfit-workspace.ts';
-import { remadePieces } from './pair-states.ts';
+import { pairStates } from './pair-states.ts';
+import { submitButton } from './submit-button.ts';
 
 const pose = { 11: { x: 0, y: 0 } };
 
@@ -18,11 +19,15 @@ async function openPage(computer = outfitComputer()) {
   workspace.start();
   await computer.pass(0);
   const view = () => workspace.view.getState();
+  const pending = () => [...view().newer.pending, ...view().older.pending];
   return {
     ...workspace,
     computer,
     view,
     message: () => view().message || view().older.message || view().newer.message,
+    pending,
+    button: () => submitButton(view().form, pending()),
+    charged: () => computer.sent.length + computer.sentIds.length,
     async arrange(pieces: number, models: number, each: number, settings: Partial<OutfitSettings> = {}) {
       const assets = (name: string, count: number) =>
         Array.from({ length: count }, (_, place) => assetOf(name + place));
@@ -92,13 +97,11 @@ test('what is made is ordered again only for a new allocation, however long its 
   expect(charged()).toEqual([4, 2]);
 });
 
+const remade = '其中已生成的会重做并重新扣点';
+
 test('before a new batch makes again what there is, the seller reads so', async () => {
   const { computer, ...first } = await openPage();
-  const warning = ({ view }: Pick<typeof first, 'view'>) => {
-    const { form, newer, older } = view();
-    return remadePieces(form, [...newer.pending, ...older.pending]);
-  };
-  const remade = '其中已生成的会重做并重新扣点';
+  const warning = ({ button }: Pick<typeof first, 'button'>) => button().warning;
   await first.arrange(2, 3, 1, { model: 'image_gpt' });
   expect(warning(first)).toBe('');
   await first.submit();
@@ -125,10 +128,93 @@ test('what an earlier batch is still making when the next one leaves is not offe
   await page.submit();
   page.setQuantity('garment:衣服0', 2);
   await page.submit();
+  // The button had said two, so it says first that only one is left to pay for.
+  expect([page.computer.sent.length, page.button().label]).toEqual([1, '开始生成（1 张）']);
+  await page.submit();
   await page.passMinutes(2);
   await page.submit();
   await page.passMinutes(2);
   expect([page.computer.sent.length, page.message()]).toEqual([2, '请先选择新组合；已提交或已完成的组合会自动跳过']);
+});
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'with %s the seller reads what a new allocation makes again, while some of it is still being made',
+  async (model) => {
+    const { computer, ...first } = await openPage();
+    const { answers } = computer;
+    const slow = new Set<string>();
+    const isSlow = (id: string) => {
+      if (slow.size < 2) slow.add(id);
+      return slow.has(id);
+    };
+    const { query, queryOlder } = answers;
+    answers.query = (id) => (isSlow(id) ? taskReply(id, 'running') : query(id));
+    answers.queryOlder = (id) => (isSlow(id) ? computer.reply(id, 'processing') : queryOlder(id));
+    await first.arrange(6, 1, 1, { model });
+    await first.submit();
+    await first.passMinutes(1);
+    expect(first.button()).toEqual({ count: 0, label: '所选组合正在处理', warning: '' });
+    await first.allocatePairs();
+    const again = { count: 4, label: '开始生成（4 张）', warning: remade };
+    expect(first.button()).toEqual(again);
+    first.stop();
+
+    const later = await openPage(computer);
+    expect(later.button()).toEqual(again);
+    // One picture from its card makes the others no less new.
+    const [made] = pairStates(later.form(), later.pending()).newPairs;
+    await computer.passWhile(later.regenerate(made?.id ?? ''));
+    await later.passMinutes(1);
+    expect(later.button()).toEqual({ count: 3, label: '开始生成（3 张）', warning: remade });
+    await later.submit();
+    expect(later.charged()).toBe(10);
+  },
+);
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'with %s the next press orders what never left, alone and without a warning',
+  async (model) => {
+    const { computer, ...first } = await openPage();
+    const { submit, submitOlder } = computer.answers;
+    await first.arrange(6, 1, 1, { model });
+    const dyingWith = (reply: (id: string) => unknown) => (id: string) => {
+      first.stop();
+      return reply(id);
+    };
+    Object.assign(computer.answers, { submit: dyingWith(submit), submitOlder: dyingWith(submitOlder) });
+    await first.submit();
+    Object.assign(computer.answers, { submit, submitOlder });
+    computer.signInAgain();
+    const count = 6 - first.charged();
+
+    const later = await openPage(computer);
+    await later.passMinutes(2);
+    expect(later.button()).toEqual({ count, label: `开始生成（${count} 张）`, warning: '' });
+    await later.submit();
+    await later.passMinutes(2);
+    expect(later.charged()).toBe(6);
+    expect(later.view().tasks.map(({ status }) => status)).toEqual(Array(6).fill('已完成'));
+  },
+);
+
+test('a picture that only has to be saved isn’t said to be in work', async () => {
+  const page = await openPage();
+  page.computer.answers.save = () => noFolder;
+  await page.arrange(2, 1, 1);
+  await page.submit();
+  await page.passMinutes(1);
+  expect(page.button()).toEqual({ count: 0, label: '图片已生成，请重新保存', warning: '' });
+});
+
+test('a piece that was removed and comes back was made all the same', async () => {
+  const page = await openPage();
+  await page.arrange(1, 1, 1);
+  await page.submit();
+  await page.passMinutes(1);
+  page.removeMaterial('garment:衣服0');
+  page.computer.tasks.writeGenerationTasks([]);
+  await page.arrange(1, 1, 1);
+  expect(page.button()).toEqual({ count: 1, label: '开始生成（1 张）', warning: remade });
 });
 
 test('a picture that the history has saved while the page was closed is not paid for again', async () => {

@@ -1,6 +1,7 @@
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { allocateOutfitPairs } from '../allocate-pairs.ts';
@@ -25,7 +26,7 @@ import {
 } from './allocation.ts';
 import { buildBatch } from './build-batch.ts';
 import { outfitDraft } from './outfit-draft.ts';
-import type { MaterialKind, OutfitForm, OutfitMaterial } from './outfit-form.ts';
+import { type MaterialKind, type OutfitForm, type OutfitMaterial, totalOf } from './outfit-form.ts';
 import { pairStates, withRunningPairs } from './pair-states.ts';
 
 type DetectPose = (photo: File, signal: AbortSignal) => Promise<OutfitPoseSignature | null>;
@@ -101,8 +102,9 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
         allocationDirty: false,
         allocationMode: 'auto',
         allocationBatchId: newBatchId(),
+        orderedBy: [],
       });
-      return `已分配${pairs.length}张，点击开始生成即可提交。`;
+      return allocatedText({ pairs });
     });
   }
 
@@ -129,6 +131,8 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
 
   /** Sends what needs a picture: all new pairs, or those that are named. */
   async function submit(pairIds?: readonly string[], isRegenerating = false): Promise<void> {
+    /** The number on the button while the pairs aren't known yet. */
+    const promised = !pairIds && form().allocationDirty ? totalOf(form()) : 0;
     if (!pairIds && form().allocationDirty) {
       await allocatePairs();
       if (form().allocationDirty) return;
@@ -152,10 +156,19 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       const isDistinct = new Set(pairs.map(({ id }) => id)).size === pairs.length;
       refuseUnless(isDistinct, '配对记录重复，尚未提交；请调整组合');
       refuseUnless(pairs.length > 0, '请先选择新组合；已提交或已完成的组合会自动跳过');
+      // An earlier batch is still making some of them: the button says first how many are left to pay for.
+      if (pairs.length < promised) return allocatedText(arranged);
       if (!pairIds) work.keepNoted(withRunningPairs(arranged, pending));
       const batchId = arranged.allocationBatchId || newBatchId();
-      const batch = { form: arranged, pairs, batchId, outputDir };
-      await work.send(settings.model, (assertWanted) => buildBatch(work, batch, assertWanted));
+      const batch = { form: arranged, pairs, batchId, outputDir, isRegenerated: isRegenerating };
+      const replaced = pending.filter(
+        (request) => isUnsent(request) && (!pairIds || pairIds.includes(request.details?.outfitPairId ?? '')),
+      );
+      await work.send(settings.model, async (assertWanted) => {
+        const requests = await buildBatch(work, batch, assertWanted);
+        work.giveUp(replaced.map(({ id }) => id));
+        return requests;
+      });
       return '';
     });
   }
@@ -202,3 +215,5 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
 }
 
 export type OutfitWorkspace = ReturnType<typeof createOutfitWorkspace>;
+
+const allocatedText = ({ pairs }: Pick<OutfitForm, 'pairs'>) => `已分配${pairs.length}张，点击开始生成即可提交。`;

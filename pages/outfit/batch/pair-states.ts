@@ -1,20 +1,28 @@
 import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { OutfitPair } from '../pairs.ts';
 import type { OutfitForm } from './outfit-form.ts';
 
-type Task = Pick<StoredGenerationTask, 'details' | 'selectedClientModel' | 'status' | 'generationBatchId'>;
+type Task = Pick<
+  StoredGenerationTask,
+  'details' | 'selectedClientModel' | 'status' | 'generationBatchId' | 'taskId' | 'generationSubmissionState'
+>;
+type Allocation = Pick<OutfitForm, 'pairs' | 'settings'>;
+
+/** In the details of a picture that was made anew from its card. */
+export const regenerated = 'outfitRegenerated';
+
+/** With the service, or perhaps. What never left is ordered anew by the next press. */
+const openTasks = <Open extends Task>({ settings }: Pick<OutfitForm, 'settings'>, pending: readonly Open[]): Open[] =>
+  pending.filter((task) => task.selectedClientModel === settings.model && !isUnsent(task));
 
 /** Which pairs need a picture. What another model has made counts as new. */
-export function pairStates({ pairs, settings }: Pick<OutfitForm, 'pairs' | 'settings'>, pending: readonly Task[]) {
-  const processing = new Set(
-    pending
-      .filter(({ selectedClientModel }) => selectedClientModel === settings.model)
-      .map(({ details }) => details?.outfitPairId),
-  );
+export function pairStates(form: Allocation, pending: readonly Task[]) {
+  const { pairs, settings } = form;
+  const processing = new Set(openTasks(form, pending).map(({ details }) => details?.outfitPairId));
   const isDone = ({ madeBy }: OutfitPair) => madeBy?.includes(settings.model) === true;
   const isProcessing = ({ id }: OutfitPair) => processing.has(id);
   return {
@@ -26,35 +34,50 @@ export function pairStates({ pairs, settings }: Pick<OutfitForm, 'pairs' | 'sett
 }
 
 /**
- * What the seller reads before a new batch makes again what he has. What is missing of the one that was sent last is ordered
- * alone.
+ * What the seller reads before a new batch makes again what he has. What is missing of an allocation that 开始生成 has ordered
+ * already is ordered alone.
  */
 export function remadePieces(form: OutfitForm, pending: readonly StoredGenerationTask[]): string {
-  const { garments, quantities, pairs, settings, madePieces, allocationDirty } = form;
-  const isNewBatch = allocationDirty || pairStates(form, pending).newPairs.length === pairs.length;
-  if (!isNewBatch) return '';
-  const wanted = garments.filter(({ id }) => (quantities[id] ?? 0) > 0).map(({ id }) => id);
-  const open = pending.filter(
-    (task) =>
-      mayHaveLeft(task) &&
-      task.selectedClientModel === settings.model &&
-      wanted.includes(task.details?.outfitGarmentId ?? ''),
-  );
-  const made = wanted.filter((id) => madePieces[id]?.includes(settings.model)).length;
-  const unsaved = open.filter(isUnsaved).length;
-  const running = open.length - unsaved;
-  return repeatWarning({ paid: made + open.length, failed: 0, added: made, running, unsaved, lost: 0 });
+  const { garments, quantities, settings, madePieces, orderedBy, allocationDirty } = form;
+  const open = openTasks(form, pending);
+  const isOrdered = orderedBy.includes(settings.model) || open.some((task) => isOfAllocation(task, form));
+  if (isOrdered && !allocationDirty) return '';
+  const wanted = allocationDirty
+    ? garments.filter(({ id }) => (quantities[id] ?? 0) > 0).map(({ id }) => id)
+    : pairStates(form, pending).newPairs.map(({ garmentId }) => garmentId);
+  const pieces = [...new Set(wanted)];
+  const made = pieces.filter((id) => madePieces[id]?.includes(settings.model)).length;
+  const ofPieces = open.filter(({ details }) => pieces.includes(details?.outfitGarmentId ?? ''));
+  const unsaved = ofPieces.filter(isUnsaved).length;
+  const lost = ofPieces.filter(({ taskId, status }) => !taskId && status === '等待恢复').length;
+  // A press leaves out the pairs that are still being made.
+  const running = made > 0 && !allocationDirty ? 0 : ofPieces.length - unsaved;
+  return repeatWarning({ paid: made + ofPieces.length, failed: 0, added: made, running, unsaved, lost });
 }
+
+/** Ordered by 开始生成 since the pairs were found. Early drafts have no id for that. */
+const isOfAllocation = (
+  { details, generationBatchId }: Task,
+  { pairs, allocationBatchId }: Pick<OutfitForm, 'pairs' | 'allocationBatchId'>,
+): boolean =>
+  !details?.[regenerated] &&
+  (generationBatchId === allocationBatchId ||
+    (!allocationBatchId && pairs.some(({ id }) => id === details?.outfitPairId)));
 
 /** Notes on the pairs that a press leaves out who is making them, or a new batch would order them once they are there. */
 export function withRunningPairs(form: OutfitForm, pending: readonly Task[]): OutfitForm {
-  const running = pending.filter(({ selectedClientModel }) => selectedClientModel === form.settings.model);
+  const running = openTasks(form, pending);
   const pairs = form.pairs.map((pair) => {
     const runningBatchId = running.find(({ details }) => details?.outfitPairId === pair.id)?.generationBatchId;
     return runningBatchId ? { ...pair, runningBatchId } : pair;
   });
   return { ...form, pairs };
 }
+
+/** The image models that have made one of the pairs. */
+export const modelsOf = (pairs: readonly OutfitPair[]): string[] => [
+  ...new Set(pairs.flatMap(({ madeBy = [] }) => madeBy)),
+];
 
 /**
  * Notes on the pairs what the tasks of this allocation have made, and which pieces have a picture at all. The same form
@@ -64,16 +87,9 @@ export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocatio
   form: Form,
   tasks: readonly Task[],
 ): Form {
-  const { pairs, allocationBatchId, quantities = {}, madePieces = {} } = form;
+  const { pairs, allocationBatchId, madePieces = {}, orderedBy = modelsOf(pairs) } = form;
   const done = tasks.filter(({ status = '' }) => isTaskDone(status));
-  const pieces = Object.fromEntries(
-    Object.keys(quantities).map((id) => {
-      const models = done.flatMap(({ details, selectedClientModel: model }) =>
-        details?.outfitGarmentId === id && model ? [model] : [],
-      );
-      return [id, [...new Set([...(madePieces[id] ?? []), ...models])]];
-    }),
-  );
+  const pieces = withMadePieces(madePieces, done);
   const noted = pairs.map((pair) => {
     const { madeBy = [], runningBatchId } = pair;
     const made = done.filter(
@@ -83,7 +99,24 @@ export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocatio
     const models = made.flatMap(({ selectedClientModel: model }) => (model && !madeBy.includes(model) ? [model] : []));
     return models.length > 0 ? { ...pair, madeBy: [...new Set([...madeBy, ...models])] } : pair;
   });
+  const orderedNow = done.flatMap((task) =>
+    task.selectedClientModel && isOfAllocation(task, form) ? [task.selectedClientModel] : [],
+  );
+  const ordered = [...new Set([...orderedBy, ...orderedNow])];
   const isNew =
-    JSON.stringify(pieces) !== JSON.stringify(madePieces) || noted.some((pair, place) => pair !== pairs[place]);
-  return isNew ? { ...form, pairs: noted, madePieces: pieces } : form;
+    ordered.length > orderedBy.length || pieces !== madePieces || noted.some((pair, place) => pair !== pairs[place]);
+  return isNew ? { ...form, pairs: noted, madePieces: pieces, orderedBy: ordered } : form;
+}
+
+/** More than a seller has at hand. */
+const mostPieces = 500;
+
+/** Also of pieces that have left the form: they may come back. The newest last. */
+function withMadePieces(known: OutfitForm['madePieces'], done: readonly Task[]): OutfitForm['madePieces'] {
+  return done.reduce((pieces, { details, selectedClientModel: model }) => {
+    const id = details?.outfitGarmentId;
+    if (!id || !model || pieces[id]?.includes(model)) return pieces;
+    const { [id]: models = [], ...others } = pieces;
+    return Object.fromEntries([...Object.entries(others), [id, [...models, model]] as const].slice(-mostPieces));
+  }, known);
 }

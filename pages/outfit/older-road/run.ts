@@ -74,7 +74,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   }
 
   /** A picture that hasn't left yet ends with its card. One that has left is followed, and its card comes back. */
-  function giveUpClosed(ids: readonly string[]): void {
+  function giveUpUnsent(ids: readonly string[]): void {
     if (!isCurrent()) return;
     try {
       const records = readRecords();
@@ -135,11 +135,12 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     readRecords,
     recordOf,
     savedElsewhere,
+    giveUpUnsent,
     begin(): void {
       isAlive = true;
       show(initialOutfitLegacyView);
       stopListening = said.subscribe(({ message, hasFailed }) => show({ message, hasFailed }));
-      stopWatchingCards = parts.tasks.watchClosedTasks(giveUpClosed);
+      stopWatchingCards = parts.tasks.watchClosedTasks(giveUpUnsent);
     },
     end(): void {
       delivery.deliver();

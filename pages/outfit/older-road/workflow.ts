@@ -288,6 +288,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       confirmQuote,
       recoverPending,
       cancelPending,
+      giveUp: run.giveUpUnsent,
       selectTask,
       changeFolder,
       saveSelected,

@@ -318,6 +318,12 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
         else if (newer.view().pending.length > 0) show('任务尚未提交，请确认后再生成');
       }),
 
+    /** Requests that never left make room for others, and so do their cards. */
+    giveUp(ids: readonly string[]): void {
+      for (const { operations } of [newer, older]) operations.giveUp(ids);
+      parts.tasks.writeGenerationTasks(parts.tasks.loadGenerationTasks().filter(({ id }) => !ids.includes(id)));
+    },
+
     /** Gives up what never left. A batch that is being prepared or sent stops before its next step. */
     async cancelUnsubmitted(): Promise<void> {
       if (!isCurrent()) return;

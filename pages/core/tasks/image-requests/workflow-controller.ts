@@ -316,6 +316,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       confirmQuote,
       recoverPending,
       cancelPending,
+      giveUp: run.giveUpUnsent,
       selectTask,
       changeFolder,
       saveSelected,

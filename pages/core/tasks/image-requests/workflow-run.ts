@@ -156,7 +156,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   }
 
   /** A request that hasn't left yet ends with its card. One that has left is followed, and its card comes back. */
-  function giveUpClosed(ids: readonly string[]): void {
+  function giveUpUnsent(ids: readonly string[]): void {
     if (!isCurrent()) return;
     try {
       const unsent = readLedger().flatMap((request) =>
@@ -199,6 +199,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     options,
     show,
     tell,
+    giveUpUnsent,
     followDraft,
     isCurrent,
     assertCurrent,
@@ -213,7 +214,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
       isAlive = true;
       show(initialWorkflowView);
       stopListening = said.subscribe(show);
-      stopWatchingCards = parts.tasks.watchClosedTasks(giveUpClosed);
+      stopWatchingCards = parts.tasks.watchClosedTasks(giveUpUnsent);
     },
     end(): void {
       delivery.deliver();

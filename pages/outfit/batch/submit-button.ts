@@ -1,0 +1,28 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
+import { type OutfitForm, totalOf } from './outfit-form.ts';
+import { pairStates, remadePieces } from './pair-states.ts';
+
+/** What the main button says, how many pictures a press pays for, and what the seller has to know before. */
+export function submitButton(form: OutfitForm, pending: readonly StoredGenerationTask[]) {
+  const { newPairs, processingPairs } = pairStates(form, pending);
+  const count = form.allocationDirty ? totalOf(form) : newPairs.length;
+  const saving = pending.filter(isUnsaved).map(({ details }) => details?.outfitPairId);
+  const areOnlyUnsaved = processingPairs.every(({ id }) => saving.includes(id));
+  return {
+    count,
+    label: labelOf(form, count, processingPairs.length, areOnlyUnsaved),
+    warning: remadePieces(form, pending),
+  };
+}
+
+/** While nothing can be ordered, it says why. */
+function labelOf(form: OutfitForm, count: number, processing: number, areOnlyUnsaved: boolean): string {
+  if (count > 0) return `开始生成（${count} 张）`;
+  if (form.allocationDirty) return '填写数量后开始生成';
+  if (processing > 0) return areOnlyUnsaved ? '图片已生成，请重新保存' : '所选组合正在处理';
+  if (form.pairs.length > 0) return allMade;
+  return form.garments.length > 0 && form.models.length > 0 ? '填写数量后开始生成' : '添加衣服和模特';
+}
+
+export const allMade = '所选组合均已完成';
