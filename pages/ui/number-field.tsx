@@ -18,6 +18,9 @@ type NumberFieldProps = Omit<NumberProps, 'value' | 'onChange'> & {
   placeholder?: string;
   /** A fraction is rounded when the field is left. */
   whole?: boolean;
+  /** What is typed is handed on as it is, also beyond the limits. */
+  allowOutOfRange?: boolean;
+  onFocus?: () => void;
 } & (
     | { optional?: false; value: number; onChange: (value: number) => void }
     | { optional: true; value: number | null; onChange: (value: number | null) => void }
@@ -26,7 +29,7 @@ type NumberFieldProps = Omit<NumberProps, 'value' | 'onChange'> & {
 /** Arrow keys step. An emptied field returns to its last number when it is left, unless it is `optional`. */
 export function NumberField(props: NumberFieldProps) {
   const { label, note, hint, error, className, unit, placeholder, 'aria-label': name, ...rest } = props;
-  const { optional, value, onChange, whole = false, ...limits } = rest;
+  const { optional, value, onChange, onFocus, whole = false, ...limits } = rest;
   const change = onChange as (value: number | null) => void;
   return (
     <Field {...{ label, note, hint, error, className }}>
@@ -39,7 +42,7 @@ export function NumberField(props: NumberFieldProps) {
           format={{ useGrouping: false, maximumFractionDigits: whole ? 0 : 10 }}
           onValueChange={(next) => (optional || next !== null) && change(next)}
         >
-          <Base.Input {...ids} aria-label={name} placeholder={placeholder} className={s.control} />
+          <Base.Input {...ids} aria-label={name} placeholder={placeholder} className={s.control} onFocus={onFocus} />
           {unit && <span className={s.unit}>{unit}</span>}
         </Base.Root>
       )}

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { clampPromptText } from '../../forms/composer/prompt-text.ts';
+import { characterCount, clampPromptText, promptMaxCharacters } from '../../forms/composer/prompt-text.ts';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { Button, Check, NumberField, SectionHead, TextArea } from '../../ui/index.ts';
 import { BlockedMessage } from '../workspace/blocked-message.tsx';
@@ -101,7 +101,7 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
       <TextArea
         label="补充要求"
         aria-label="换装补充要求"
-        note="选填"
+        note={`选填 · ${characterCount(settings.requirements)}/${promptMaxCharacters}`}
         rows={3}
         placeholder="例如：保留衣服印花、纽扣和面料质感"
         value={settings.requirements}

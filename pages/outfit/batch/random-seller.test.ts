@@ -182,6 +182,5 @@ async function sell(seed: number): Promise<void> {
 }
 
 test('sellers with random hands pay what the button says, and never unread for what they have', async () => {
-  const [first, count] = (process.env.SELLERS ?? '0,100').split(',').map(Number);
-  for (let seed = first; seed < first + count; seed += 1) await sell(seed);
-}, 6_000_000);
+  for (let seed = 0; seed < 100; seed += 1) await sell(seed);
+}, 120_000);

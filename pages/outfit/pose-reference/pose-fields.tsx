@@ -1,7 +1,8 @@
+import { Plus } from 'lucide-react';
 import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { characterCount, clampPromptText } from '../../forms/composer/prompt-text.ts';
-import { Button, DropTarget, LinkButton, SectionHead, Segmented, TextArea, Thumb } from '../../ui/index.ts';
+import { DropTarget, LinkButton, SectionHead, Segmented, TextArea, Thumb } from '../../ui/index.ts';
 import { BlockedMessage } from '../workspace/blocked-message.tsx';
 import { useFileChooser } from '../workspace/file-chooser.tsx';
 import { GarmentRows } from '../workspace/garment-rows.tsx';
@@ -122,38 +123,24 @@ function ModelPicture({ work, model, disabled }: PartProps & Pick<PoseForm, 'mod
 }
 
 function Garments({ work, garments, quantities, disabled }: PartProps & Pick<PoseForm, 'garments' | 'quantities'>) {
-  const chooser = useFileChooser({ name: '添加服装图', accept, multiple: true, onFiles: work.addGarmentFiles });
+  const target = { accept, disabled, onFiles: work.addGarmentFiles };
   return (
     <>
-      <SectionHead
-        title="服装图"
-        note={`${garments.length} · 每套单独设置生成数量`}
-        end={
-          garments.length > 0 && (
-            <Button size="xs" disabled={disabled} onClick={chooser.open}>
-              添加服装图
-            </Button>
-          )
-        }
-      />
-      {chooser.input}
+      <SectionHead title="服装图" note={`${garments.length} · 每套单独设置生成数量`} />
       {garments.length > 0 ? (
-        <GarmentRows
-          noun="服装图"
-          garments={garments}
-          quantities={quantities}
-          disabled={disabled}
-          onQuantity={work.setGarmentCount}
-          onRemove={work.removeGarment}
-        />
+        <>
+          <GarmentRows
+            noun="服装图"
+            garments={garments}
+            quantities={quantities}
+            disabled={disabled}
+            onQuantity={work.setGarmentCount}
+            onRemove={work.removeGarment}
+          />
+          <DropTarget {...target} className={s.more} icon={Plus} title="添加服装图" />
+        </>
       ) : (
-        <DropTarget
-          title="上传服装图"
-          hint="支持批量上传，每套可生成多张不同姿势"
-          accept={accept}
-          disabled={disabled}
-          onFiles={work.addGarmentFiles}
-        />
+        <DropTarget {...target} title="上传服装图" hint="支持批量上传，每套可生成多张不同姿势" />
       )}
     </>
   );

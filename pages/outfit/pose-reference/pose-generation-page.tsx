@@ -24,7 +24,10 @@ const busyWords = {
 export function PoseGenerationPage({ title, businessMode, apiClient, session }: PoseGenerationPageProps) {
   const { work, view, outputDir } = usePoseGenerationWorkspace({ apiClient, session, businessMode });
   const { form, activity, isBlocked, tasks, progress } = view;
-  const { pending, unsentText, isLocked, message, hasFailed } = sharedValues(view);
+  const { pending, pendingText, unsentNote, isLocked, message, hasFailed } = sharedValues(
+    view,
+    (count) => `${count} 个任务正在处理`,
+  );
   const { available, message: reason } = work.capabilityOf(form.settings.model);
   const { model, pool, settings } = form;
   const total = poseTotalOf(form);
@@ -50,7 +53,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
       dock={
         <BatchDock
           pending={pending}
-          pendingText={`${pending.length} 个任务正在处理`}
+          pendingText={pendingText}
           pendingActions={
             <Button kind="quiet" size="xs" disabled={isLocked} onClick={() => work.recover()}>
               恢复任务
@@ -66,7 +69,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
           disabled={isBlocked || !isReady || !available}
           onSubmit={work.generate}
           warning={left.length > 0 ? '' : remadePictures(form)}
-          note={progress || unsentText || (available ? whatIsMissing(form) : reason || '正在检查生成能力…')}
+          note={progress || unsentNote || (available ? whatIsMissing(form) : reason || '正在检查生成能力…')}
         >
           {left.length > 0 ? `继续生成 · ${left.length} 张` : startLabel(form, total)}
         </BatchDock>

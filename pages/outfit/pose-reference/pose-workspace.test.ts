@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { Refusal } from '../../core/base/refusal.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
-import { lookupAnswer } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
 import { sharedValues } from '../workspace/view-values.ts';
 import type { PoseGenerationSettings } from './pose-form.ts';
@@ -86,7 +86,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])('a refusal by the service of %s is sho
   });
   await page.arrange([1], { model });
   await page.generate();
-  const { message, hasFailed } = sharedValues(page.view());
+  const { message, hasFailed } = sharedValues(page.view(), String);
   expect([message, hasFailed]).toEqual([
     model === 'image_gpt' ? '提交被拒绝，请检查模型、素材或余额' : '点数不足',
     true,
@@ -150,16 +150,24 @@ test.each([
 ])('what %s keeps back is sent by the next press alone', async (_what, refusal) => {
   const page = await openPage();
   const { answers, sentIds } = page.computer;
-  const { submit } = answers;
+  const { submit, query } = answers;
+  answers.query = (id) => taskReply(id, 'running');
   const charged = new Set<string>();
   answers.submit = (id) => {
     if (sentIds.length > 6 && sentIds.length <= 10) throw refusal();
     charged.add(id);
     return submit(id);
   };
+  const underWay = () => {
+    const { pendingText, unsentNote } = sharedValues(page.view(), (count) => `${count} 个`);
+    return [pendingText, unsentNote];
+  };
   await page.arrange([10]);
   await page.generate();
-  expect(charged.size).toBe(6);
+  expect([charged.size, underWay()]).toEqual([6, ['6 个', '4 个任务未提交、未扣点']]);
+  answers.query = query;
+  await page.passMinutes(1);
+  expect(underWay()).toEqual(['4 个任务未提交、未扣点', '']);
   await page.generate();
   await page.passMinutes(2);
   expect([charged.size, sentIds.length, page.view().tasks.length]).toEqual([10, 14, 10]);

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useRef } from 'react';
 import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { IconButton, NumberField, Picture, SeriesName } from '../../ui/index.ts';
@@ -38,15 +38,11 @@ export const GarmentRows = memo(function GarmentRows({
           <span className="num muted">{String(place + 1).padStart(2, '0')}</span>
           {/* The number before the extension. */}
           <SeriesName ending={7}>{name}</SeriesName>
-          <NumberField
-            optional
-            aria-label={`${name} 的生成数量`}
-            unit="张"
-            min={0}
-            max={100}
+          <Count
+            name={`${name} 的生成数量`}
             disabled={disabled}
-            value={quantities[id] ?? 0}
-            onChange={(count) => isWholeNumber(count ?? 0, 0, 100) && onQuantity(id, count ?? 0)}
+            count={quantities[id] ?? 0}
+            onChange={(count) => onQuantity(id, count)}
           />
           <IconButton
             size="xs"
@@ -60,3 +56,29 @@ export const GarmentRows = memo(function GarmentRows({
     </ol>
   );
 });
+
+type CountProps = { name: string; disabled: boolean; count: number; onChange: (count: number) => void };
+
+/** Whoever types what can't be keeps the number that stood there before. */
+function Count({ name, disabled, count, onChange }: CountProps) {
+  const before = useRef(count);
+  return (
+    <NumberField
+      optional
+      allowOutOfRange
+      aria-label={name}
+      unit="张"
+      min={0}
+      max={100}
+      disabled={disabled}
+      value={count}
+      onFocus={() => {
+        before.current = count;
+      }}
+      onChange={(typed) => {
+        const next = typed ?? 0;
+        onChange(isWholeNumber(next, 0, 100) ? next : before.current);
+      }}
+    />
+  );
+}
