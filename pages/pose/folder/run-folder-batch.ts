@@ -4,6 +4,7 @@ import type { PoseCapabilities } from '../../core/api/pose/requests.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { refuseUnreadablePictures } from '../../core/tasks/uploads/unreadable-pictures.ts';
+import { photoFileOf } from '../requests/pending-records.ts';
 import type { PosePendingStore } from '../requests/pending-store.ts';
 import { statusOf } from '../requests/refusals.ts';
 import type { PoseRequestInput } from '../requests/request-body.ts';
@@ -37,7 +38,7 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
   const { plan, files, store, api, pending, capabilities, isCurrent, onProgress } = run;
   refuseUnless(isCurrent(), '账号或页面已切换，批量已停止');
   const fileOf = matchFolderPhotos(plan, files);
-  const nameOf = new Map(plan.photos.map(({ key, name }) => [key, name]));
+  const photoOf = new Map(plan.photos.map((photo) => [photo.key, photo]));
   let batch = plan;
   const save = (change: Partial<PoseFolderBatch>) => {
     batch = { ...batch, ...change };
@@ -101,8 +102,9 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
       clientRequestId,
       batchId,
       batchIndex,
+      photoFile: photoFileOf(photoOf.get(photoKey)),
       folderPhotoKey: photoKey,
-      folderPhotoName: nameOf.get(photoKey) ?? '模特图',
+      folderPhotoName: photoOf.get(photoKey)?.name ?? '模特图',
       onStep: (status) => change(clientRequestId, { status }),
     });
     if (!receipt) return change(clientRequestId, { status: 'queued' });

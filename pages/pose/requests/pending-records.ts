@@ -2,8 +2,11 @@ import { isRecord } from '../../core/base/read-first.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { PoseRequestBody } from './request-body.ts';
 
-/** What belongs to a request that is one of several. */
+/** What is kept of a request beside what was sent. */
 export interface PoseRequestTags {
+  /** After a restart the same photo is known by it. */
+  photoFile?: string;
+  /** Of one of several. */
   batchId?: string;
   batchIndex?: number;
   folderPhotoKey?: string;
@@ -22,6 +25,10 @@ export interface PosePendingRecord extends PoseRequestTags {
   /** Its task has ended without a picture. */
   hasEnded?: true;
 }
+
+/** Without its time: the library gives each file a new one. */
+export const photoFileOf = (file: Pick<File, 'name' | 'size'> | undefined): string =>
+  file ? `${file.size} ${file.name}` : '';
 
 const unreadable = '本地任务记录读取失败，请联系客服';
 

@@ -9,6 +9,8 @@ export interface SendingParts {
   api: Pick<ApiClient, 'quotePose' | 'queryPoseTask'>;
   pending: Pick<PosePendingStore, 'submit' | 'submitDirect'>;
   newRequestId(): string;
+  /** For the records of all requests of the run. */
+  tags?: PoseRequestTags;
   /** Whether what is still unsent is wanted. */
   isCurrent(): boolean;
 }
@@ -21,11 +23,12 @@ interface Steps extends PoseRequestTags {
 
 /** One paid request from its price to the service's receipt. Undefined: it was no longer wanted, and nothing has left. */
 export async function sendPoseRequest(
-  { api, pending, newRequestId, isCurrent }: SendingParts,
+  { api, pending, newRequestId, isCurrent, tags: tagsOfAll }: SendingParts,
   input: PoseRequestInput,
   capabilities: PoseCapabilities,
-  { clientRequestId, onStep, ...tags }: Steps = {},
+  { clientRequestId, onStep, ...ownTags }: Steps = {},
 ): Promise<PoseSubmitReceipt | undefined> {
+  const tags = { ...tagsOfAll, ...ownTags };
   const named = () => ({ ...input, clientRequestId: clientRequestId ?? newRequestId() });
   if (input.modelId === verifiedPoseModel) {
     onStep?.('submitting');

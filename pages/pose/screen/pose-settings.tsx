@@ -88,11 +88,10 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
 function RunNotice({ work, view, isSignedIn }: PoseParts & { isSignedIn: boolean }) {
   const { notice, busy, capabilities, capabilitiesLoading, capabilitiesFailed } = view;
   const isIdle = isSignedIn && !busy;
-  const isFolder = view.mode === 'image' && view.folderMode;
   // The other modes are only checked now, and would be called unready.
   const isChecking = capabilitiesLoading && view.mode !== 'image';
   const blocked = isIdle && !isChecking ? work.blockingMessage() : '';
-  const warning = isIdle && !isFolder && !blocked && !isChecking && work.repeatWarning();
+  const warning = isIdle && !blocked && !isChecking && work.repeatWarning();
   const lacksModels = capabilitiesFailed || (capabilities !== undefined && usableModels(view).length === 0);
   const reload = isIdle && !capabilitiesLoading && lacksModels && (
     <Button size="xs" onClick={work.loadMode}>

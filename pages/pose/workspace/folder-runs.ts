@@ -13,16 +13,17 @@ import { scanFolderPhotos } from '../folder/folder-photos.ts';
 import { runPoseFolderBatch } from '../folder/run-folder-batch.ts';
 import { interruptedText } from '../requests/interrupted-run.ts';
 import { selectedOption } from './model-choices.ts';
+import type { OrderedPoses } from './ordered-poses.ts';
 import type { PoseBase } from './pose-base.ts';
 import { runSources } from './request-input.ts';
 import { folderTaskItem } from './restore-items.ts';
 import type { TaskItems } from './task-items.ts';
 
 /** So long is the record of one job's request. */
-const recordLength = 800;
+const recordLength = 900;
 
 /** The chosen poses over every photo of a folder. */
-export function createFolderRuns(base: PoseBase, items: TaskItems) {
+export function createFolderRuns(base: PoseBase, items: TaskItems, ordered: OrderedPoses) {
   const { apiClient, accountScope, storage, view, folders, pending, newId, isWanted } = base;
   const beginRead = newestOnly();
 
@@ -105,6 +106,7 @@ export function createFolderRuns(base: PoseBase, items: TaskItems) {
           taskItems: [...taskItems.filter(({ batchId }) => batchId !== plan.batchId), ...cards],
         };
       });
+      ordered.noteFolder(plan);
       let wasLeft = false;
       const { jobs } = await runPoseFolderBatch({
         plan,

@@ -1,25 +1,53 @@
+import type { PoseMode } from '../../core/api/pose/task-view.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import { createLastOrders, type ShownOrder } from '../../core/tasks/last-orders.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
-import { hasAllResults, isFailure } from '../results/task-view.ts';
-import { selectedOption } from './model-choices.ts';
+import type { PoseFolderBatch, PoseFolderJob } from '../folder/folder-batch.ts';
+import { type PosePendingRecord, photoFileOf } from '../requests/pending-records.ts';
+import { selectionKeyOf } from '../requests/pose-sources.ts';
+import type { PoseRequestInput } from '../requests/request-body.ts';
+import { hasOutcome } from '../requests/settled-records.ts';
+import { hasAllResults, isFinished } from '../results/task-view.ts';
+import { isFrozen } from './model-choices.ts';
 import type { PoseBase } from './pose-base.ts';
 import type { PoseTaskItem, PoseView } from './pose-view.ts';
-import { outputCount } from './request-input.ts';
+import { requestInput } from './request-input.ts';
 
-/** What has been ordered of the photo already, so that the seller reads what the next press makes again. */
-export function createOrderedPoses({ view }: PoseBase) {
+/** What has been ordered of the photos already, so that the seller reads what the next press makes again. */
+export function createOrderedPoses({ view, pending, storage, accountScope }: PoseBase) {
+  /** How the requests of earlier starts had ended by then. */
+  const ended = new Map<string, string>();
   const orders = createLastOrders({
-    loadGenerationTasks: () => listedTasks(view.getState()),
+    loadGenerationTasks: () => listedTasks(view.getState(), ended),
     watchGenerationTasks: (notify) =>
-      view.subscribe(({ taskItems, currentTask }, before) => {
-        if (taskItems !== before.taskItems || currentTask !== before.currentTask) notify();
+      view.subscribe(({ taskItems }, before) => {
+        if (taskItems !== before.taskItems) notify();
       }),
   });
 
+  /** Notes what earlier starts have ordered, press by press. */
+  function readRecords(): void {
+    const presses = new Map<string, { wishes: string; requests: { thing: string; id: string }[] }>();
+    for (const record of pending.readAll()) {
+      const { body, photoFile, batchIndex = 0, status, hasEnded } = record;
+      const { mode, clientRequestId: id, poseSources: [source] = [] } = body;
+      // Earlier versions didn't write it down.
+      if (!photoFile) continue;
+      const press = presses.get(record.batchId ?? id) ?? { wishes: wishesOf(body), requests: [] };
+      const pose = mode === 'image' && source ? selectionKeyOf(source) : batchIndex;
+      press.requests.push({ thing: thingOf(mode, photoFile, pose), id });
+      presses.set(record.batchId ?? id, press);
+      if (!hasOutcome(record, storage, accountScope)) continue;
+      ended.set(id, hasEnded || status === 'quote_changed' ? '生成失败' : '已完成');
+    }
+    for (const { requests, wishes } of presses.values()) orders.note(requests, wishes);
+  }
+
   return {
-    follow: orders.follow,
+    follow(): () => void {
+      readRecords();
+      return orders.follow();
+    },
 
     /** Called at the press. Gives what takes the ids of its requests, in the order of its pictures. */
     press(): (ids: readonly string[]) => void {
@@ -31,12 +59,22 @@ export function createOrderedPoses({ view }: PoseBase) {
         );
     },
 
+    noteFolder(plan: PoseFolderBatch): void {
+      orders.note(unsentJobs(plan, pending.readAll()), wishesOf(plan));
+    },
+
     repeatWarning(): string {
       const state = view.getState();
+      if (isFrozen(state) && state.folderPlan) {
+        // It goes on where it stopped, and makes again only what was ordered elsewhere meanwhile.
+        const things = unsentJobs(state.folderPlan, pending.readAll()).map(({ thing }) => thing);
+        const standing = orders.standing({ things, wishes: wishesOf(state.folderPlan) });
+        return repeatWarning({ ...standing, failed: 0, added: 1 });
+      }
       const standing = orders.standing(shownOrder(state));
       // Drawn poses are others each time.
-      const remade = state.mode === 'smart' ? { ...standing, running: 0, added: 0, unsaved: 0 } : standing;
-      return repeatWarning(remade, someFailed[state.mode]);
+      const remade = state.mode === 'smart' ? { ...standing, added: 0, unsaved: 0 } : standing;
+      return repeatWarning(remade, someFailed[state.mode === 'image' && state.folderMode ? 'folder' : state.mode]);
     },
   };
 }
@@ -44,32 +82,67 @@ export function createOrderedPoses({ view }: PoseBase) {
 export type OrderedPoses = ReturnType<typeof createOrderedPoses>;
 
 const fewer = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
-const someFailed = { image: '再次生成会重做并重新扣点，请只选择失败的姿势', text: fewer, smart: fewer };
+const someFailed = {
+  image: '再次生成会重做并重新扣点，请只选择失败的姿势',
+  folder: '再次生成会重做并重新扣点，只补失败的图片请用单张模特图',
+  text: fewer,
+  smart: fewer,
+};
+
+/** A picture is a photo in one of its poses. Poses that nobody has chosen have numbers. */
+const thingOf = (mode: PoseMode, photoFile: string, pose: string | number) => JSON.stringify([mode, photoFile, pose]);
+
+type Wishes = Pick<PoseRequestInput, 'modelId' | 'sizeTier' | 'generationMode' | 'aspectRatio' | 'textPrompt'>;
+const wishesOf = ({ modelId, sizeTier, generationMode, aspectRatio, textPrompt }: Wishes): string =>
+  JSON.stringify([modelId, sizeTier, generationMode, aspectRatio, textPrompt]);
+
+/** What a press sends of a folder. The others are looked up. */
+function unsentJobs({ jobs, photos }: PoseFolderBatch, records: readonly PosePendingRecord[]) {
+  const files = new Map(photos.map((photo) => [photo.key, photoFileOf(photo)]));
+  const sent = new Set(records.flatMap(({ status, body }) => (status === 'quote_changed' ? [] : body.clientRequestId)));
+  const isUnsent = ({ status, clientRequestId }: PoseFolderJob) =>
+    status !== 'accepted' && status !== 'submit_unknown' && !sent.has(clientRequestId);
+  return jobs.filter(isUnsent).map(({ clientRequestId: id, photoKey, source }) => ({
+    thing: thingOf('image', files.get(photoKey) ?? '', selectionKeyOf(source)),
+    id,
+  }));
+}
 
 function shownOrder(view: PoseView): ShownOrder {
-  const { mode, customerImages, confirmedSelection, textPrompt, choice } = view;
-  const { sizeTier, generationMode } = selectedOption(view) ?? {};
-  const places = Array.from({ length: outputCount(view) }, (_, place) => place);
-  const pictures = mode === 'image' ? confirmedSelection : places;
+  const { mode, folderMode, folderPhotos, customerImages } = view;
+  const input = requestInput(view);
+  const files = mode === 'image' && folderMode ? folderPhotos : customerImages.slice(0, 1).map(({ file }) => file);
+  const poses = input.poseSources?.map(selectionKeyOf) ?? Array.from({ length: input.count }, (_, place) => place);
   return {
-    things: pictures.map((picture) => JSON.stringify([mode, fileSignature(customerImages[0]?.file), picture])),
-    wishes: JSON.stringify([choice.modelId, sizeTier, generationMode, choice.aspectRatio, textPrompt]),
+    things: files.flatMap((file) => poses.map((pose) => thingOf(mode, photoFileOf(file), pose))),
+    wishes: wishesOf(input),
   };
 }
 
 /** As the list of tasks would have them, where none of these stands. */
-function listedTasks({ taskItems, currentTask }: PoseView): StoredGenerationTask[] {
-  return taskItems.map((item) => {
-    // A run of one picture is known by the task that the page shows.
-    const task = item.task ?? (item.mainTaskId === currentTask?.mainTaskId ? currentTask : undefined);
-    const status = statusOf({ ...item, task });
-    return { id: item.clientRequestId, businessMode: 'domestic', workspace: 'pose', status };
-  });
+function listedTasks({ taskItems }: PoseView, ended: ReadonlyMap<string, string>): StoredGenerationTask[] {
+  const known = [...ended].map(([id, status]) => ({ id, status }));
+  // Of what had ended earlier a card knows nothing more before the service has answered.
+  const items = taskItems.filter(({ clientRequestId, task }) => task || !ended.has(clientRequestId));
+  return [...known, ...items.flatMap(listedItem)].map((task) => ({
+    ...task,
+    businessMode: 'domestic',
+    workspace: 'pose',
+  }));
 }
 
-function statusOf({ status, mainTaskId, task, saved }: PoseTaskItem): string {
-  const isRefused = !mainTaskId && (status === 'failed' || status === 'quote_changed');
-  if (task ? isFailure(task.status) : isRefused) return '生成失败';
-  if (!task || !hasAllResults(task)) return '生成中';
-  return saved?.tone === 'danger' ? '保存失败' : '已完成';
+type ListedItem = Pick<StoredGenerationTask, 'id' | 'status' | 'taskId' | 'generationSubmissionState'>;
+
+function listedItem({ clientRequestId: id, status, mainTaskId, task, saved }: PoseTaskItem): ListedItem[] {
+  const sent = { id, taskId: mainTaskId };
+  if (task && isFinished(task)) {
+    if (!hasAllResults(task)) return [{ ...sent, status: '生成失败' }];
+    return [{ ...sent, status: saved?.tone === 'danger' ? '保存失败' : '已完成' }];
+  }
+  if (mainTaskId) return [{ ...sent, status: '生成中' }];
+  if (status === 'failed' || status === 'quote_changed') return [{ id, status: '生成失败' }];
+  if (status === 'submit_unknown') return [{ id, status: '等待恢复' }];
+  // It waits for the next press.
+  if (status === 'queued') return [];
+  return [{ id, status: '提交中', generationSubmissionState: 'unconfirmed' }];
 }

@@ -52,12 +52,14 @@ export function posePage() {
     refuseConfirmation: (): void => undefined,
     templates: async () => ({ items: ['t1', 't2', 't3'].map(template) as Fields[] }),
     status: 'completed',
+    /** Of single tasks, by their ids. */
+    statuses: new Map<string, string>(),
   };
   const shown = { active: true, isSignedIn: true, outputDir: 'D:\\result' };
   const page = { ...shown, businessMode: 'domestic' as const, confirm: async () => true };
 
   const view = (mainTaskId: string): PoseTaskView => {
-    const status = answers.status as PoseTaskView['status'];
+    const status = (answers.statuses.get(mainTaskId) ?? answers.status) as PoseTaskView['status'];
     const points = { chargedPoints: '1.50', refundedPoints: '' };
     const result = status === 'completed' ? { genericResultUrl: `https://media.example/${mainTaskId}.png` } : {};
     const subTasks = [{ subTaskId: mainTaskId, status, ...points, ...result }];
@@ -168,7 +170,7 @@ export function posePage() {
     };
     return { ...work, show, hide, end, shown: work.view.getState };
   }
-  return { storage, host, sent, answers, api, page, open };
+  return { storage, host, sent, answers, api, page, open, taskOf: (id: string) => tasks.get(id) };
 }
 
 /** A photo as the composer holds it. */

@@ -621,6 +621,30 @@ describe('a folder', () => {
     expect([statuses(work), stored()]).toEqual([['submit_unknown'], null]);
   });
 
+  it('of which one picture has failed says so before it is paid for anew, also after a restart', async () => {
+    const work = await open();
+    page.answers.statuses.set('v2_3', 'failed');
+    await begin(work);
+    await later();
+    expect(work.repeatWarning()).toBe('');
+    await work.startNewFolderBatch();
+    await work.readModelFolder(photos);
+    const warning = '再次生成会重做并重新扣点，只补失败的图片请用单张模特图';
+    expect(work.repeatWarning()).toBe(warning);
+    await savedNames(work);
+    const again = await open();
+    again.setFolderMode(true);
+    await again.readModelFolder(photos);
+    await choose(again, 't1', 't2');
+    expect(again.repeatWarning()).toBe(warning);
+
+    // The failed one alone is paid for once more.
+    again.setFolderMode(false);
+    again.changeCustomerImages([Object.assign(photo('b.png'), { file: photos[1] })]);
+    await choose(again, 't2');
+    expect([again.repeatWarning(), again.blockingMessage()]).toEqual(['', '']);
+  });
+
   it('gives a job that was refused free again', async () => {
     const work = await open();
     page.answers.reply = async () => undefined;

@@ -50,9 +50,9 @@ export function createPoseWorkspace(setup: PoseSetup) {
   const ownPoses = createOwnPoseBase(base);
   const ownWork = createOwnPoseWork(base);
   const recovery = createPoseRecovery(base, ownPoses, ownWork);
-  const folderRuns = createFolderRuns(base, items);
-  const choices = createModelChoices(base);
   const ordered = createOrderedPoses(base);
+  const folderRuns = createFolderRuns(base, items, ordered);
+  const choices = createModelChoices(base);
 
   /** Whatever is set differently from now on. */
   const change = (changes: { smartSource: SmartSource } | { textPrompt: string }) => {

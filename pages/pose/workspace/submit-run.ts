@@ -9,6 +9,7 @@ import { pickSmartPoseSources } from '../own-poses/smart-sources.ts';
 import { type PoseBatchProgress, runPoseBatch } from '../requests/batch-runner.ts';
 import { interruptedText } from '../requests/interrupted-run.ts';
 import { hasMatchingUnknownRequest } from '../requests/open-requests.ts';
+import { photoFileOf } from '../requests/pending-records.ts';
 import { cardKeyOf, type PoseSource } from '../requests/pose-sources.ts';
 import type { PoseRequestInput } from '../requests/request-body.ts';
 import { runPoseSingle } from '../requests/single-runner.ts';
@@ -51,7 +52,8 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
   async function run(): Promise<void> {
     const { isSameMode, isSameInput, isSamePhoto } = base.remember();
     const isCurrent = () => isShown() && isSameMode() && isSameInput() && isSamePhoto();
-    const { mode, folderMode, capabilities } = view.getState();
+    const { mode, folderMode, capabilities, customerImages } = view.getState();
+    const photoFile = photoFileOf(customerImages[0]?.file);
     if (!capabilities) return;
     if (mode === 'image' && folderMode) {
       await folderRuns.submitFolder(capabilities, isCurrent);
@@ -65,7 +67,7 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
       base.show('所选任务正在处理中，可继续选择其他图片或姿势');
       return;
     }
-    const sending = { api: apiClient, pending, newRequestId: newId };
+    const sending = { api: apiClient, pending, newRequestId: newId, tags: { photoFile } };
     const isRunCurrent = () => isShown() && isSameInput();
     if (mode === 'text' && input.count === 1) {
       const id = newId();

@@ -1,0 +1,185 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
+import type { PosePendingRecord } from '../requests/pending-records.ts';
+import type { PoseRequestBody } from '../requests/request-body.ts';
+import { folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] }));
+afterEach(() => void vi.useRealTimers());
+
+/** A picture that was charged. */
+interface Paid {
+  /** Photo, pose and settings; without a chosen pose its number in the run. */
+  picture: string;
+  isDrawn: boolean;
+  taskId: string;
+}
+
+/** Does whatever comes to his mind, and reads what stands above the button. */
+async function randomSeller(seed: number) {
+  const random = numbersOf(seed);
+  const pick = <Value>(values: readonly Value[]) => values[Math.floor(random() * values.length)] as Value;
+  const page = posePage();
+  const { api, answers, host } = page;
+  const paid: Paid[] = [];
+  const bodies: PoseRequestBody[] = [];
+  const photoOf = new Map<string, string>();
+
+  // Every upload gets an id of its own, as the service does it.
+  const { uploadPoseAsset, submitPose } = api;
+  api.uploadPoseAsset = async (kind, file) => {
+    const assetId = `${file.name}-${photoOf.size}`;
+    photoOf.set(assetId, file.name);
+    return { ...(await uploadPoseAsset(kind, file)), assetId };
+  };
+  api.submitPose = async (body) => {
+    expect(page.page.active).toBe(true);
+    bodies.push(body);
+    return submitPose(body);
+  };
+  answers.refuse = () => {
+    if (random() < 0.2) throw refusal(402);
+    answers.statuses.set(`v2_${answers.statuses.size + 1}`, pick(['processing', 'completed', 'completed', 'failed']));
+  };
+  answers.reply = async () => {
+    if (random() < 0.1) throw lostReply();
+  };
+
+  let work = await page.open();
+  const statusOf = ({ taskId }: Paid) => answers.statuses.get(taskId);
+  const isSaved = ({ taskId }: Paid) =>
+    host.saveGeneratedImages.mock.calls.some(([{ baseName }]) => baseName === `pose_studio_${taskId}`);
+  /** The page does it at every change. */
+  const save = () => {
+    work.saveFinishedTasks();
+    return settled();
+  };
+  const later = async () => {
+    vi.advanceTimersByTime(10_000);
+    await settled();
+    await save();
+  };
+  const endAll = () => {
+    for (const [taskId, status] of answers.statuses) {
+      if (status === 'processing') answers.statuses.set(taskId, pick(['completed', 'failed']));
+    }
+  };
+
+  /** The pictures that the last press has paid for. */
+  function charged(from: number): Paid[] {
+    const { items = [] } = JSON.parse(page.storage.getItem('pose:pending:actor-7') ?? '{}') as {
+      items?: PosePendingRecord[];
+    };
+    return bodies.slice(from).flatMap((body) => {
+      const record = items.find((item) => item.body.clientRequestId === body.clientRequestId);
+      const taskId = page.taskOf(body.clientRequestId);
+      if (!taskId) return [];
+      const { mode, customerAssetId, aspectRatio, sizeTier, textPrompt } = body;
+      const pose = mode === 'image' ? body.poseSources : (record?.batchIndex ?? 0);
+      const picture = JSON.stringify([mode, photoOf.get(customerAssetId), pose, aspectRatio, sizeTier, textPrompt]);
+      return [{ picture, isDrawn: mode === 'smart', taskId }];
+    });
+  }
+
+  async function press() {
+    const isRead = !work.blockingMessage() && work.repeatWarning() !== '';
+    const before = bodies.length;
+    if (random() < 0.1) {
+      const { uploadPoseAsset: upload } = api;
+      api.uploadPoseAsset = async (...file) => {
+        api.uploadPoseAsset = upload;
+        if (random() < 0.5) work.hide();
+        return upload(...file);
+      };
+    }
+    await work.submitPoseChange();
+    if (!page.page.active) await work.show();
+    await save();
+    const now = charged(before);
+    // The last one counts: the seller has read of those before it.
+    const earlierOf = ({ picture }: Paid) =>
+      paid.findLast((one) => one.picture === picture && statusOf(one) !== 'failed');
+    const again = now.filter(earlierOf);
+    const isOpen = (one: Paid) => {
+      const earlier = earlierOf(one);
+      return earlier && (statusOf(earlier) === 'processing' || (!one.isDrawn && !isSaved(earlier)));
+    };
+    // Who has all of them and presses again wants new ones.
+    const isMeant = again.length === now.length || now.some(({ isDrawn }) => isDrawn);
+    if (!isRead && (again.some(isOpen) || (again.length > 0 && !isMeant))) return { now, again };
+    paid.push(...now);
+    return undefined;
+  }
+
+  const hands: Record<string, () => unknown> = {
+    photo: () => work.changeCustomerImages([photo(pick(['a.png', 'b.png']))]),
+    async poses() {
+      work.openPoseLibrary();
+      await settled();
+      work.togglePoseSelection(`template:${pick(['t1', 't2', 't3'])}`);
+      work.closePoseLibrary(true);
+    },
+    async mode() {
+      work.selectMode(pick(['image', 'image', 'text', 'smart']));
+      work.loadMode();
+      await settled();
+    },
+    words: () => work.changeTextPrompt(pick(['叉腰', '回眸'])),
+    count: () => work.changeCount(pick([1, 2, 3])),
+    ratio: () => work.changeRatio(pick(['1:1', '3:4'])),
+    source: () => work.setFolderMode(random() < 0.5),
+    folder: () =>
+      work.readModelFolder(
+        folder(
+          '模特',
+          ...pick([
+            ['a.png', 'b.png'],
+            ['a.png', 'b.png', 'c.png'],
+          ]),
+        ),
+      ),
+    batch: () => work.startNewFolderBatch(),
+    wait: later,
+    async end() {
+      endAll();
+      await later();
+    },
+    async restart() {
+      work.end();
+      work = await page.open();
+      await later();
+      if (random() < 0.8) hands.photo?.();
+      await hands.poses?.();
+    },
+  };
+  const done: string[] = [];
+  hands.photo?.();
+  await hands.poses?.();
+  for (let step = 0; step < 60; step += 1) {
+    const hand = random() < 0.3 ? 'press' : pick(Object.keys(hands));
+    done.push(hand);
+    if (hand !== 'press') await hands[hand]?.();
+    else {
+      const unread = await press();
+      if (unread) return { done, ...unread };
+    }
+  }
+  // Whatever he has paid for gets into his folder, though he never comes back to the page.
+  work.end();
+  endAll();
+  work = await page.open(false);
+  for (let round = 0; round < 3; round += 1) await later();
+  work.end();
+  const missing = paid.filter((one) => statusOf(one) === 'completed' && !isSaved(one));
+  return missing.length > 0 ? { missing } : { pictures: paid.length };
+}
+
+it('nobody pays again for a picture without having read so, nor loses one', async () => {
+  let pictures = 0;
+  for (let seed = 1; seed <= 200; seed += 1) {
+    const outcome = await randomSeller(seed);
+    expect({ seed, ...outcome }).toEqual({ seed, pictures: expect.any(Number) });
+    pictures += outcome.pictures ?? 0;
+  }
+  expect(pictures).toBeGreaterThan(1000);
+});
