@@ -47,7 +47,8 @@ export function posePage() {
   const answers = {
     /** What becomes of the reply to a request that the service has taken; `refuse` comes before it. */
     reply: async (): Promise<void> => undefined,
-    refuse: (_id: string): void => undefined,
+    /** It may also say how the task stands then, in place of `status`. */
+    refuse: (_id: string): string | undefined => undefined,
     confirm: async (): Promise<void> => undefined,
     refuseConfirmation: (): void => undefined,
     templates: async () => ({ items: ['t1', 't2', 't3'].map(template) as Fields[] }),
@@ -105,8 +106,10 @@ export function posePage() {
     submitPose: async ({ clientRequestId: id, aspectRatio, sizeTier }: PoseRequestBody) => {
       sent.poses.push(id);
       sent.sizes.push(`${aspectRatio} ${sizeTier}`);
-      answers.refuse(id);
-      tasks.set(id, `v2_${tasks.size + 1}`);
+      const status = answers.refuse(id);
+      const taskId = `v2_${tasks.size + 1}`;
+      if (status) answers.statuses.set(taskId, status);
+      tasks.set(id, taskId);
       await answers.reply();
       return { mainTaskId: onRoute(known(tasks.get(id))), chargedPoints: '1.50', queryRoute: 'v2' };
     },

@@ -39,7 +39,7 @@ async function randomSeller(seed: number) {
   };
   answers.refuse = () => {
     if (random() < 0.2) throw refusal(402);
-    answers.statuses.set(`v2_${answers.statuses.size + 1}`, pick(['processing', 'completed', 'completed', 'failed']));
+    return pick(['processing', 'completed', 'completed', 'failed']);
   };
   answers.reply = async () => {
     if (random() < 0.1) throw lostReply();
@@ -84,15 +84,10 @@ async function randomSeller(seed: number) {
   async function press() {
     const isRead = !work.blockingMessage() && work.repeatWarning() !== '';
     const before = bodies.length;
-    if (random() < 0.1) {
-      const { uploadPoseAsset: upload } = api;
-      api.uploadPoseAsset = async (...file) => {
-        api.uploadPoseAsset = upload;
-        if (random() < 0.5) work.hide();
-        return upload(...file);
-      };
-    }
-    await work.submitPoseChange();
+    const run = work.submitPoseChange();
+    // He turns to another page right away.
+    if (random() < 0.1) work.hide();
+    await run;
     if (!page.page.active) await work.show();
     await save();
     const now = charged(before);
@@ -128,16 +123,7 @@ async function randomSeller(seed: number) {
     count: () => work.changeCount(pick([1, 2, 3])),
     ratio: () => work.changeRatio(pick(['1:1', '3:4'])),
     source: () => work.setFolderMode(random() < 0.5),
-    folder: () =>
-      work.readModelFolder(
-        folder(
-          '模特',
-          ...pick([
-            ['a.png', 'b.png'],
-            ['a.png', 'b.png', 'c.png'],
-          ]),
-        ),
-      ),
+    folder: () => work.readModelFolder(folder('模特', 'a.png', 'b.png', ...pick([[], ['c.png']]))),
     batch: () => work.startNewFolderBatch(),
     wait: later,
     async end() {

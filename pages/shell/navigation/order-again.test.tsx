@@ -34,6 +34,8 @@ interface OrderPage {
   fill: () => Promise<void>;
   /** Brings another one. */
   add?: () => Promise<void>;
+  /** What changes nothing in the end, such as the same file once more. */
+  redo?: () => Promise<void>;
   button: string | RegExp;
   /** Closes what tells that all has ended. */
   close?: string;
@@ -83,6 +85,7 @@ const clone = {
   add: () => upload('上传参考/商品图')('丁'),
   button: '开始生成',
 } as const;
+const fewerPictures = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
 const picture = {
   page: 'multi_image',
   async fill() {
@@ -91,13 +94,24 @@ const picture = {
     await page.getByLabelText('生成张数').selectOptions('2 张');
   },
   button: '立即生成图片',
-  says: { 'one failed': '再次生成会重做并重新扣点，只补失败的图片请减少张数', 'one is added': false },
+  says: { 'one failed': fewerPictures, 'one is added': false },
 } as const;
 const choosePoses = async (...places: number[]) => {
   await page.getByRole('button', { name: '打开姿势库' }).click();
   for (const place of places) await page.getByRole('button', { name: `姿势 0${place}` }).click();
   await page.getByRole('button', { name: '确认选择' }).click();
   pressElsewhere();
+};
+const fillPosesOf = async (mode: string) => {
+  await paste('上传模特图', '甲');
+  await page.getByText(mode, { exact: true }).click();
+  await page.getByLabelText('成品张数').selectOptions('2 张');
+};
+const uploadFolder = async (names: string) => {
+  vi.spyOn(File.prototype, 'webkitRelativePath', 'get').mockImplementation(function (this: File) {
+    return `模特/${this.name}`;
+  });
+  await upload('选择模特图文件夹')(names);
 };
 const write = (index: number) => page.getByLabelText(`第 ${index} 张提示词`).fill('放在晨光里');
 const remakesSet = '整套生成会重做已完成的图片并重新扣点';
@@ -175,6 +189,38 @@ const orderPages: Readonly<Record<string, OrderPage>> = {
     add: () => choosePoses(3),
     button: '立即生成',
     says: { 'one failed': '再次生成会重做并重新扣点，请只选择失败的姿势', 'they are still being made': false },
+  },
+  '模特换姿, 文字换姿': {
+    page: 'pose_studio',
+    async fill() {
+      await fillPosesOf('文字换姿');
+      await page.getByRole('textbox', { name: '生成提示词' }).fill('双手叉腰');
+    },
+    add: () => page.getByLabelText('成品张数').selectOptions('3 张'),
+    button: '立即生成',
+    says: { 'one failed': fewerPictures },
+  },
+  '模特换姿, 智能换姿': {
+    page: 'pose_studio',
+    fill: () => fillPosesOf('智能换姿'),
+    button: '立即生成',
+    // The next poses are others.
+    says: { 'one failed': fewerPictures, 'one is added': false, 'their folder was gone': false },
+  },
+  '模特换姿, 文件夹批量': {
+    page: 'pose_studio',
+    async fill() {
+      await page.getByText('文件夹批量', { exact: true }).click();
+      await uploadFolder('甲乙');
+      await choosePoses(1);
+    },
+    async redo() {
+      await page.getByRole('button', { name: '新建批次' }).click();
+      await page.getByRole('dialog').getByRole('button', { name: '新建批次' }).click();
+      await uploadFolder('甲乙');
+    },
+    button: '立即生成',
+    says: { 'one failed': '再次生成会重做并重新扣点，只补失败的图片请用单张模特图', 'one is added': false },
   },
   姿势参考生图: {
     page: 'pose_generation',
@@ -254,7 +300,10 @@ beforeEach(() => {
     productPackagePrepareDirectory: async () => ({ ok: true, outputDir: 'D:\\图片\\商品' }),
     productPackageWriteFiles: async () => ({ ok: true }),
   });
-  return () => vi.unstubAllGlobals();
+  return () => {
+    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+  };
 });
 
 async function photo(name: string): Promise<File> {
@@ -318,7 +367,7 @@ function service(): ApiClient {
 
 function poseService() {
   const { api, answers } = posePage();
-  answers.refuse = take;
+  answers.refuse = (id) => (take(id) === 'running' ? 'processing' : 'completed');
   return api;
 }
 
@@ -332,7 +381,7 @@ function open(id: PageId, businessMode: BusinessMode = 'domestic') {
   );
 }
 
-test.each(cases)('%s', async (_, { situation, text, page: id, market, model, fill, add, button, close }) => {
+test.each(cases)('%s', async (_, { situation, text, page: id, market, model, fill, add, redo, button, close }) => {
   open(id, market);
   await fill();
   if (model) await page.getByLabelText(/模型$/).selectOptions(model);
@@ -349,6 +398,7 @@ test.each(cases)('%s', async (_, { situation, text, page: id, market, model, fil
   await expect.poll(() => charges.length).toBe(paid);
   if (close && situation !== 'they are still being made') await page.getByRole('button', { name: close }).click();
   if (situation === 'one is added') await add?.();
+  await redo?.();
   await expect.element(page.getByText(text)).toBeVisible();
   expect(page.getByText(text).elements()).toHaveLength(1);
 
