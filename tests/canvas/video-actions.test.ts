@@ -251,27 +251,6 @@ test('a run that could not leave shows no card as running', async () => {
   expect(made().map(({ status }) => status)).toEqual(['idle']);
 });
 
-test('a script becomes a text card that feeds its video, or its prompt when there can be no card', async () => {
-  await canvas.placeScript(film, '镜头慢慢推近');
-  const [card] = made();
-  expect(card).toMatchObject({ position: { x: -320, y: 40 }, current_payload: { text: '镜头慢慢推近' } });
-  expect(canvas.upstreamReferenceNodes(film).map(({ id }) => id)).toEqual([card?.id]);
-
-  service.faults.order({ path: '/nodes', kind: 'refuse', status: 500, body: {} });
-  await canvas.placeScript(film, '转到侧面');
-  expect([made().length, canvas.nodePrompt(film)]).toEqual([1, '转到侧面']);
-});
-
-test('a second script hides none, and one whose video was deleted meanwhile is kept', async () => {
-  await canvas.placeScript(film, '镜头慢慢推近');
-  await canvas.placeScript(film, '转到侧面');
-  expect(made()[1]?.position).toEqual({ x: -320, y: 288 });
-  await canvas.removeNode(film);
-  await canvas.placeScript(film, '拉远收尾');
-  expect(made()[2]?.current_payload?.text).toBe('拉远收尾');
-  expect(noticeOf(canvas)).toBe('');
-});
-
 test('pressed twice, a video is split once; asked again meanwhile, the working card is shown', async () => {
   await Promise.all([canvas.runDerivative(film, 'video_shot_clips'), canvas.runDerivative(film, 'video_shot_clips')]);
   await canvas.runDerivative(film, 'video_shot_clips');

@@ -106,7 +106,7 @@ const localEdgePrefix = 'optimistic-edge:';
 
 export const localNodeId = (operationId: string) => localNodePrefix + operationId;
 
-/** The edge that leads to a card which the service doesn't know yet. */
+/** The line of a card that the service doesn't know yet. */
 export const localEdgeId = (nodeId: string) => localEdgePrefix + nodeId.slice(localNodePrefix.length);
 
 /** The service doesn't know the card yet. */

@@ -29,26 +29,47 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
 
   const showEdges = (edges: readonly CanvasEdge[]) => document.show({ edges });
 
-  async function patchNode(
-    nodeId: string,
-    changes: Fields,
-    fallback = '节点未能保存',
-    isNeeded?: () => boolean,
-  ): Promise<boolean> {
-    const isSaved = await document.change(
-      fallback,
-      async (mark) => {
-        document.checkHeld(currentId(nodeId));
-        return apiClient.patchCanvasNode(canvasId, currentId(nodeId), { ...changes, ...mark });
-      },
-      (reply) => {
-        document.takeNode(reply);
-        return true;
-      },
-      isNeeded,
-    );
-    return isSaved === true;
-  }
+  const contentChanges = (change: CanvasDocumentBase['change']) => {
+    async function patchNode(
+      nodeId: string,
+      changes: Fields,
+      fallback = '节点未能保存',
+      isNeeded?: () => boolean,
+    ): Promise<boolean> {
+      const isSaved = await change(
+        fallback,
+        async (mark) => {
+          document.checkHeld(currentId(nodeId));
+          return apiClient.patchCanvasNode(canvasId, currentId(nodeId), { ...changes, ...mark });
+        },
+        (reply) => {
+          document.takeNode(reply);
+          return true;
+        },
+        isNeeded,
+      );
+      return isSaved === true;
+    }
+
+    async function writeNodePayload(
+      nodeId: string,
+      payload: Fields,
+      reason = 'manual_edit',
+      isNeeded?: () => boolean,
+    ): Promise<boolean> {
+      const content = { current_payload: payload, commit_reason: reason };
+      const isSaved = await patchNode(nodeId, content, '内容未能保存', isNeeded);
+      if (isSaved) {
+        setbacks.clearContent(nodeId);
+        local.endDerivative(currentId(nodeId));
+      } else {
+        setbacks.add('content', nodeId, document.nodeOf(nodeId)?.type === 'markdown' ? unsavedText : unsavedMedia);
+      }
+      return isSaved;
+    }
+
+    return { patchNode, writeNodePayload };
+  };
 
   /** A card that is gone already counts as removed. It takes its turn at once, so that no later run comes before it. */
   async function removeNode(nodeId: string): Promise<boolean> {
@@ -81,9 +102,12 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       replacedEdgeId?: string,
     ): Promise<boolean> {
       if (sourceId === targetId) return false;
+      const others = () => state.getState().edges.filter(({ id }) => id !== replacedEdgeId);
       const isFed = () =>
         type !== 'derived' &&
-        upstreamNodes(state.getState(), currentId(targetId)).some(({ id }) => id === currentId(sourceId));
+        upstreamNodes({ ...state.getState(), edges: others() }, currentId(targetId)).some(
+          ({ id }) => id === currentId(sourceId),
+        );
       void flushLayout();
       const isAdded = await change(
         '连线未能创建',
@@ -103,16 +127,17 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         },
         () => !isFed(),
       );
-      if (isAdded === true || isFed()) return true;
+      if (isAdded === true) return true;
+      if (replacedEdgeId) showEdges(others());
+      if (isFed()) return true;
       setbacks.add('lines', targetId, unsavedChange);
       return false;
     },
 
     async removeEdge(edgeId: string): Promise<boolean> {
       const chosen = state.getState().edges.find(({ id }) => id === edgeId);
-      const joined = chosen && joinedBy(chosen);
-      // Undo may draw it anew before its turn comes.
-      const edge = () => state.getState().edges.find((now) => joinedBy(now) === joined);
+      // It may be drawn, or drawn anew by undo, before its turn comes.
+      const edge = () => chosen && state.getState().edges.find((now) => joinedBy(now) === joinedBy(chosen, currentId));
       void flushLayout();
       const isGone = await change(
         '连线删除失败',
@@ -132,7 +157,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
   });
 
   return {
-    patchNode,
+    ...contentChanges(document.change),
     unsavedTexts,
 
     addNode: (type: CanvasNodeType, { x, y }: Point): Promise<CanvasNode | undefined> =>
@@ -154,23 +179,6 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
           return node;
         },
       ),
-
-    async writeNodePayload(
-      nodeId: string,
-      payload: Fields,
-      reason = 'manual_edit',
-      isNeeded?: () => boolean,
-    ): Promise<boolean> {
-      const content = { current_payload: payload, commit_reason: reason };
-      const isSaved = await patchNode(nodeId, content, '内容未能保存', isNeeded);
-      if (isSaved) {
-        setbacks.clearContent(nodeId);
-        local.endDerivative(currentId(nodeId));
-      } else {
-        setbacks.add('content', nodeId, document.nodeOf(nodeId)?.type === 'markdown' ? unsavedText : unsavedMedia);
-      }
-      return isSaved;
-    },
 
     removeNode(nodeId: string): Promise<boolean> {
       const removal = removeNode(nodeId);
@@ -213,7 +221,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
 
     ...edgeChanges(document.change),
     /** For use inside a turn. */
-    inTurn: edgeChanges(document.changeInTurn),
+    inTurn: { ...contentChanges(document.changeInTurn), ...edgeChanges(document.changeInTurn) },
 
     /** Names no revision and raises none. */
     rename: (title: string): Promise<void> =>

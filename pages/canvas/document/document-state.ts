@@ -61,7 +61,7 @@ export function foreignChanges(
     return isKnown ? [] : [['content', node.id, shown && isNodeBusy(shown) ? stillRunning : changedElsewhere]];
   });
   const lines = [...without(reply.edges, edges), ...without(edges, reply.edges)]
-    .filter(({ edge_type }) => edge_type !== 'derived')
+    .filter(({ id, edge_type }) => edge_type !== 'derived' && !isLocalEdge(id))
     .map(({ target_node_id: id }): Setback => ['lines', id, changedElsewhere]);
   return [...contents, ...lines];
 }
@@ -98,6 +98,10 @@ export const feedingIds = ({ edges }: Pick<DocumentState, 'edges'>, nodeId: stri
   edges
     .filter((edge) => edge.target_node_id === nodeId && edge.edge_type !== 'derived')
     .map(({ source_node_id: id }) => id);
+
+/** One of its lines shows before the service has it. */
+export const hasLocalLine = ({ edges }: Pick<DocumentState, 'edges'>, nodeId: string): boolean =>
+  edges.some((edge) => edge.target_node_id === nodeId && isLocalEdge(edge.id));
 
 /** Those of them that show. */
 export const upstreamNodes = (

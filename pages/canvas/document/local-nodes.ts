@@ -1,5 +1,6 @@
 import {
   type CanvasEdge,
+  type CanvasEdgeType,
   type CanvasNode,
   type CanvasNodeType,
   canvasNodeDefaultSize,
@@ -50,8 +51,14 @@ export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSav
       ...overrides,
     };
     document.showNodes([...nodes, node]);
-    if (sourceId) document.show({ edges: [...edges, derivedEdge(sourceId, node)] });
+    if (sourceId) document.show({ edges: [...edges, localEdge(node, sourceId, node.id, 'derived')] });
     return node;
+  }
+
+  /** The card will feed the other one. Its line shows with it. */
+  function joinOptimistic(node: CanvasNode, targetId: string, type: CanvasEdgeType): void {
+    const { edges } = state.getState();
+    document.show({ edges: [...edges, localEdge(node, node.id, document.currentId(targetId), type)] });
   }
 
   /** Without a request. */
@@ -70,8 +77,9 @@ export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSav
     fallback: string,
     send: (mark: ChangeMark) => Promise<unknown>,
     kept: (local: CanvasNode) => Partial<CanvasNode> = () => ({}),
+    change = document.change,
   ): Promise<CanvasNode | undefined> {
-    const created = await document.change(fallback, send, (reply) => {
+    const created = await change(fallback, send, (reply) => {
       const made = madeCanvasNode(reply);
       const { nodes, edges, selectedId } = state.getState();
       const local = document.nodeOf(localId);
@@ -91,10 +99,12 @@ export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSav
 
   return {
     addNodeOptimistic,
+    joinOptimistic,
     removeNodeLocal,
     replaceWith,
 
-    async persistOptimisticNode(localId: string): Promise<CanvasNode | undefined> {
+    /** Inside a turn, `change` is the one for it. */
+    async persistOptimisticNode(localId: string, change = document.change): Promise<CanvasNode | undefined> {
       const local = document.nodeOf(localId);
       if (!local || !isLocalNode(localId)) return undefined;
       const { type, title, position, size, z_index, editor_state } = local;
@@ -114,6 +124,7 @@ export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSav
           }),
         // It says that it runs before its run has begun, or holds a text that is still being saved.
         ({ status, current_payload }) => (status === 'running' ? { status } : { current_payload }),
+        change,
       );
       if (node?.editor_state?.canvas_derivative_spec) derivativeIds.add(node.id);
       return node;
@@ -137,13 +148,14 @@ const withNodeId = (edge: CanvasEdge, oldId: string, id: string): CanvasEdge =>
       }
     : edge;
 
-const derivedEdge = (sourceId: string, node: CanvasNode): CanvasEdge => ({
+/** The line of a new card, which is one of its ends. */
+const localEdge = (node: CanvasNode, sourceId: string, targetId: string, type: CanvasEdgeType): CanvasEdge => ({
   id: localEdgeId(node.id),
   source_node_id: sourceId,
-  target_node_id: node.id,
+  target_node_id: targetId,
   source_handle: null,
   target_handle: null,
-  edge_type: 'derived',
+  edge_type: type,
   label: null,
   created_at: node.created_at,
 });

@@ -5,7 +5,7 @@ import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
-import { feedingIds, upstreamNodes } from '../document/document-state.ts';
+import { feedingIds, hasLocalLine, upstreamNodes } from '../document/document-state.ts';
 import { isCloudAddress, isNodeBusy, nodeAssetId } from '../document/node-reading.ts';
 import {
   changedElsewhere,
@@ -197,6 +197,8 @@ export function createGenerationPreparation(parts: PreparationParts) {
     if (references.length > 0) {
       // Nothing is uploaded in vain.
       await saveTexts(node.id);
+      // What is drawn in this turn feeds the card, too.
+      if (hasLocalLine(state.getState(), node.id)) await document.turn(async () => {});
       const refusalOf = watchSources(setbackSince);
       for (const { id } of upstreamNodes(state.getState(), node.id)) if (refusalOf(id)) throw new Error(refusalOf(id));
       checkedSettings(node, form, references);

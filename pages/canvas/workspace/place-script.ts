@@ -1,46 +1,124 @@
+import type { DirectorScript, ScriptPicture } from '../../forms/workspace-page.ts';
 import type { createBoardView } from '../board/board-view.ts';
 import { boxOf } from '../board/boxes.ts';
 import { freePlace, nextPlace } from '../board/new-node-place.ts';
-import { canvasNodeDefaultSize } from '../document/canvas-records.ts';
+import { type CanvasNode, canvasNodeDefaultSize, localEdgeId } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
+import type { LocalNodes } from '../document/local-nodes.ts';
+import { isDeletedNode } from '../document/node-reading.ts';
+import { unsavedChange } from '../document/setbacks.ts';
 import type { Say } from './say.ts';
+import { settingsOfScript } from './script-settings.ts';
 import type { CanvasWorkspace } from './workspace.ts';
 
-interface PlaceScriptParts {
+type PlaceScriptParts = Pick<
+  CanvasWorkspace,
+  'takeUndoSnapshot' | 'draftOf' | 'setDraft' | 'setNodePrompt' | 'routesOf' | 'upstreamReferenceNodes'
+> & {
   board: ReturnType<typeof createBoardView>;
   document: CanvasDocumentBase;
+  local: LocalNodes;
   changes: DocumentChanges;
   say: Say;
-  takeUndoSnapshot: CanvasWorkspace['takeUndoSnapshot'];
-  setNodePrompt: CanvasWorkspace['setNodePrompt'];
-}
+};
 
-const besideVideo = 100;
+const textMissing = '脚本未能保存为文本节点，已放入这个视频的生成指令';
+const picturesMissing = '脚本的参考图未能全部加入，请补上后再运行';
 
-/** What the director desk has written comes onto the board, beside the video for which it was written. */
+const besideFilm = 100;
+
+/** Leaves room for an upright photo. Each card takes the shape of its picture once that shows. */
+const pictureSize = { width: 320, height: 427 };
+
+/** What the director desk has written comes onto the board, and feeds the film for which it was written. */
 export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace, 'placeScript'> {
-  const { board, document, changes, say, takeUndoSnapshot, setNodePrompt } = parts;
+  const { board, document, local, changes, say } = parts;
+
+  /** What the film's model can take of the pictures, once the card has the settings of the script. */
+  function takeSettings(film: CanvasNode, script: DirectorScript): readonly ScriptPicture[] {
+    const { payload, images } = parts.draftOf(film);
+    const pictures = parts.upstreamReferenceNodes(film.id).filter(({ type }) => type === 'image');
+    const pictureCount = pictures.length + images.length;
+    const taken = settingsOfScript(film, parts.routesOf(film), payload, script, pictureCount);
+    parts.setDraft(film.id, { payload: taken.form, images });
+    void changes.patchNode(film.id, { editor_state: taken.settings });
+    if (taken.leftOut) say(taken.leftOut);
+    return taken.pictures;
+  }
+
+  /** Shows at once, with its line to the film. */
+  function showCard(content: Pick<CanvasNode, 'type' | 'size'> & Partial<CanvasNode>, film?: CanvasNode): CanvasNode {
+    const { nodes } = document.state.getState();
+    const { type, size } = content;
+    const wanted = film
+      ? { x: film.position.x - size.width - besideFilm, y: film.position.y }
+      : nextPlace(nodes.length, board.view.getState(), board.boardRect());
+    const place = freePlace({ ...size, ...wanted }, nodes.map(boxOf));
+    const card = local.addNodeOptimistic(type, place, { status: 'pending', ...content });
+    if (film) local.joinOptimistic(card, film.id, lineOf(card));
+    return card;
+  }
+
+  /** For use inside a turn. Whether the canvas has the card, with its content and its line. */
+  async function saveCard(card: CanvasNode, filmId?: string): Promise<boolean> {
+    const made = await local.persistOptimisticNode(card.id, document.changeInTurn);
+    if (!made) {
+      if (filmId) document.setbacks.add('lines', filmId, unsavedChange);
+      return false;
+    }
+    // Something else on the canvas may have changed elsewhere, so what is refused gets a second try.
+    const write = () => changes.inTurn.writeNodePayload(made.id, card.current_payload ?? {}, 'edit');
+    const isWritten = (await write()) || (await write());
+    if (!isWritten) {
+      const { current_payload = null } = document.heldNode(made.id) ?? {};
+      document.updateNode(made.id, (node) => ({ ...node, current_payload }));
+    }
+    const join = () => changes.inTurn.addEdge(made.id, filmId ?? '', lineOf(card), localEdgeId(card.id));
+    const isJoined = !filmId || (await join()) || (await join());
+    return isWritten && isJoined;
+  }
+
   return {
-    async placeScript(videoId, script) {
+    async placeScript(filmId, script) {
       if (!document.isOpen()) return;
-      takeUndoSnapshot();
-      const { nodes } = document.state.getState();
+      parts.takeUndoSnapshot();
       // It may have been deleted while the script was written.
-      const video = document.nodeOf(videoId);
-      const wanted = video
-        ? { x: video.position.x - canvasNodeDefaultSize.width - besideVideo, y: video.position.y }
-        : nextPlace(nodes.length, board.view.getState(), board.boardRect());
-      const place = freePlace({ ...canvasNodeDefaultSize, ...wanted }, nodes.map(boxOf));
-      const card = await changes.addNode('markdown', place);
-      if (card && (await changes.writeNodePayload(card.id, { markdown: script, text: script }, 'edit'))) {
-        board.bringIntoSight(card);
-        if (video) await changes.addEdge(card.id, videoId, 'instruction');
-        return;
-      }
-      // It was paid for.
-      setNodePrompt(videoId, script);
-      say('脚本未能保存为文本节点，已放入这个视频的生成指令');
+      const found = document.nodeOf(filmId);
+      const film = found && !isDeletedNode(found) ? found : undefined;
+      const { scriptText } = script;
+      const pictures = film ? takeSettings(film, script) : script.imageRefs;
+      const written = { markdown: scriptText, text: scriptText };
+      const text = showCard({ type: 'markdown', size: canvasNodeDefaultSize, current_payload: written }, film);
+      const cards = pictures.map((picture) => showCard(pictureCard(picture), film));
+      board.bringIntoSight(text);
+      // All of it in one turn: a film that is ordered meanwhile waits for its pictures.
+      await document.turn(async () => {
+        const missing = new Set<string>();
+        for (const card of [text, ...cards]) {
+          if (!(await saveCard(card, film?.id))) missing.add(card === text ? textMissing : picturesMissing);
+        }
+        // It was paid for.
+        if (missing.has(textMissing)) parts.setNodePrompt(filmId, scriptText);
+        if (missing.size > 0) say([...missing].join('；'));
+      });
     },
   };
 }
+
+const lineOf = ({ type }: CanvasNode) => (type === 'image' ? 'reference' : 'instruction');
+
+const pictureCard = ({ placeholder, url, asset_id }: ScriptPicture) =>
+  ({
+    type: 'image',
+    size: pictureSize,
+    title: placeholder,
+    current_payload: {
+      type: 'image',
+      asset_type: 'image',
+      media_type: 'image',
+      preview_url: url,
+      download_url: url,
+      ...(asset_id && { asset_id }),
+    },
+  }) as const;

@@ -16,13 +16,16 @@ export function ScriptDesk(props: ScriptDeskProps) {
       {...props}
       key={textWork.nodeId}
       open
+      businessMode={canvas.businessMode}
       initialPrompt={[...textWork.text].slice(0, longestPrompt).join('')}
       initialImageRefs={[]}
       durationSeconds={15}
       aspectRatio="16:9"
       resolution="1080p"
       initialGenerateAudio={false}
-      onApply={(script) => void canvas.placeScript(textWork.nodeId, script)}
+      onApply={(scriptText, imageRefs, settings) =>
+        void canvas.placeScript(textWork.nodeId, { scriptText, imageRefs, settings })
+      }
       onClose={() => canvas.screen.setState({ textWork: null })}
     />
   );

@@ -2,7 +2,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
-import type { VideoToolPreset } from '../../forms/workspace-page.ts';
+import type { DirectorScript, VideoToolPreset } from '../../forms/workspace-page.ts';
 import type { ConcatParams } from '../concat/concat-rules.ts';
 import type { ConcatStore } from '../concat/video-concat-target.ts';
 import type {
@@ -283,8 +283,8 @@ export interface CanvasWorkspace {
   openScriptAssist: (node: CanvasNode) => void;
   /** Why nobody can write a script; '' when one can be written. */
   scriptAssistRefusal: () => string;
-  /** A text card that feeds the video for which the script was written. */
-  placeScript: (videoId: string, script: string) => Promise<void>;
+  /** The film gets its settings, and is fed by its text and its pictures as new cards. Says what the model can't take. */
+  placeScript: (filmId: string, script: DirectorScript) => Promise<void>;
   /**
    * What was typed into a card. Only the texts in `began` give way to it; without them, the one that the page has. When it
    * can't be saved, `again` is called before it is paid for.

@@ -19,6 +19,7 @@ function open(generateVideoScript: (wish: object) => Promise<unknown>) {
         open
         apiClient={{ generateVideoScript } as unknown as ApiClient}
         session={session}
+        businessMode="crossBorder"
         initialPrompt="保温杯"
         initialImageRefs={[]}
         durationSeconds={15}
@@ -47,7 +48,13 @@ test('only a script with settings is handed over, and then the desk closes', asy
   await page.getByLabelText('时长').fill('5.5');
   await page.getByRole('button', { name: '生成脚本' }).click();
   await expect.element(page.getByRole('radio', { name: '无参数' })).toBeChecked();
-  const wish = { prompt: '保温杯', duration_seconds: 6, aspect_ratio: '16:9', resolution: '1080p' };
+  const wish = {
+    business_mode: 'cross',
+    prompt: '保温杯',
+    duration_seconds: 6,
+    aspect_ratio: '16:9',
+    resolution: '1080p',
+  };
   expect(generateVideoScript).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(wish));
   await apply.click();
   await expect.element(page.getByText(/该脚本缺少视频参数/)).toBeVisible();

@@ -6,7 +6,7 @@ import { DeskFields, WriteScripts } from './desk-fields.tsx';
 import { ScriptCards } from './script-cards.tsx';
 import { useDirectorDesk } from './use-director-desk.ts';
 
-type DirectorDeskProps = Pick<WorkspacePageProps, 'apiClient' | 'session'> &
+type DirectorDeskProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> &
   DirectorRequest &
   Pick<Parameters<typeof useDirectorDesk>[0], 'onTaskSettled' | 'onApply'> & {
     open: boolean;
@@ -21,12 +21,13 @@ export function DirectorDesk({ open, ...props }: DirectorDeskProps) {
 function OpenDesk({
   apiClient,
   session,
+  businessMode,
   onTaskSettled,
   onApply,
   onClose,
   ...request
 }: Omit<DirectorDeskProps, 'open'>) {
-  const desk = useDirectorDesk({ apiClient, session, businessMode: 'domestic', request, onTaskSettled, onApply });
+  const desk = useDirectorDesk({ apiClient, session, businessMode, request, onTaskSettled, onApply });
   const confirm = useConfirm();
 
   /** The scripts are paid for, and nothing else holds them. */

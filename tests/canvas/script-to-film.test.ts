@@ -1,0 +1,187 @@
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { CanvasDraftImage, CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import type { ScriptSettings } from '../../pages/forms/workspace-page.ts';
+import { type Service, startService } from '../../service/service.ts';
+import { launchProgram } from '../program/launch.ts';
+import { samples } from '../video/video-page.ts';
+import { type CanvasComputer, canvasComputer, cardOf, noticeOf } from './canvas-computer.ts';
+import { CanvasPage } from './canvas-page.ts';
+import { fileNamed } from './uploads-on-call.ts';
+
+let service: Service;
+let computer: CanvasComputer;
+let canvas: CanvasWorkspace;
+let film: string;
+
+beforeAll(async () => {
+  service = await startService();
+});
+afterAll(() => service.stop());
+
+beforeEach(async () => {
+  service.faults.clear();
+  service.state.taskMs = 20_000;
+  service.state.records.charges.length = 0;
+  computer = await canvasComputer(service);
+  canvas = await computer.open();
+  film = (await canvas.addNode('video', { x: 100, y: 40 }))?.id ?? '';
+  canvas.select(film);
+});
+
+const addressOf = (name: string) => `https://cdn.example/${name}.png`;
+const scriptOf = (names: string[], changes: Partial<ScriptSettings> = {}) => ({
+  scriptText: '镜头慢慢推近',
+  imageRefs: names.map((name, place) => ({
+    placeholder: `商品图${place + 1}`,
+    url: addressOf(name),
+    asset_id: `asset-${name}`,
+  })),
+  settings: { durationSeconds: 15, aspectRatio: '16:9', resolution: '1080P', generateAudio: false, ...changes },
+});
+const made = () => canvas.document.getState().nodes.filter(({ id }) => id !== film);
+
+/** What the service was paid for: what fed the film, and the card as it was then. */
+const ordered = () =>
+  computer.charges().map(({ taskId }) => {
+    const { prompt, references } = service.state.records.tasks.find(({ id }) => id === taskId)?.body ?? {};
+    return { prompt, pictures: (references as (string | null)[]).filter((address) => address !== null) };
+  });
+const withBoth = { prompt: '镜头慢慢推近', pictures: ['front', 'back'].map(addressOf) };
+const settings = { duration_seconds: 15, aspect_ratio: '16:9', resolution: '1080p', generate_audio: false };
+
+test('a film that is ordered while the script is still coming onto the board has all that it brings', async () => {
+  service.faults.order({ path: `canvas/${computer.canvasId}`, kind: 'late', ms: 50, times: 30 });
+  const placing = canvas.placeScript(film, scriptOf(['front', 'back']));
+  expect(canvas.upstreamReferenceNodes(film).map(({ title }) => title)).toEqual(['文本节点', '商品图1', '商品图2']);
+  await canvas.runSelectedNode();
+  expect([ordered(), noticeOf(canvas)]).toEqual([[withBoth], '']);
+  await placing;
+  const read = (await computer.client.getCanvas(computer.canvasId)) as {
+    nodes: { id: string; editor_state: object }[];
+  };
+  expect(read.nodes.find(({ id }) => id === film)?.editor_state).toMatchObject(settings);
+  expect(canvas.document.getState().edges.map(({ edge_type }) => edge_type)).toEqual([
+    'instruction',
+    'reference',
+    'reference',
+  ]);
+});
+
+test('a film that has a photo of its own besides waits for those of the script, too', async () => {
+  service.faults.order({ path: `canvas/${computer.canvasId}`, kind: 'late', ms: 20, times: 30 });
+  const own = { id: 'own', file: fileNamed('own.png'), role: 'reference' } as CanvasDraftImage;
+  canvas.setDraft(film, { payload: canvas.draftOf(cardOf(canvas, film)).payload, images: [own] });
+  void canvas.placeScript(film, scriptOf(['front', 'back']));
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([{ ...withBoth, pictures: [...withBoth.pictures, addressOf('own')] }]);
+});
+
+test('the card keeps the settings of the script, and its composer shows them', async () => {
+  await canvas.placeScript(film, scriptOf(['front'], { generateAudio: true }));
+  const withSound = { ...settings, generate_audio: true };
+  expect(cardOf(canvas, film).editor_state).toMatchObject(withSound);
+  const later = await computer.restart();
+  expect(later.draftOf(cardOf(later, film)).payload).toMatchObject({
+    ratio: '16:9',
+    resolution: '1080p',
+    params: { duration_seconds: 15, generate_audio: true },
+  });
+});
+
+test('what the model can’t take is named and left out, also photos beside those that the card has', async () => {
+  canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
+  await canvas.pickNodeModel('video_minimax_h3');
+  await canvas.placeScript(film, scriptOf(['front', 'back'], { generateAudio: true }));
+  expect(noticeOf(canvas)).toBe('MiniMax H3 不支持脚本中的：第 1 张之后的参考图、15 秒时长、声音，已改用该模型的设置');
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([{ ...withBoth, pictures: [addressOf('front')] }]);
+  expect(cardOf(canvas, film).editor_state).toMatchObject({ ...settings, duration_seconds: 10 });
+  await canvas.placeScript(film, scriptOf(['front']));
+  expect(noticeOf(canvas)).toBe('MiniMax H3 不支持脚本中的：参考图、15 秒时长，已改用该模型的设置');
+});
+
+/** The first photo comes after the text, and each change gets a second try. */
+const photoFaults: Record<string, { path: string; method: string; skips: number[] }> = {
+  card: { path: '/nodes', method: 'POST', skips: [1] },
+  content: { path: '/nodes', method: 'PATCH', skips: [2, 3] },
+  line: { path: '/edges', method: 'POST', skips: [1, 2] },
+};
+
+test.each(Object.entries(photoFaults))(
+  'without the %s of a photo nothing is ordered, and the seller reads that it is missing',
+  async (_, { skips, ...request }) => {
+    for (const skip of skips) {
+      service.faults.order({ ...request, kind: 'refuse', status: 500, body: { detail: '服务繁忙' }, skip });
+    }
+    const placing = canvas.placeScript(film, scriptOf(['front', 'back']));
+    await canvas.runSelectedNode();
+    await placing;
+    expect(ordered()).toEqual([]);
+    expect(canvas.screen.getState().notice).toBe('脚本的参考图未能全部加入，请补上后再运行');
+  },
+);
+
+test('a line that is taken away before the canvas has it is gone', async () => {
+  const placing = canvas.placeScript(film, scriptOf(['front', 'back']));
+  const [, line] = canvas.document.getState().edges;
+  await canvas.removeEdge(line?.id ?? '');
+  await placing;
+  await canvas.reload();
+  expect(canvas.upstreamReferenceNodes(film).map(({ title }) => title)).toEqual(['文本节点', '商品图2']);
+  expect(noticeOf(canvas)).toBe('');
+});
+
+test('a script becomes the prompt when there can be no card; a second one hides none', async () => {
+  await canvas.placeScript(film, scriptOf([]));
+  expect(made()).toMatchObject([{ position: { x: -320, y: 40 }, current_payload: { text: '镜头慢慢推近' } }]);
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {} });
+  await canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' });
+  expect([made().length, canvas.nodePrompt(film)]).toEqual([1, '转到侧面']);
+  await canvas.placeScript(film, scriptOf([]));
+  expect(made()[1]?.position).toEqual({ x: -320, y: 288 });
+});
+
+test('one whose film was deleted meanwhile is kept, with its pictures', async () => {
+  await canvas.removeNode(film);
+  await canvas.placeScript(film, scriptOf(['front']));
+  expect(made().map(({ current_payload: payload }) => payload?.text ?? payload?.preview_url)).toEqual([
+    '镜头慢慢推近',
+    addressOf('front'),
+  ]);
+  expect(noticeOf(canvas)).toBe('');
+});
+
+test('in the running program: two photos, a script and 运行 make one film that shows the product', async () => {
+  service.state.taskMs = 500;
+  const program = await launchProgram({ service });
+  const seller = new CanvasPage(program);
+  const { page } = seller;
+  await seller.enter();
+  await page.getByText('跨境电商', { exact: true }).click();
+  await seller.shell.navigation().getByRole('button', { name: '创作画布', exact: true }).click();
+  await seller.create('短片');
+  await seller.addMedia('视频', '短视频');
+  await seller.select('短视频');
+  await seller.tool('智能编导').click();
+  const desk = page.getByRole('dialog');
+  const photos = ['shoe-white.jpg', 'shoes-mint.jpg'].map((name) => path.join(samples, name));
+  await desk.getByLabel('上传参考图', { exact: true }).setInputFiles(photos);
+  await desk.getByLabel('想拍什么').fill('帆布鞋');
+  await desk.getByRole('button', { name: '生成脚本' }).click();
+  await desk.getByRole('radio').first().waitFor();
+  service.faults.order({ path: 'client/canvas', kind: 'late', ms: 300, times: 30 });
+  await desk.getByRole('button', { name: '应用脚本' }).click();
+  await seller.tool('运行').click();
+  await seller.card('短视频').locator('video').first().waitFor();
+
+  const [script, order] = computer
+    .charges()
+    .map(({ taskId }) => service.state.records.tasks.find(({ id }) => id === taskId));
+  expect(script).toMatchObject({ route: 'video-script', businessMode: 'cross' });
+  // Fifteen seconds.
+  expect(order).toMatchObject({ businessMode: 'crossBorder', points: 450, outputs: [{ width: 1024, height: 576 }] });
+  expect(order?.body.references).toHaveLength(3);
+  expect(computer.charges()).toHaveLength(2);
+  await program.closeWindow();
+});
