@@ -332,6 +332,12 @@ describe('while another page shows', () => {
     await later();
     expect(await savedNames(hidden)).toHaveLength(pictures);
     expect([page.sent.poses.length, asked.mock.calls]).toEqual([pictures, []]);
+
+    // Now there is nothing left to ask about.
+    const questions = vi.spyOn(page.api, 'queryPoseTask');
+    await open(false);
+    await later();
+    expect(questions).not.toHaveBeenCalled();
   });
 
   it('no picture of the seller is confirmed as a pose, which costs points', async () => {

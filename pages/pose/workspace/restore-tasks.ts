@@ -19,18 +19,32 @@ export function createTaskRestore(
   current: CurrentTask,
   { once, lookUp, isLeftToRun, acceptFolderJob, failRefusedFolderJob }: TaskQuestions,
 ) {
-  const { accountScope, storage, view, pending, folders, isWanted } = base;
+  const { accountScope, storage, view, pending, folders, isWanted, isShown } = base;
   const beginRestore = newestOnly();
+
+  const openRecords = () => pending.readAll().filter((record) => !hasOutcome(record, storage, accountScope));
 
   /** Runs of one picture that nobody has saved yet, whether or not they are the current task. */
   const openSingles = (): PoseTaskItem[] =>
-    pending
-      .readAll()
-      .filter((record) => !hasCard(record) && !hasOutcome(record, storage, accountScope))
+    openRecords()
+      .filter((record) => !hasCard(record))
       .map((record) => ({ ...singleTaskItem(record), task: items.find(record.body.clientRequestId)?.task }));
+
+  /** Lists all that nobody has saved yet. The other cards wait until the page shows. */
+  function listOpen(): void {
+    const open = [...storedTaskItems(openRecords(), null, items.find), ...openSingles()];
+    const rest = new Map(open.map((item) => [item.clientRequestId, item]));
+    const now = view.getState().taskItems.map((item) => {
+      const listed = rest.get(item.clientRequestId) ?? item;
+      rest.delete(item.clientRequestId);
+      return listed;
+    });
+    view.setState({ taskItems: [...now, ...rest.values()] });
+  }
 
   /** Takes the cards anew from the account's records, and asks about each that isn't known to have ended. */
   async function restoreTasks(): Promise<void> {
+    if (!isShown()) return listOpen();
     const isNewest = beginRestore();
     const isLive = () => isNewest() && isWanted();
     const records = pending.readAll();
@@ -71,9 +85,7 @@ export function createTaskRestore(
       const task = await lookUp(record);
       if (task && isLive() && current.turn() === before) current.show(task);
     } catch (error) {
-      const isGone = wasNeverAccepted(error);
-      // A hidden page asks once more when it shows.
-      if (isLive() && (isGone || base.isShown())) base.showFailure(error, isGone ? '' : '正在恢复连接：');
+      if (isLive()) base.showFailure(error, wasNeverAccepted(error) ? '' : '正在恢复连接：');
     }
   }
 
