@@ -42,6 +42,8 @@ export interface OrderStanding {
 }
 
 const someFailedText = '再次生成会重做并重新扣点，请只保留失败的商品和内容';
+/** Also before requests are sent that were left, where some of their things have been ordered anew since. */
+export const someMadeText = '其中已生成的会重做并重新扣点';
 
 /**
  * What the seller reads before a press that makes again what is paid for. It never bars the press. A page on which single
@@ -54,6 +56,6 @@ export function repeatWarning(standing: OrderStanding, someFailed = someFailedTe
   if (failed > 0) return someFailed;
   if (running > 0 && running === lost) return '上次提交的结果正在核对，再次生成会重新扣点';
   if (running > 0) return '上一批仍在生成，再次提交会全部重做并重新扣点';
-  if (added > 0) return '其中已生成的会重做并重新扣点';
+  if (added > 0) return someMadeText;
   return unsaved > 0 ? `${results}已生成，只需重新保存；再次生成会重新扣点` : '';
 }

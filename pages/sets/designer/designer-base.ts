@@ -2,15 +2,16 @@ import { createStore } from 'zustand/vanilla';
 import { isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
+import { createLastOrders } from '../../core/tasks/last-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { type DesignerState, firstState, type SetPageStatus } from './designer-state.ts';
+import { listedOrders } from './ordered-images.ts';
 import { createParkedTasks } from './parked-tasks.ts';
 import { createPendingTasks } from './pending-task.ts';
 
@@ -54,6 +55,7 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
       },
     };
   }
+  const setDesignerTasks = () => pageTasks(pageId, businessMode, parts.tasks.loadGenerationTasks());
   const remark = noticeBeside(['status', 'message']);
   const ofPhotos = noticeBeside();
 
@@ -88,7 +90,9 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
     sayOfPhotos: (message: string) => ofPhotos.tell(message, ['materials']),
     saidOfPhotos: ofPhotos.said,
 
-    setDesignerTasks: (): StoredGenerationTask[] => pageTasks(pageId, businessMode, parts.tasks.loadGenerationTasks()),
+    setDesignerTasks,
+    /** What was ordered image by image. */
+    lastOrders: createLastOrders(parts.tasks, listedOrders(setDesignerTasks())),
     storedTask: (id: string) => parts.tasks.loadGenerationTasks().find((task) => task.id === id),
 
     /** Writes the record that the page waits for, and waits for it. */

@@ -35,6 +35,7 @@ export function createDesignerWork(setup: DesignerSetup) {
   const choices = createPageChoices(base);
   const recovery = createRecovery(base, { view, follower, parking, older, wholeSets });
   const { isSubmitting } = analysis;
+  let stopOrders = () => {};
 
   base.view.subscribe((now, before) => {
     choices.keepChanges(now, before);
@@ -45,6 +46,7 @@ export function createDesignerWork(setup: DesignerSetup) {
   return {
     view: base.view,
     ownerKey: base.ownerKey,
+    lastOrders: base.lastOrders,
     remarked: base.remarked,
     saidOfPhotos: base.saidOfPhotos,
     ...choices,
@@ -61,6 +63,7 @@ export function createDesignerWork(setup: DesignerSetup) {
 
     start(): void {
       base.open();
+      stopOrders = base.lastOrders.follow();
       perImageWorkflow.start();
       wholeSetWorkflow.start();
       recovery.restore();
@@ -70,6 +73,7 @@ export function createDesignerWork(setup: DesignerSetup) {
     stop(): void {
       choices.keepDraft();
       base.close();
+      stopOrders();
       follower.letGo();
       perImageWorkflow.stop();
       wholeSetWorkflow.stop();

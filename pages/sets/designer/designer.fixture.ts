@@ -79,12 +79,12 @@ export function designerPage() {
   /** Lets time pass, second by second, and everything happen that is due. */
   async function pass(seconds: number): Promise<void> {
     for (let second = 0; second <= seconds; second += 1) {
-      for (const pause of waiting) {
-        if (pause.until > time) continue;
+      const due = [...waiting].filter(({ until }) => until <= time);
+      for (const pause of due) {
         waiting.delete(pause);
         pause.go();
       }
-      await new Promise((resolve) => setTimeout(resolve, 0));
+      if (due.length > 0 || second === 0) await new Promise((resolve) => setTimeout(resolve, 0));
       if (second < seconds) time += 1_000;
     }
   }

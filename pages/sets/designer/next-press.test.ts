@@ -4,7 +4,7 @@ import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-s
 import { generationBlocker } from './button-rules.ts';
 import { designerPage, fill, materialOf } from './designer.fixture.ts';
 import type { DesignerWork } from './designer-work.ts';
-import { remakeWarning } from './remake-warning.ts';
+import { remakeWarning, restWarning } from './remake-warning.ts';
 import { setDraftKey } from './set-request.ts';
 
 const noConnection = transportError('network_error', { neverLeft: true });
@@ -115,13 +115,26 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
 
 const warningOf = (work: DesignerWork) => {
   const state = work.view.getState();
-  return remakeWarning(state, setDraftKey(state, work.ownerKey));
+  return remakeWarning(state, setDraftKey(state, work.ownerKey), work.lastOrders);
 };
 /** The same photo has another id by then. */
 const photoAgain = () => [{ ...materialOf('cup', 'product'), asset_id: 'asset-anew' }];
 
 const remake = '整套生成会重做已完成的图片并重新扣点';
 const ofOneRow = `${remake}；只需重做失败的图片时，请用该行的重新生成`;
+const ofChangedRow = `${remake}；只需重做改过提示词的图片时，请用该行的重新生成`;
+
+test('before what was left is sent, the seller reads when some of it has been made since', async () => {
+  const { page, work, charged } = await brokenSet();
+  const rest = () => restWarning(work.view.getState(), work.lastOrders);
+  expect([warningOf(work), rest()]).toEqual(['', '']);
+  work.updateSetItem(1, '杯子在窗边');
+  expect(warningOf(work)).toBe(ofChangedRow);
+  await Promise.all([work.startSetGeneration(), page.pass(30)]);
+  expect([charged.length, rest()]).toEqual([4 + 9, '其中已生成的会重做并重新扣点']);
+  work.updateSetItem(1, '杯子在第 1 屏');
+  expect(warningOf(work)).toBe('其中已生成的会重做并重新扣点');
+});
 
 type Page = ReturnType<typeof designerPage>;
 test.each<
@@ -137,6 +150,13 @@ test.each<
     () => {},
     ofOneRow,
     ofOneRow,
+  ],
+  [
+    'gets another prompt for one image',
+    () => {},
+    (work) => work.updateSetItem(2, '杯子在窗边'),
+    ofChangedRow,
+    ofChangedRow,
   ],
   [
     'gets one more',
@@ -182,6 +202,8 @@ test.each<
 
     page.leave(work);
     const later = page.open();
+    expect(warningOf(later)).toBe('');
+    later.updateMaterials(() => [materialOf('lamp', 'product')]);
     expect(warningOf(later)).toBe('');
     later.updateMaterials(photoAgain);
     expect(warningOf(later)).toBe(afterwards);

@@ -19,6 +19,7 @@ import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { areStoredAsWritten } from '../../core/tasks/stored-as-written.ts';
 import type { DesignerBase } from './designer-base.ts';
 import type { SetPromptItem } from './image-types.ts';
+import { noteImages } from './ordered-images.ts';
 import type { SetSaver } from './save-set.ts';
 import { commonFields, imageFields, type SetOrder, setRecord } from './set-records.ts';
 import type { SetView } from './set-view.ts';
@@ -69,7 +70,10 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
     const others = base.tasks.loadGenerationTasks();
     const isWritten = base.tasks.writeGenerationTasks([set, ...images, ...others]);
     const stored = base.tasks.loadGenerationTasks();
-    if (isWritten && areStoredAsWritten(stored, requests, 'generation', base.account.accountScope)) return images;
+    if (isWritten && areStoredAsWritten(stored, requests, 'generation', base.account.accountScope)) {
+      noteImages(base.lastOrders, images);
+      return images;
+    }
     base.tasks.writeGenerationTasks(others);
     return undefined;
   }

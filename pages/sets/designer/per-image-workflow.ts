@@ -11,6 +11,7 @@ import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import { imageReferences } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
+import { noteImages } from './ordered-images.ts';
 import { newerModel } from './set-choices.ts';
 import { commonFields, imageFields, type SetOrder, setRecord } from './set-records.ts';
 import type { SetView } from './set-view.ts';
@@ -58,6 +59,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
       const own = { ...common, ...first, ...fields, details, message: '正在校验单张图片费用' };
       return newPendingRequest(bodyOf(order, row, fields.id), own);
     });
+    noteImages(base.lastOrders, requests);
     prepared.set(id, setRecord(base, order, id, { ...first, message: '正在校验逐张生成费用' }, common));
     return requests;
   }

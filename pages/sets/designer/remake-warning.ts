@@ -1,34 +1,35 @@
-import { mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
-import { repeatWarning } from '../../core/tasks/repeated-order.ts';
-import { isUnsaved } from '../../core/tasks/store/task-records.ts';
-import { canContinue, generationBlocker } from './button-rules.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import type { LastOrders } from '../../core/tasks/last-orders.ts';
+import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
+import { generationBlocker, unsentImages } from './button-rules.ts';
 import type { DesignerState } from './designer-state.ts';
-import { isAlike } from './set-request.ts';
+import { shownOrder } from './ordered-images.ts';
 
 const remakeText = '整套生成会重做已完成的图片并重新扣点';
-const someFailedText = `${remakeText}；只需重做失败的图片时，请用该行的重新生成`;
 
 /** What the seller reads before a press that makes again what is paid for. It never bars the press. */
-export function remakeWarning(state: DesignerState, draftKey: string): string {
-  if (generationBlocker(state, draftKey) || canContinue(state, draftKey)) return '';
-  const { rows, slots, spec, mode } = state;
-  const shown = spec?.mode === mode ? rows.map(({ index }) => slots[index]) : [];
-  const isMade = shown.some((slot) => slot?.url);
-  if (isMade && shown.some((slot) => slot?.status === 'failed')) return someFailedText;
-  const { running, unsaved } = alikeOnTheirWay(state, draftKey);
-  if (isMade && running === 0 && shown.includes(undefined)) return remakeText;
-  return repeatWarning({ paid: running + unsaved, failed: 0, added: 0, running, unsaved, lost: 0 });
+export function remakeWarning(state: DesignerState, draftKey: string, lastOrders: LastOrders): string {
+  if (generationBlocker(state, draftKey)) return '';
+  const unsent = unsentImages(state, draftKey);
+  if (unsent.length > 0) return lastOrders.isPaidSince(unsent) ? someMadeText : '';
+  const standing = lastOrders.standing(shownOrder(state));
+  const { failed, added, running } = standing;
+  const alone = aloneOf(state, lastOrders, failed > 0);
+  const text = alone ? `${remakeText}；只需重做${alone}的图片时，请用该行的重新生成` : remakeText;
+  return repeatWarning(running > 0 ? standing : { ...standing, failed: failed + added }, text);
 }
 
-/** The very same set is barred until it has ended, unless the program was started anew since. */
-function alikeOnTheirWay({ perImageWorkflow, openDrafts, unsavedDrafts }: DesignerState, draftKey: string) {
-  const isOfAlike = (key = '') => isAlike(key, draftKey);
-  const sent = perImageWorkflow.pending.filter(
-    (request) => mayHaveLeft(request) && isOfAlike(request.details?.generationDraftKey),
+/** The same beside the button for all that was left unsent, of whichever set. */
+export const restWarning = ({ perImageWorkflow }: DesignerState, lastOrders: LastOrders): string =>
+  lastOrders.isPaidSince(perImageWorkflow.pending.filter(isUnsent)) ? someMadeText : '';
+
+/** The rows that can be ordered alone, which takes a button that comes with their first image. */
+function aloneOf(state: DesignerState, lastOrders: LastOrders, hasFailed: boolean): string {
+  const { rows, slots } = state;
+  if (hasFailed) return rows.some(({ index }) => slots[index]?.status === 'failed') ? '失败' : '';
+  const { things, wishes } = shownOrder(state);
+  const isChanged = rows.some(
+    ({ index }, place) => slots[index]?.url && !lastOrders.lastOf(things[place] ?? '', wishes),
   );
-  const unsaved = sent.filter(isUnsaved).length;
-  return {
-    running: sent.length - unsaved + openDrafts.filter(isOfAlike).length,
-    unsaved: unsaved + unsavedDrafts.filter(isOfAlike).length,
-  };
+  return isChanged ? '改过提示词' : '';
 }

@@ -3,11 +3,11 @@ import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { Button, Message, Points } from '../../ui/index.ts';
-import { analysisHint, countUnsent, generationBlocker, generationHints } from './button-rules.ts';
+import { analysisHint, generationBlocker, generationHints, unsentImages } from './button-rules.ts';
 import { type DesignerState, isBusy, isSending } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { openRequestText } from './parking.ts';
-import { remakeWarning } from './remake-warning.ts';
+import { remakeWarning, restWarning } from './remake-warning.ts';
 import { newerModel } from './set-choices.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
@@ -19,15 +19,12 @@ type SetDockProps = { work: DesignerWork; folder: string; onFolder: (folder: str
 /** What is going on, where the pictures go, and the button that costs points. Messages grow upwards, so it keeps its place. */
 export function SetDock({ work, folder, onFolder }: SetDockProps) {
   const busy = useDesigner(work, isBusy);
-  const warning = useWithDraft(work, remakeWarning);
   return (
     <>
       <OpenRequests work={work} />
       <StateMessage work={work} />
       <SavedMessage work={work} />
-      <Message bare tone="warning">
-        {warning}
-      </Message>
+      <RemakeWarning work={work} />
       <OutputFolderRow
         folder={folder}
         label="保存路径"
@@ -53,9 +50,19 @@ function useWithDraft<Value>(work: DesignerWork, read: (state: DesignerState, dr
   });
 }
 
+function RemakeWarning({ work }: { work: DesignerWork }) {
+  useStore(work.lastOrders.known);
+  const warning = useWithDraft(work, (state, draftKey) => remakeWarning(state, draftKey, work.lastOrders));
+  return (
+    <Message bare tone="warning">
+      {warning}
+    </Message>
+  );
+}
+
 /** What the main button sends in place of a new set. */
 const countSentFirst = (state: DesignerState, draftKey: string): number =>
-  generationBlocker(state, draftKey) ? 0 : countUnsent(state, draftKey);
+  generationBlocker(state, draftKey) ? 0 : unsentImages(state, draftKey).length;
 
 function StartButton({ work }: { work: DesignerWork }) {
   const blocker = useWithDraft(work, generationBlocker);
@@ -160,6 +167,8 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const isRemaking = useDesigner(work, (state) => state.isRemaking);
   const sending = useDesigner(work, isSending);
   const sentByMainButton = useWithDraft(work, countSentFirst);
+  useStore(work.lastOrders.known);
+  const warning = useDesigner(work, (state) => restWarning(state, work.lastOrders));
   const left = perImageWorkflow.pending.filter(isUnsent).length;
   const pending = [...perImageWorkflow.pending, ...wholeSetWorkflow.pending];
   const unsent = sending ? [] : pending.filter(isUnsent);
@@ -194,7 +203,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
             </>
           }
         >
-          {`${unsent.length} 张尚未提交`}
+          {[`${unsent.length} 张尚未提交`, left > sentByMainButton && warning].filter(Boolean).join('，')}
         </Message>
       )}
     </>

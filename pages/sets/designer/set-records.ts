@@ -2,6 +2,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { type DesignerBase, pageId } from './designer-base.ts';
 import type { DesignerState } from './designer-state.ts';
 import type { SetPromptItem } from './image-types.ts';
+import { orderedDetails } from './ordered-images.ts';
 import { type RegenerationPreview, regenerationDetail, regenerationsOf } from './regeneration-group.ts';
 import { newerModel, setModeLabel, setModelLabel } from './set-choices.ts';
 
@@ -69,6 +70,7 @@ export function setRecord(
 /** What the record of one image says of it. */
 export function imageFields({ state, rows }: SetOrder, setId: string, place: number) {
   const position = `${place + 1}/${rows.length}`;
+  const row = rows[place];
   return {
     id: `${setId}-${place + 1}`,
     generationBatchId: setId,
@@ -82,6 +84,7 @@ export function imageFields({ state, rows }: SetOrder, setId: string, place: num
       比例: state.ratio,
       格式: state.format,
       结果序号: position,
+      ...(row && orderedDetails(state, row)),
     },
   };
 }

@@ -61,25 +61,16 @@ export function openRequest(state: DesignerState, kind: SetRequestShape['kind'])
 /** Nobody can ask the service for it. */
 export const isLost = (record: EcommerceSetPendingTask): boolean => parkedTaskAction(record) === 'release';
 
-/**
- * Ties the requests of a set to all that the seller has put together for it. The first half stays the same when he does so
- * once more after a restart: photos have other ids by then, and analysed rows only their prompts.
- */
+/** Ties the requests of a set to all that the seller has put together for it. */
 export function setDraftKey(state: DesignerState, ownerKey: string): string {
   const { photos: _photos, ...shape } = requestShape(state, 'generation');
   const { mode, count, model, ratio, resolution, format, ...others }: SetChoices = state;
   const materials = state.materials.map(({ token, asset_id, url, role }) => [token, asset_id, url, role]);
-  const prompts = state.rows.map(({ prompt }) => prompt);
-  const photos = state.materials.map(({ signature }) => signature);
-  const lasting = digest(JSON.stringify([mode, model, ratio, resolution, prompts, photos]));
-  return `${lasting}:${digest(draftSignature(['ecommerce_set', ownerKey, shape, materials], others))}`;
+  return digest(draftSignature(['ecommerce_set', ownerKey, shape, materials], others));
 }
 
-/** Whether two keys are of the same set, as far as that can be told after a restart. */
-export const isAlike = (one: string, other: string): boolean => one.split(':')[0] === other.split(':')[0];
-
-/** Every image carries the key: as it is, it would hold the prompts of all of them, and twelve sets fill the store. */
-function digest(text: string): string {
+/** Every image carries such texts: as they are, they would hold the prompts of all of them, and twelve sets fill the store. */
+export function digest(text: string): string {
   return [0x01000193, 0x85ebca6b].map((factor) => hash(text, factor).toString(16).padStart(8, '0')).join('');
 }
 

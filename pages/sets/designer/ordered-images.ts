@@ -1,0 +1,45 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { KnownOrders, LastOrders, ShownOrder } from '../../core/tasks/last-orders.ts';
+import type { DesignerState } from './designer-state.ts';
+import type { SetPromptItem } from './image-types.ts';
+import { preparedRow } from './materials.ts';
+import { digest } from './set-request.ts';
+
+/** What is paid for one by one: a prompt in its place, with the photos that go along. */
+function imageOf({ mode, materials }: DesignerState, { index, prompt, references }: SetPromptItem): string {
+  const photos = materials.filter(({ token }) => references.includes(token)).map(({ signature }) => signature);
+  return digest(JSON.stringify([mode, index, prompt, photos.sort()]));
+}
+
+const wishesOf = ({ model, ratio, resolution }: DesignerState): string => [model, ratio, resolution].join();
+
+export const shownOrder = (state: DesignerState): ShownOrder => ({
+  things: state.rows.map((row) => imageOf(state, preparedRow(row, state))),
+  wishes: wishesOf(state),
+});
+
+/** The record of an image says what it is of: after a restart nothing else does. The row is prepared. */
+export const orderedDetails = (state: DesignerState, row: SetPromptItem): Record<string, string> => ({
+  orderedImage: imageOf(state, row),
+  orderedWishes: wishesOf(state),
+});
+
+/** What earlier starts of the program have ordered. */
+export function listedOrders(tasks: readonly StoredGenerationTask[]): KnownOrders {
+  const known: Record<string, KnownOrders[string]> = {};
+  const times = tasks.toSorted((one, other) => (one.createdAt ?? '').localeCompare(other.createdAt ?? ''));
+  for (const { id, details } of times) {
+    const { orderedImage: thing, orderedWishes: wishes = '' } = details ?? {};
+    if (thing) known[thing] = [...(known[thing] ?? []), { requests: { [id]: 'unlisted' }, wishes }];
+  }
+  return known;
+}
+
+/** Notes the images of a press, which have all the same wishes. */
+export function noteImages({ note }: LastOrders, images: readonly StoredGenerationTask[]): void {
+  const wishes = images[0]?.details?.orderedWishes ?? '';
+  note(
+    images.map(({ id, details }) => ({ thing: details?.orderedImage ?? '', id })),
+    wishes,
+  );
+}
