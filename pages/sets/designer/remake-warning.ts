@@ -12,9 +12,15 @@ export function remakeWarning(state: DesignerState, draftKey: string, lastOrders
   if (generationBlocker(state, draftKey)) return '';
   const unsent = unsentImages(state, draftKey);
   if (unsent.length > 0) return lastOrders.isPaidSince(unsent) ? someMadeText : '';
-  const standing = lastOrders.standing(shownOrder(state));
+  const order = shownOrder(state);
+  const standing = lastOrders.standing(order);
   const { failed, added, running } = standing;
-  const alone = aloneOf(state, lastOrders, failed > 0);
+  const isNew = (place: number) => !lastOrders.lastOf(order.things[place] ?? '', order.wishes);
+  const slots = state.rows.map(({ index }) => state.slots[index]);
+  const hasFailed = slots.some((slot) => slot?.status === 'failed');
+  // An added row has no button of its own yet.
+  const isChanged = slots.some((slot, place) => (slot?.url || slot?.status === 'failed') && isNew(place));
+  const alone = failed > 0 ? hasFailed && '失败' : isChanged && '改过提示词';
   const text = alone ? `${remakeText}；只需重做${alone}的图片时，请用该行的重新生成` : remakeText;
   return repeatWarning(running > 0 ? standing : { ...standing, failed: failed + added }, text);
 }
@@ -22,14 +28,3 @@ export function remakeWarning(state: DesignerState, draftKey: string, lastOrders
 /** The same beside the button for all that was left unsent, of whichever set. */
 export const restWarning = ({ perImageWorkflow }: DesignerState, lastOrders: LastOrders): string =>
   lastOrders.isPaidSince(perImageWorkflow.pending.filter(isUnsent)) ? someMadeText : '';
-
-/** The rows that can be ordered alone, which takes a button that comes with their first image. */
-function aloneOf(state: DesignerState, lastOrders: LastOrders, hasFailed: boolean): string {
-  const { rows, slots } = state;
-  if (hasFailed) return rows.some(({ index }) => slots[index]?.status === 'failed') ? '失败' : '';
-  const { things, wishes } = shownOrder(state);
-  const isChanged = rows.some(
-    ({ index }, place) => slots[index]?.url && !lastOrders.lastOf(things[place] ?? '', wishes),
-  );
-  return isChanged ? '改过提示词' : '';
-}

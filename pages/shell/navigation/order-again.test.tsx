@@ -113,7 +113,7 @@ const uploadFolder = async (names: string) => {
   });
   await upload('选择模特图文件夹')(names);
 };
-const write = (index: number) => page.getByLabelText(`第 ${index} 张提示词`).fill('放在晨光里');
+const write = (index: number, text = '放在晨光里') => page.getByLabelText(`第 ${index} 张提示词`).fill(text);
 const remakesSet = '整套生成会重做已完成的图片并重新扣点';
 const productSet = {
   page: 'ecommerce_set_designer',
@@ -134,6 +134,7 @@ const productSet = {
     'one is added': remakesSet,
   },
 } as const;
+const remakesChanged = `${remakesSet}；只需重做改过提示词的图片时，请用该行的重新生成`;
 const packages = {
   page: 'product_package',
   async fill() {
@@ -251,6 +252,12 @@ const orderPages: Readonly<Record<string, OrderPage>> = {
   },
   商品套图: productSet,
   '商品套图 with Ombrix3.5': { ...productSet, model: 'Ombrix3.5' },
+  '商品套图, of which one prompt was changed': {
+    ...productSet,
+    model: 'Ombrix3.5',
+    redo: () => write(2, '放在窗边'),
+    says: { 'one failed': remakesChanged, 'one is added': remakesChanged, 'their folder was gone': remakesChanged },
+  },
   买家秀: {
     page: 'buyer_show',
     async fill() {
