@@ -74,6 +74,16 @@ test('a chosen folder is remembered for its page, and only there', async () => {
   expect(rememberedOutputDir('product', 'domestic')).toBe('');
 });
 
+test('a folder that is typed is chosen once the field is left', async () => {
+  rememberDefaultOutputRoot('D:\\out');
+  render(field('detail'));
+  await folder.fill('E:\\mi');
+  expect(rememberedOutputDir('detail', 'domestic')).toBe('');
+  await folder.fill('E:\\mine');
+  (folder.element() as HTMLInputElement).blur();
+  expect(rememberedOutputDir('detail', 'domestic')).toBe('E:\\mine');
+});
+
 test('a page that holds the folder hears of each one, and whether it was picked', async () => {
   rememberOutputDir('white', 'domestic', 'D:\\white');
   const report = vi.fn();
@@ -81,7 +91,7 @@ test('a page that holds the folder hears of each one, and whether it was picked'
   await expect.element(folder).toHaveValue('F:\\task');
   await expect.poll(() => report.mock.calls).toEqual([['D:\\white', false]]);
   await folder.fill('G:');
-  expect(report).toHaveBeenLastCalledWith('G:', true);
+  expect(report).toHaveBeenLastCalledWith('G:', false);
   rememberDefaultOutputRoot('E:\\new');
   expect(report).toHaveBeenLastCalledWith('E:\\new\\domestic\\white', false);
   await expect.element(folder).toHaveValue('F:\\task');

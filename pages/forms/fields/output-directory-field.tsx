@@ -13,8 +13,8 @@ type OutputDirectoryFieldProps = {
   name?: string;
   /** Held by the page. Left out, the field keeps its own folder. */
   value?: string;
-  /** `remember` is false for folders that nobody picked. Takes the setter of `useToolOutputDir` as it is. */
-  onValueChange?: (folder: string, remember: boolean) => void;
+  /** `isChosen` is false for folders that nobody has chosen, or not yet. Takes the setter of `useToolOutputDir` as it is. */
+  onValueChange?: (folder: string, isChosen: boolean) => void;
   disabled?: boolean;
   hint?: ReactNode;
 };
@@ -26,11 +26,14 @@ export function OutputDirectoryField(props: OutputDirectoryFieldProps) {
   const folder = value ?? own;
   /** Another object for each page and mode, so that a late answer is known to be for an earlier one. */
   const place = useRef({});
+  /** Half a path is no choice. */
+  const typed = useRef(false);
 
-  function show(next: string, remember: boolean) {
+  function show(next: string, isChosen: boolean) {
     setOwn(next);
-    if (remember) rememberOutputDir(page, businessMode, next);
-    onValueChange?.(next, remember);
+    typed.current = false;
+    if (isChosen) rememberOutputDir(page, businessMode, next);
+    onValueChange?.(next, isChosen);
   }
   const showUnasked = useEffectEvent((next: string) => show(next, false));
 
@@ -43,7 +46,7 @@ export function OutputDirectoryField(props: OutputDirectoryFieldProps) {
     if (!initial()) {
       const account = currentAccountScope();
       const showBelow = (root: string) => {
-        const isWanted = place.current === here && isAccountScopeCurrent(account) && !initial();
+        const isWanted = place.current === here && isAccountScopeCurrent(account) && !initial() && !typed.current;
         if (root && isWanted) showUnasked(defaultOutputDir(page, businessMode, root));
       };
       // Without a system folder the field stays empty, and the seller picks one.
@@ -79,7 +82,11 @@ export function OutputDirectoryField(props: OutputDirectoryFieldProps) {
             title={folder}
             disabled={disabled}
             spellCheck={false}
-            onChange={(text) => show(text, true)}
+            onChange={(text) => {
+              show(text, false);
+              typed.current = true;
+            }}
+            onBlur={() => typed.current && show(folder, true)}
           />
           <Button disabled={disabled} onClick={choose}>
             选择
