@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
+import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { packageOrder, packagePage, taskReply } from './package-work.fixture.ts';
 import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
 
@@ -56,6 +58,24 @@ test('a package leaves whole, and its reports say what was made of it', async ()
     summary: { status: 'success', total_files: 6 },
   });
 });
+
+test.each(['legacy', model])(
+  'where its folder is gone, a product of %s has its report beside its pictures',
+  async (chosen) => {
+    const page = await openPage();
+    page.answers.save = (_image, _index, folder) => (folder.startsWith('D:') ? noFolder : '');
+    rememberOutputDir('product_package', 'domestic', 'E:\\新');
+    await page.work.submit(packageOrder(['杯子'], { model: chosen, steps: ['white_bg'] }));
+    await page.pass(5_000);
+    if (chosen === model) await page.work.writeReports();
+    const [row] = chosen === model ? page.rows() : page.work.view.getState().rows;
+    expect(row).toMatchObject({
+      outputDir: expect.stringContaining('E:\\新\\杯子_'),
+      statuses: { white_bg: '已完成' },
+    });
+    expect(page.reports().杯子).toMatchObject({ output_dir: row?.outputDir, summary: { total_files: 1 } });
+  },
+);
 
 test('the same package waits for the first one; another word makes another package', async () => {
   const page = await openPage();

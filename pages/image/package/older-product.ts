@@ -12,7 +12,13 @@ import { folderReply } from './folder-replies.ts';
 import { type OlderRequest, olderRequestsOfStep } from './older-requests.ts';
 import { thingsOfStep } from './order-again.ts';
 import { effectiveSkuSizes, type PackageOrder } from './package-options.ts';
-import { type PackageStep, type PackageStepRecord, packageSteps, stepFolder } from './package-steps.ts';
+import {
+  type PackageStep,
+  type PackageStepRecord,
+  packageSteps,
+  productFolderOf,
+  stepFolder,
+} from './package-steps.ts';
 import { type PackageWorkBase, pageId } from './package-work-base.ts';
 import { createProductProgress, type ProductOfRun } from './product-progress.ts';
 import { endOfRecord, type RequestEnd, requestEnd, whatCame } from './request-end.ts';
@@ -167,6 +173,9 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     if (!work.isWanted()) return;
     const came = whatCame(ends);
     const { task_ids: taskIds, files } = came;
+    // Where its first folder was gone, the pictures lie in another one, and the report beside them.
+    const record = work.tasks.loadGenerationTasks().find(({ id }) => id === ends[0]?.id);
+    progress.takeFolder(productFolderOf(type, record?.outputDir) || undefined);
     const failures = ends.filter(({ error }) => error !== undefined);
     // First what has to be ordered anew.
     const failed = failures.find(({ isUnsaved }) => !isUnsaved) ?? failures[0];

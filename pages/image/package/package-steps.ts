@@ -41,6 +41,10 @@ export function byStep<Value>(make: (step: PackageStep) => Value): Record<Packag
 export const stepFolder = (productFolder: string, step: PackageStep): string =>
   `${productFolder.replace(/[\\/]+$/, '')}/${packageSteps[step].folder}`;
 
+/** The other way round; '' when its pictures lie elsewhere alone. */
+export const productFolderOf = (step: PackageStep, outputDir = ''): string =>
+  new RegExp(`^(.+)[\\\\/]${packageSteps[step].folder}$`).exec(outputDir)?.[1] ?? '';
+
 /** What became of a step of one product. The fields are written to its report in this order. */
 export interface PackageStepRecord {
   type: PackageStep;

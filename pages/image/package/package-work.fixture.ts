@@ -38,7 +38,7 @@ export function packagePage() {
     upload: async (_name: string): Promise<void> => undefined,
     prepare: async (folder: string): Promise<string> => folder,
     /** The reason why an image can't be saved. */
-    save: (_image: string, _index: number): string => '',
+    save: (_image: string, _index: number, _folder: string): string => '',
   });
   const submit = async (body: Fields, onBody?: (body: Fields) => void) => {
     await onBody?.(body);
@@ -54,7 +54,7 @@ export function packagePage() {
       route === 'v2' ? answers.query(taskId.slice('v2_'.length)) : answers.queryOlder(taskId),
   };
 
-  const host = savingHost((image, index) => answers.save(image, index));
+  const host = savingHost((...image) => answers.save(...image));
   const tasks = createTaskStore({ storage, now: clock.now, announce: () => undefined });
   /** The page as it is after a start of the program. */
   const open = () => {

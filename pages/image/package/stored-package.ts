@@ -2,7 +2,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
-import { byStep, type PackageStep, packageStepOrder } from './package-steps.ts';
+import { byStep, type PackageStep, packageStepOrder, productFolderOf } from './package-steps.ts';
 import type { PackageRow } from './package-work-base.ts';
 import { pageId } from './package-work-base.ts';
 
@@ -21,6 +21,14 @@ export function byProductFolder(tasks: readonly StoredGenerationTask[]): Map<str
     if (folder) folders.set(folder, [...(folders.get(folder) ?? []), task]);
   }
   return folders;
+}
+
+/** Where its first folder was gone, its pictures lie in another one. */
+export function folderOfProduct(firstFolder: string, tasks: readonly StoredGenerationTask[]): string {
+  const folders = packageStepOrder.flatMap((step) =>
+    tasks.filter(({ details }) => details?.packageStep === step).map((task) => productFolderOf(step, task.outputDir)),
+  );
+  return folders.find((folder) => folder !== '' && folder !== firstFolder) ?? firstFolder;
 }
 
 const hasStatus = ({ status = '' }: StoredGenerationTask, ...statuses: string[]) => statuses.includes(status);
@@ -53,15 +61,15 @@ const states: readonly (readonly [state: string, holds: (tasks: readonly StoredG
 
 /** The table of progress as the list of tasks knows it, also after a restart. */
 export function restoredPackageRows(tasks: readonly StoredGenerationTask[]): PackageRow[] {
-  return [...byProductFolder(tasks)].map(([outputDir, ofProduct]) => {
+  return [...byProductFolder(tasks)].map(([firstFolder, ofProduct]) => {
     const tasksOf = (step: PackageStep) => ofProduct.filter(({ details }) => details?.packageStep === step);
     const made = packageStepOrder.filter((step) => tasksOf(step).length > 0);
     const stateOf = (step: PackageStep) => states.find(([, holds]) => holds(tasksOf(step)))?.[0] ?? '生成中';
     return {
-      id: outputDir,
+      id: firstFolder,
       name: ofProduct[0]?.details?.packageProductName || '商品',
       fileName: '原任务记录',
-      outputDir,
+      outputDir: folderOfProduct(firstFolder, ofProduct),
       statuses: byStep((step) => (made.includes(step) ? stateOf(step) : '未启用')),
       details: Object.fromEntries(made.map((step) => [step, detailOfStep(tasksOf(step))])),
     };

@@ -7,7 +7,14 @@ import { packageTaskIds } from './package-batch.ts';
 import { packageReportFiles } from './package-report.ts';
 import { newPackageStep, type PackageStep, type PackageStepRecord, packageStepOrder } from './package-steps.ts';
 import type { PackageWorkBase } from './package-work-base.ts';
-import { byProductFolder, hasEnded, isCancelledUnsent, savedPaths, storedPackageTasks } from './stored-package.ts';
+import {
+  byProductFolder,
+  folderOfProduct,
+  hasEnded,
+  isCancelledUnsent,
+  savedPaths,
+  storedPackageTasks,
+} from './stored-package.ts';
 
 /** Writes the reports of all packages of the 3.5 model by what has become of their requests. */
 export async function writePackageReportsFromResults(work: PackageWorkBase, isAlive: () => boolean): Promise<void> {
@@ -20,12 +27,15 @@ export async function writePackageReportsFromResults(work: PackageWorkBase, isAl
   try {
     refuseUnless(folders.size > 0, '暂无可保存报告的原任务');
     refuseUnless(write !== undefined, '当前环境无法写入本地报告');
-    for (const [outputDir, records] of folders) {
+    for (const [firstFolder, records] of folders) {
       try {
         refuseUnless(areWhole(records), '原商品子任务记录不完整，不能覆盖已有报告；生成结果未删除');
         if (records.every(isCancelledUnsent)) continue;
         refuseUnless(records.every(hasEnded), '部分子任务仍在处理中，报告稍后更新');
-        const reply = await folderReply(write(reportOf(outputDir, records)), reportNotSaved);
+        const reply = await folderReply(
+          write(reportOf(folderOfProduct(firstFolder, records), records)),
+          reportNotSaved,
+        );
         const isDone = reply?.ok === true && reply.written.length === 2;
         refuseUnless(isDone, reportNotSaved);
         written += 1;
