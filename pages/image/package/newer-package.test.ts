@@ -59,7 +59,7 @@ test('a package leaves whole, and its reports say what was made of it', async ()
   });
 });
 
-test.each(['legacy', model])(
+test.each(['legacy', model] as const)(
   'where its folder is gone, a product of %s has its report beside its pictures',
   async (chosen) => {
     const page = await openPage();
