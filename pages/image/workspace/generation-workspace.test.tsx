@@ -51,7 +51,7 @@ function show() {
     fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
     async uploadViaServer(_address: string, file: File) {
       if (file.name.includes('场景')) throw new Refusal('素材文件过大');
-      return { url: 'https://up.example/p.png' };
+      return { url: file.name.includes('模特') ? '/up/m.png' : 'https://up.example/p.png' };
     },
     async submitGeneration(body: Fields, onBody?: (body: Fields) => void) {
       await onBody?.(body);
@@ -92,6 +92,18 @@ test('a product photo becomes four main pictures in the folder of the page', asy
   });
   expect(sent).toMatchObject([{ workspace: 'product', params: { slice_rows: 2, reference_roles: { scene: [] } } }]);
   await expect.element(page.getByText('已自动保存 4 张图片')).toBeVisible();
+});
+
+test('nothing is ordered without a photo that the service has and gives no usable address for', async () => {
+  show();
+  const photo = new File([await motherPicture()], '杯子.png', { type: 'image/png' });
+  await userEvent.upload(page.getByLabelText('商品图', { exact: true }).first(), photo);
+  const model = new File([photo], '模特.png', { type: 'image/png' });
+  await userEvent.upload(page.getByLabelText('模特图', { exact: true }).first(), model);
+  pressElsewhere();
+  await page.getByRole('button', { name: /^开始生成/ }).click();
+  await expect.element(page.getByText('素材上传完成后未返回素材地址，请稍后重试').first()).toBeVisible();
+  expect(sent).toEqual([]);
 });
 
 test('a task that was left running is taken up, cut as it was ordered, and not sent again', async () => {

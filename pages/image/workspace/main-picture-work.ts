@@ -21,7 +21,7 @@ import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { findActiveTask, findAutoRestorableTask } from '../../core/tasks/store/page-tasks.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { uploadErrorDetail } from '../../core/tasks/uploads/upload-error-text.ts';
-import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
+import { isWithoutAddress, uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
 import { fieldsOfPress } from '../image-order.ts';
 import { type MaterialRole, mainPictureRequest, refuseUnknownSize, roles, sliceOf } from './main-picture-request.ts';
@@ -110,10 +110,14 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
     await run({ task, body, words: { ...words, accepted } });
   }
 
-  /** Only the product has to be there. What else can't be uploaded is left out, and noted. */
+  /**
+   * Only the product has to be there. What else can't be uploaded is left out, and noted. A photo that the service has, and
+   * gives no address for, may be there with the next press.
+   */
   async function upload(uploads: Uploads, notes: string[]): Promise<Record<MaterialRole, string[]>> {
     const optional = (role: MaterialRole, name: string) =>
       uploadFiles(apiClient, uploads[role], role).catch((error: unknown) => {
+        if (isWithoutAddress(error)) throw error;
         notes.push(`${name}上传失败，已跳过：${uploadErrorDetail(error)}`);
         return [];
       });

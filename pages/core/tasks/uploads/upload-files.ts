@@ -26,6 +26,8 @@ const freeRoles: ReadonlySet<UploadRole> = new Set(['recharge_proof', 'ticket_at
 /** The file has arrived, but no request could name it. */
 export const withoutAddress = '素材上传完成后未返回素材地址，请稍后重试';
 
+export const isWithoutAddress = (error: unknown) => error instanceof Error && error.message === withoutAddress;
+
 /** Brings files to the service, one after another, and gives their public addresses in the same order. */
 export async function uploadFiles(
   client: UploadClient,
