@@ -1,3 +1,4 @@
+import type { PageId } from '../../core/base/page-id.ts';
 import type {
   CanvasAgentHandoff,
   DirectorScript,
@@ -15,6 +16,8 @@ export interface PageCallbacks {
   onTaskSettled: () => void;
   /** Guide and director desk: back to where the user came from. */
   onReturn: () => void;
+  /** Task centre. */
+  canOpen: (page: PageId) => boolean;
   /** Recharge. */
   onWalletTypeChange: (wallet: WalletType) => void;
   /** Account. */

@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { Layer } from '../../ui/index.ts';
 import type { WorkSession } from '../session/work-session.ts';
 import { type RouteTab, routeTabKey } from './navigation-state.ts';
+import { knownPages } from './navigation-tables.ts';
 import type { PageCallbacks } from './page-inputs.ts';
 import { getPageTitle } from './pages.ts';
 import { WorkspacePageRouter } from './workspace-page-router.tsx';
@@ -51,6 +52,7 @@ function callbacksFor({ key, businessMode, page }: RouteTab, work: WorkSession):
   return {
     onTaskSettled: () => void work.balance.refreshAccountQuota(),
     onReturn: page === 'guide' ? work.returnFromGuide : () => work.returnFromDirector(businessMode),
+    canOpen: (id) => knownPages.has(id),
     onWalletTypeChange: (wallet) => work.rechargeWallet.setState({ wallet }),
     onOpenRechargeWallet: work.openRechargeWallet,
     onOpenVideoTools: (preset) => work.openVideoTools(businessMode, preset),

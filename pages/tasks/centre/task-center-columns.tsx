@@ -1,4 +1,5 @@
 import { localTimeText } from '../../core/base/local-time.ts';
+import type { PageId } from '../../core/base/page-id.ts';
 import { formatExactPoints, formatVideoEstimatedPoints, isZeroPointValue } from '../../core/tasks/points.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
 import type { NavigateToPage } from '../../forms/workspace-page.ts';
@@ -9,6 +10,12 @@ import { openResult } from './open-result.ts';
 import { type TaskCenterRow, videoType } from './task-rows.ts';
 
 const badges = { succeeded: 'done', failed: 'fail', running: 'run' } as const;
+
+export interface WaysToPages {
+  onNavigate: NavigateToPage;
+  /** Some tasks come from pages that no longer open. */
+  canOpen: (page: PageId) => boolean;
+}
 
 function StatusCell({ status, statusText }: TaskCenterRow) {
   const text = publicQuoteStatus(statusText);
@@ -32,7 +39,7 @@ function chargeText({ status, chargedPoints }: TaskCenterRow): string {
   return status === 'failed' && isZeroPointValue(chargedPoints) ? '未扣点' : formatExactPoints(chargedPoints);
 }
 
-export const taskCenterColumns = (onNavigate: NavigateToPage): Column<TaskCenterRow>[] => [
+export const taskCenterColumns = ({ onNavigate, canOpen }: WaysToPages): Column<TaskCenterRow>[] => [
   {
     head: '任务 ID',
     cell: ({ taskId }) => <Path className="code muted">{taskId || '-'}</Path>,
@@ -58,15 +65,18 @@ export const taskCenterColumns = (onNavigate: NavigateToPage): Column<TaskCenter
   { head: '失败原因', cell: ({ failureReason }) => failureReason || <span className="muted">-</span>, wrap: 112 },
   {
     head: '操作',
-    cell: (row) => (
-      <ButtonRow>
-        <Button kind="quiet" size="xs" disabled={!row.resultUrl} onClick={() => openResult(row)}>
-          下载
-        </Button>
-        <Button kind="quiet" size="xs" disabled={!row.page} onClick={() => row.page && onNavigate(row.page)}>
-          重试
-        </Button>
-      </ButtonRow>
-    ),
+    cell: (row) => {
+      const page = row.page && canOpen(row.page) ? row.page : undefined;
+      return (
+        <ButtonRow>
+          <Button kind="quiet" size="xs" disabled={!row.resultUrl} onClick={() => openResult(row)}>
+            下载
+          </Button>
+          <Button kind="quiet" size="xs" disabled={!page} onClick={() => page && onNavigate(page, row.businessMode)}>
+            重试
+          </Button>
+        </ButtonRow>
+      );
+    },
   },
 ];

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { recordedClient } from '../../core/api/client/recorded-client.fixture.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
@@ -9,17 +9,28 @@ import { box, render } from '../../ui/render.fixture.ts';
 import { TaskCenterPage } from './task-center-page.tsx';
 
 const session = { access_token: 'own', actor_user_id: 7 };
+const onNavigate = vi.fn();
+const { client } = recordedClient([200, { items: [] }]);
 
-test('tasks that went on while the page was hidden are up to date when it shows again', async () => {
+beforeEach(() => {
   beginAccountScope(session);
   box.style.cssText = 'display: flex; height: 600px';
-  const { client } = recordedClient([200, { items: [] }]);
-  const show = (active: boolean) =>
-    render(
-      <Layer active={active}>
-        <TaskCenterPage apiClient={client} session={session} active={active} onNavigate={() => {}} />
-      </Layer>,
-    );
+});
+
+const show = (active: boolean) =>
+  render(
+    <Layer active={active}>
+      <TaskCenterPage
+        apiClient={client}
+        session={session}
+        active={active}
+        onNavigate={onNavigate}
+        canOpen={(id) => id !== 'product'}
+      />
+    </Layer>,
+  );
+
+test('tasks that went on while the page was hidden are up to date when it shows again', async () => {
   const row = page.getByRole('row').filter({ hasText: '红帆布鞋' });
 
   upsertGenerationTask(storedTask({ title: '红帆布鞋', status: '生成中' }));
@@ -30,4 +41,15 @@ test('tasks that went on while the page was hidden are up to date when it shows 
   upsertGenerationTask(storedTask({ title: '红帆布鞋', status: '已完成' }));
   show(true);
   await expect.element(row).toHaveTextContent('已完成');
+});
+
+test('重试 opens the page in the market of the task, and is not offered where none opens', async () => {
+  upsertGenerationTask(storedTask({ id: 'a', title: '云朵台灯', page: 'white', businessMode: 'crossBorder' }));
+  upsertGenerationTask(storedTask({ id: 'b', title: '手作陶碗', page: 'product' }));
+  show(true);
+  const again = (title: string) =>
+    page.getByRole('row').filter({ hasText: title }).getByRole('button', { name: '重试' });
+  await again('云朵台灯').click();
+  expect(onNavigate.mock.calls).toEqual([['white', 'crossBorder']]);
+  await expect.element(again('手作陶碗')).toBeDisabled();
 });

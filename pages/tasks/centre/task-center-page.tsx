@@ -3,7 +3,7 @@ import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { Button, type Choices, Empty, ListPage, Message, Segmented, Select, Table } from '../../ui/index.ts';
 import { LongList } from '../long-list.tsx';
 import { exportTaskLog } from './export-log.ts';
-import { taskCenterColumns } from './task-center-columns.tsx';
+import { taskCenterColumns, type WaysToPages } from './task-center-columns.tsx';
 import { type StatusFilter, unreadTasks, useTaskCenter } from './use-task-center.ts';
 
 const statusFilters: Choices<StatusFilter> = [
@@ -14,10 +14,10 @@ const statusFilters: Choices<StatusFilter> = [
   { value: 'unknown', label: '其他' },
 ];
 
-type TaskCenterPageProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active' | 'onNavigate'>;
+type TaskCenterPageProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active'> & WaysToPages;
 
 /** Every task of the account, whatever page and market it belongs to. */
-export function TaskCenterPage({ onNavigate, ...props }: TaskCenterPageProps) {
+export function TaskCenterPage({ onNavigate, canOpen, ...props }: TaskCenterPageProps) {
   const centre = useTaskCenter(props);
   const { tasks, types, loading, message } = centre;
   return (
@@ -50,7 +50,7 @@ export function TaskCenterPage({ onNavigate, ...props }: TaskCenterPageProps) {
           <Table
             fine
             keepLast
-            columns={taskCenterColumns(onNavigate)}
+            columns={taskCenterColumns({ onNavigate, canOpen })}
             rows={shown}
             rowKey={({ id }) => id}
             loading={loading}

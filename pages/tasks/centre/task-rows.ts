@@ -1,4 +1,5 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { isPageId, type PageId } from '../../core/base/page-id.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
@@ -40,13 +41,15 @@ export interface TaskCenterRow {
   resultUrl: string;
   /** Where the task was made; only tasks of this computer have one. */
   page?: PageId | undefined;
+  /** The market of that page. Not part of the log. */
+  businessMode?: BusinessMode;
   source: 'local' | 'server';
 }
 
 export const videoType = '视频生成';
 
 export function taskCenterRowFromLocal(task: StoredGenerationTask): TaskCenterRow {
-  const { id, taskId, workspace, page, title, status = '', details, message } = task;
+  const { id, taskId, workspace, page, businessMode, title, status = '', details, message } = task;
   const type = taskCenterTypeLabel(workspace || page || '');
   const isVideo = pageFacts(page).makesFilms === true || keyOfText(workspace) === 'video';
   const reason = message || '任务失败';
@@ -68,6 +71,7 @@ export function taskCenterRowFromLocal(task: StoredGenerationTask): TaskCenterRo
     failureReason: isTaskFailed(status) ? failure(reason) : '',
     resultUrl: task.resultImages?.[0] ?? '',
     page: page && isPageId(page) ? page : undefined,
+    businessMode,
     source: 'local',
   };
 }
