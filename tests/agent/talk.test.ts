@@ -33,7 +33,7 @@ test('a seller has pictures made in a conversation, goes on with one, and saves 
   await expect.poll(() => agent.pictures(), patiently).toBe(3);
   await agent.step('生成图片').getByText('已完成').waitFor();
   await agent.log().getByText('做好了').waitFor();
-  await agent.step('生成图片').getByText('可在历史记录中保存到文件夹').waitFor();
+  await agent.step('生成图片').getByText('可在国内电商的历史记录中保存到文件夹').waitFor();
   await agent.shell.picture('agent-pictures');
   // Points that were spent elsewhere are told by the top bar.
   service.state.account(1001).image = 12_345;

@@ -60,7 +60,7 @@ function TurnEnd({ status }: Pick<AgentTurnState, 'status'>) {
   );
 }
 
-/** Steps that have the service make something new, which the account's history lists. */
+/** Steps that have the service make something new. It lists that at home, also for a seller across the border. */
 const making = ['image_generate', 'video_generate', 'outfit_generate'];
 
 function ToolCard({ step, onUse }: { step: ShownStep } & Pick<AgentToolCardsProps, 'onUse'>) {
@@ -95,7 +95,7 @@ function ToolCard({ step, onUse }: { step: ShownStep } & Pick<AgentToolCardsProp
         </div>
       )}
       {media.length > 0 && status === 'done' && making.includes(name) && (
-        <p className="hint">可在历史记录中保存到文件夹</p>
+        <p className="hint">可在国内电商的历史记录中保存到文件夹</p>
       )}
     </section>
   );
