@@ -14,12 +14,7 @@ import {
   WorkPage,
 } from '../../ui/index.ts';
 import s from './content-agent-page.module.css';
-import {
-  type ContentAgentDraft,
-  contentKindLabel,
-  contentKindOptions,
-  contentPlatformOptions,
-} from './content-draft.ts';
+import { type ContentAgentDraft, contentKindOf, contentKindOptions, contentPlatformOptions } from './content-draft.ts';
 import { contentAgentResultText } from './content-package.ts';
 import { missingContent, useContentAgent } from './use-content-agent.ts';
 
@@ -28,7 +23,7 @@ type ContentAgentPageProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 
 /** Scripts, notes and captions from a few facts and a wish in free words. */
 export function ContentAgentPage({ apiClient, session, onNavigate }: ContentAgentPageProps) {
   const { draft, patchDraft, result, busy, notice, submit } = useContentAgent({ apiClient, session });
-  const kind = contentKindOptions.find(({ value }) => value === draft.kind);
+  const made = contentKindOf(result?.kind);
   const text = contentAgentResultText(result);
   const missing = missingContent(draft);
   const field = (name: keyof ContentAgentDraft) => ({
@@ -42,7 +37,12 @@ export function ContentAgentPage({ apiClient, session, onNavigate }: ContentAgen
       note="内容生成走服务端接口，结果由用户确认后再进入图片或视频页。"
       fields={
         <>
-          <Select label="内容类型" hint={kind?.note} options={contentKindOptions} {...field('kind')} />
+          <Select
+            label="内容类型"
+            hint={contentKindOf(draft.kind)?.note}
+            options={contentKindOptions}
+            {...field('kind')}
+          />
           <Select label="平台" options={contentPlatformOptions} {...field('platform')} />
           <FieldGrid>
             <TextField label="商品名称" placeholder="例如：针织连衣裙、保温杯" {...field('productName')} />
@@ -97,7 +97,7 @@ export function ContentAgentPage({ apiClient, session, onNavigate }: ContentAgen
         <div className={s.result}>
           <Panel
             title="结果预览"
-            note={contentKindLabel(draft.kind)}
+            note={made?.label}
             actions={
               <Button kind="quiet" size="xs" icon={Copy} onClick={() => void copyTextToClipboard(text).catch(() => {})}>
                 复制
@@ -108,7 +108,7 @@ export function ContentAgentPage({ apiClient, session, onNavigate }: ContentAgen
           </Panel>
           <p className="hint">复制后手动粘贴到目标页面，目标页自动填充接口后再启用直送。</p>
           <ButtonRow>
-            <Button icon={kind?.page === 'video' ? Video : FileText} onClick={() => kind && onNavigate(kind.page)}>
+            <Button icon={made?.page === 'video' ? Video : FileText} onClick={() => made && onNavigate(made.page)}>
               打开目标页
             </Button>
             <Button disabled title="资产库保存接口接通后启用">

@@ -77,8 +77,8 @@ export const defaultContentDraft = {
 
 export type ContentAgentDraft = typeof defaultContentDraft;
 
-export function contentKindLabel(kind: string): string {
-  return contentKindOptions.find(({ value }) => value === kind)?.label ?? kind;
+export function contentKindOf(id?: string): ContentKind | undefined {
+  return contentKindOptions.find(({ value }) => value === id);
 }
 
 /** The service writes for two platforms; all others get the texts of the second. */

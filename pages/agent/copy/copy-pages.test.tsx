@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { transportError } from '../../core/base/request-errors.ts';
@@ -70,4 +70,18 @@ test('what the seller changes in a text while the next one is being written stay
   await cdp().send('Input.insertText', { text: '的' });
   await userEvent.keyboard('。');
   await expect.element(text).toHaveValue('第一篇，改过的。\n第二篇');
+});
+
+test('a finished text keeps the kind with which it was ordered', async () => {
+  const apiClient = { generateContentPackage: async () => ({ body: '第一篇' }) } as unknown as ApiClient;
+  const onNavigate = vi.fn();
+  render(<ContentAgentPage {...inputs(apiClient)} onNavigate={onNavigate} />);
+  await page.getByLabelText('商品名称').fill('云朵台灯');
+  await page.getByLabelText('核心卖点').fill('暖光从下方散开');
+  await page.getByRole('button', { name: '生成内容' }).click();
+  await expect.element(page.getByText('第一篇')).toBeVisible();
+  await userEvent.selectOptions(page.getByLabelText('内容类型'), 'store_visit_script');
+  expect(page.getByRole('heading', { name: '结果预览' }).element().parentElement?.textContent).toContain('小红书笔记');
+  await page.getByRole('button', { name: '打开目标页' }).click();
+  expect(onNavigate).toHaveBeenCalledWith('xiaohongshu_note');
 });

@@ -21,8 +21,8 @@ export function outcomeOf({ hasFailed, rawMessage }: Pick<ContentAgentResult, 'h
 
 export function useContentAgent({ apiClient, session }: Pick<WorkspacePageProps, 'apiClient' | 'session'>) {
   const [draft, setDraft] = useState(defaultContentDraft);
-  /** Stays until the next one is there: both are paid for. */
-  const [result, setResult] = useState<ContentAgentResult>();
+  /** Stays until the next one is there: both are paid for. Its kind is that with which it was ordered. */
+  const [result, setResult] = useState<ContentAgentResult & Pick<ContentAgentDraft, 'kind'>>();
   const [busy, setBusy] = useState(false);
   const notice = useNotice(draft);
 
@@ -38,7 +38,7 @@ export function useContentAgent({ apiClient, session }: Pick<WorkspacePageProps,
     try {
       const made = await paidText(requestContentPackage(apiClient, draft));
       const isEmpty = made.hasFailed && contentAgentResultText(made) === '';
-      setResult((earlier) => (isEmpty && earlier ? earlier : made));
+      setResult((earlier) => (isEmpty && earlier ? earlier : { ...made, kind: draft.kind }));
       const { message, hasFailed } = outcomeOf(made);
       tell(message, hasFailed);
     } catch (error) {
