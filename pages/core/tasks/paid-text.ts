@@ -7,8 +7,9 @@ import { isLostReply } from './older-requests/older-replies.ts';
 export const paidText = <Reply>(reply: Promise<Reply>): Promise<Reply> =>
   reply.catch((cause: unknown) => {
     if (!isLostReply(cause) || isUnpaid(cause)) throw cause;
-    const reason = cause instanceof ApiRequestError && reasonForSeller(cause.payload);
-    throw new Refusal(`${reason || '连接中断'}，本次可能已扣点`, { cause });
+    const reason = (cause instanceof ApiRequestError && reasonForSeller(cause.payload)) || '连接中断';
+    // The service itself may say whether it has.
+    throw new Refusal(reason.includes('扣点') ? reason : `${reason}，本次可能已扣点`, { cause });
   });
 
 /** The service doesn't write such texts yet, or there are too few points for one. */
