@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { openExternalLink } from '../../core/base/external-links.ts';
+import { race } from '../../core/base/race.ts';
 import type { NavigateToPage } from '../../forms/workspace-page.ts';
 import type { Epoch } from '../session/epoch.ts';
 import {
@@ -20,6 +21,7 @@ export interface NoticeState {
 
 const noItems = { items: [], unreadCount: 0, error: '' };
 const everyMinute = 60_000;
+const longestMark = 30_000;
 
 /** The notice that stands for an unread ticket reply; the service knows nothing of it. */
 export const ticketReplyId = 'ticket-reply';
@@ -29,10 +31,10 @@ function createMarks() {
   let running = 0;
   let made = 0;
   return {
-    /** Whatever becomes of the request; the next reading shows what the service knows. */
+    /** Whatever becomes of the request, which may never be answered: the next reading shows what the service knows. */
     async make(request: Promise<unknown>): Promise<void> {
       running += 1;
-      await request.catch(() => {});
+      await race({ timeoutMs: longestMark }, () => request).catch(() => {});
       running -= 1;
       made += 1;
     },

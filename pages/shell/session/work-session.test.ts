@@ -22,6 +22,8 @@ function slowService() {
   return {
     asked,
     network: { bridge: { apiRequest }, fetch },
+    /** Never answers what was asked until now. */
+    forget: () => void waiting.splice(0),
     /** Answers the oldest question and lets everything that follows from it happen. */
     async answer(reply: Reply, status = 200) {
       await expect.poll(() => waiting).not.toHaveLength(0);
@@ -219,5 +221,18 @@ test('whoever opens the tickets while the notices are read gets them all the sam
   await service.answer({ items: [{ id: 1, title: '新价格' }], unread_count: 1 });
   await service.answer({});
   await read;
+  expect(notices.state.getState().unreadCount).toBe(1);
+});
+
+test('a mark that the service never answers holds back later notices for half a minute', async () => {
+  const { notices } = signIn(account(7));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  void notices.markAllNotificationsRead();
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.useRealTimers();
+  service.forget();
+  const loaded = notices.loadNotifications();
+  await service.answer({ items: [{ id: 2, title: '新价格' }] });
+  await loaded;
   expect(notices.state.getState().unreadCount).toBe(1);
 });
