@@ -60,11 +60,12 @@ export function Points({ children }: { children: ReactNode }) {
 
 /** A name of which the last characters always show: in a series only they differ. */
 export function SeriesName({ children: name, ending }: { children: string; ending: number }) {
-  const end = [...name].slice(-ending).join('').trimStart();
+  // A blank where it is cut goes with the end: the beginning would lose it.
+  const start = [...name].slice(0, -ending).join('').trimEnd();
   return (
     <span className={s.series} title={name}>
-      <span className="cut">{name.slice(0, name.length - end.length)}</span>
-      {end}
+      <span className="cut">{start}</span>
+      {name.slice(start.length)}
     </span>
   );
 }
