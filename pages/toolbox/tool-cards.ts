@@ -19,12 +19,12 @@ export function withJobs(cards: readonly VideoToolJob[], jobs: readonly VideoToo
 }
 
 /** Stands for a request until the service has named its job. */
-export function cardOfRequest({ id, tool, resolution, fileName, createdAt }: ToolRequest): VideoToolJob {
+export function cardOfRequest({ id, tool, resolution, fileName, bytes = 0, createdAt }: ToolRequest): VideoToolJob {
   return {
     ...{ id, requestId: id, tool, resolution },
     status: 'submission_uncertain',
     createdAt: new Date(createdAt).toISOString(),
-    metadata: { fileName, seconds: 0, width: 0, height: 0, bytes: 0 },
+    metadata: { fileName, seconds: 0, width: 0, height: 0, bytes },
     quotes: [],
     outputs: [],
     video_url: '',

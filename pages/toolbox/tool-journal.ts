@@ -16,6 +16,8 @@ export interface ToolRequest {
   tool: string;
   resolution: string;
   fileName: string;
+  /** Absent in records of earlier versions. */
+  bytes?: number;
   /** Milliseconds. */
   createdAt: number;
 }

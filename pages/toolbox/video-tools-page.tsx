@@ -107,6 +107,9 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
       dock={
         <>
           <WorkMessage {...notice} />
+          <Message bare tone="warning">
+            {quote && !submitting && work.warningBefore(tool, resolution)}
+          </Message>
           {preparation && (
             <p className={s.price}>
               <span>{facts}</span>

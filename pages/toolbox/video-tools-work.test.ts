@@ -127,6 +127,9 @@ test('the same job is ordered once while it waits, and another one at any time',
   view.setState({ preparation: { ...preparation, quotes } });
   await submit('erase_standard', 'source');
   await submit('erase_standard', 'source');
+  // The same film, chosen once more.
+  view.setState({ preparation: { ...preparation, id: 'p2', quotes } });
+  await submit('erase_standard', 'source');
   expect(notice.said.getState().message).toBe('同样的任务正在处理，完成后会显示在这里');
   await submit('enhance_fast', 'source');
   for (const job of jobs) job.status = 'failed';
@@ -138,7 +141,10 @@ test('the same job is ordered once while it waits, and another one at any time',
 test('what may have left bars the same order, and after twenty minutes the seller reads how to place it again', async () => {
   let now = 0;
   const submitVideoTool = () => Promise.reject(transportError('network_error'));
-  const { view, notice, submit } = workWith(async () => ({ items: [] }), { submitVideoTool, now: () => now });
+  const { view, notice, submit, warningBefore } = workWith(async () => ({ items: [] }), {
+    submitVideoTool,
+    now: () => now,
+  });
   view.setState({ preparation });
   const says = async () => {
     await submit('erase_standard', 'source');
@@ -146,6 +152,15 @@ test('what may have left bars the same order, and after twenty minutes the selle
   };
   await says();
   expect(await says()).toBe('上次提交的结果正在核对，不会重复扣点，请稍候');
+  const readAgain = () => view.setState({ preparation: { ...preparation, id: 'p2' } });
+  readAgain();
+  expect(await says()).toBe('上次提交的结果正在核对，不会重复扣点，请稍候');
+  expect(warningBefore('erase_standard', 'source')).toBe('');
+  view.setState({ preparation });
   now = 20 * 60_000;
   expect(await says()).toBe('上次提交的结果正在核对，不会重复扣点，请稍候。重新读取视频后可再次处理，会重新扣点');
+  readAgain();
+  expect(warningBefore('erase_standard', 'source')).toBe('上次提交的结果正在核对，再次生成会重新扣点');
+  await says();
+  expect(view.getState().cards).toHaveLength(2);
 });

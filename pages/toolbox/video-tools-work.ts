@@ -10,9 +10,10 @@ import type { Clock } from '../core/tasks/clock.ts';
 import { errorStatusOf } from '../core/tasks/image-requests/request-messages.ts';
 import { createNotice } from '../core/tasks/notice.ts';
 import { isLostReply } from '../core/tasks/older-requests/older-replies.ts';
-import { repeatRefusal } from '../core/tasks/repeated-order.ts';
+import { mayStillCome, repeatRefusal, repeatWarning } from '../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../core/tasks/request-ids.ts';
 import { readPublicMediaAsFile } from '../forms/assets/library-bridge.ts';
+import { earlierJobs, orderSignature } from './earlier-jobs.ts';
 import { isFinalToolHttpError, videoToolJobPending, videoToolQuote } from './job-states.ts';
 import { readToolVideo, uploadToolVideo } from './read-video.ts';
 import { serverTimeMs } from './server-time.ts';
@@ -117,29 +118,39 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   const isExpired = ({ createdAt }: VideoToolJob) =>
     createdAt !== '' && clock.now() - serverTimeMs(createdAt) > videoToolPreparationMaxAgeMs;
 
+  const orderNow = ({ id: preparationId }: VideoToolJob, tool: string, resolution: string) => {
+    const { fileName, file } = state();
+    return { preparationId, tool, resolution, fileName, bytes: file?.size ?? 0 };
+  };
+
+  /** Why the same job isn't ordered once more while it is under way, or may be; '' when it can be ordered. */
+  function whyBarred(order: ReturnType<typeof orderNow>): string {
+    const { running, lost } = earlierJobs(state().cards, orders, order);
+    if (running > lost) return '同样的任务正在处理，完成后会显示在这里';
+    const waitedMs = ({ createdAt }: ToolRequest) => clock.now() - createdAt;
+    const isOpen = (request: ToolRequest) =>
+      orderSignature(request) === orderSignature(order) &&
+      (request.preparationId === order.preparationId || mayStillCome(waitedMs(request)));
+    const open = journal.read().find(isOpen);
+    const way = '重新读取视频后可再次处理，会重新扣点';
+    return open ? repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', waitedMs(open), way) : '';
+  }
+
   /** One press, one request: its record lies in the journal before it leaves, and what may have arrived is only looked up. */
   async function submit(tool: string, resolution: string): Promise<void> {
-    const { preparation, submitting, fileName } = state();
+    const { preparation, submitting } = state();
     if (submitting || !preparation) return;
     notice.press();
     show({ submitting: true });
     const id = makeClientRequestId(`video-tool-${tool}`);
-    const order = { preparationId: preparation.id, tool, resolution };
-    const request = { ...order, id, fileName, createdAt: clock.now() };
+    const order = orderNow(preparation, tool, resolution);
+    const request = { ...order, id, createdAt: clock.now() };
     let hasLeft = false;
     try {
       refuseUnless(!isExpired(preparation), '请重新读取视频');
       refuseUnless(videoToolQuote(preparation, tool, resolution) !== undefined, '暂无报价，无法开始处理');
-      const isSame = (one?: ToolRequest) =>
-        one?.preparationId === order.preparationId && one.tool === tool && one.resolution === resolution;
-      const isRunning = state().cards.some((job) => videoToolJobPending(job) && isSame(orders.get(job.id)));
-      refuseUnless(!isRunning, '同样的任务正在处理，完成后会显示在这里');
-      const open = journal.read().find(isSame);
-      if (open) {
-        const waitedMs = clock.now() - open.createdAt;
-        const way = '重新读取视频后可再次处理，会重新扣点';
-        throw new Refusal(repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', waitedMs, way));
-      }
+      const barred = whyBarred(request);
+      refuseUnless(barred === '', barred);
       await refuseFullDisk();
       refuseUnless(isWanted(), '账号已切换，本次未提交');
       journal.add(request);
@@ -200,6 +211,21 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     view,
     notice,
     isExpired,
+
+    /** What the seller reads before a press that pays for the same job again. */
+    warningBefore(tool: string, resolution: string): string {
+      const { preparation, cards } = state();
+      if (!preparation) return '';
+      const order = orderNow(preparation, tool, resolution);
+      try {
+        if (whyBarred(order)) return '';
+      } catch {
+        return ''; // The press says why nothing can be ordered.
+      }
+      const standing = earlierJobs(cards, orders, order);
+      return repeatWarning(standing) || (standing.paid > 0 ? '这个视频已处理过，再次处理会重新扣点' : '');
+    },
+
     chooseFile: (file: File) => choose(file.name, async () => file),
     /** A video of another page, which the host fetches. */
     chooseRemote: ({ url, name }: { url: string; name: string }) =>

@@ -65,9 +65,11 @@ test.each<[what: string, task: Partial<StoredGenerationTask>, kind: string]>([
   ['has failed', { status: '生成失败', taskId: 't1' }, 'new'],
   ['is done', { status: '已完成', taskId: 't1' }, 'new'],
 ])('an unchanged order that %s', (_what, task, kind) => {
-  const tasks = [film({ details: { signature: 's' }, ...task })];
-  expect(repetitionOf(tasks, 's').kind).toBe(kind);
-  expect(repetitionOf(tasks, 'other').kind).toBe('new');
+  const tasks = [film({ details: { film: 'f', signature: 's' }, ...task })];
+  const kindOf = (film: string, signature: string) => repetitionOf(tasks, { film, signature }).kind;
+  expect([kindOf('f', 's'), kindOf('other', 's')]).toEqual([kind, 'new']);
+  // The same files after another upload: only the very same request keeps its id.
+  expect(kindOf('f', 'other')).toBe(kind === 'again' ? 'new' : kind);
 });
 
 test('an order that is under way counts before an earlier one that was written to since', () => {
@@ -76,5 +78,5 @@ test('an order that is under way counts before an earlier one that was written t
     ofOrder({ id: 'first', status: '已完成', taskId: 't1' }),
     ofOrder({ id: 'second', status: '等待恢复', generationSubmissionState: 'unknown' }),
   ];
-  expect(repetitionOf(tasks, 's').kind).toBe('running');
+  expect(repetitionOf(tasks, { film: 'f', signature: 's' }).kind).toBe('running');
 });

@@ -92,6 +92,22 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
 
 export type LastOrders = ReturnType<typeof createLastOrders>;
 
+/** What earlier starts have ordered, by what the records say of their things. */
+export function ordersOfTasks(
+  tasks: readonly StoredGenerationTask[],
+  thingOf: (task: StoredGenerationTask) => string | undefined,
+): KnownOrders {
+  const known: Record<string, readonly LastOrder[]> = {};
+  const createdAt = (task: StoredGenerationTask) => Date.parse(task.createdAt ?? '') || 0;
+  for (const task of tasks.toSorted((one, other) => createdAt(one) - createdAt(other))) {
+    const thing = thingOf(task);
+    if (thing === undefined) continue;
+    const order = { requests: { [task.id]: stateOf(task) }, wishes: '' };
+    known[thing] = keptOrders([...(known[thing] ?? []), order]);
+  }
+  return known;
+}
+
 /** As a draft keeps them. Drafts of earlier versions have the last order alone, with the one before in it. */
 export function storedOrders(stored: unknown): KnownOrders {
   const ordersOf = (value: unknown): LastOrder[] => {

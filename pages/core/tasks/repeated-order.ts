@@ -4,12 +4,14 @@ import { isUnsaved } from './store/task-records.ts';
 /** The longest that a reply may take. What has none by then will never get one. */
 const replyLimitMs = 20 * 60_000;
 
+export const mayStillCome = (waitedMs: number): boolean => waitedMs < replyLimitMs;
+
 /**
  * Why an order isn't sent again while nobody knows what became of it. That may stay open for good, so in the end the seller
  * also reads how to place it all the same.
  */
 export function repeatRefusal(reason: string, waitedMs: number, way = '改动任一设置可重新提交，会重新扣点'): string {
-  return waitedMs < replyLimitMs ? reason : `${reason}。${way}`;
+  return mayStillCome(waitedMs) ? reason : `${reason}。${way}`;
 }
 
 /**

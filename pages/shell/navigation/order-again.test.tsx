@@ -14,6 +14,7 @@ import { posePage } from '../../pose/workspace/pose-page.fixture.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
+import { motionCapability } from '../../video/motion/motion-capability.fixture.ts';
 import type { PageInputs } from './page-inputs.ts';
 import { WorkspacePageRouter } from './workspace-page-router.tsx';
 
@@ -23,19 +24,20 @@ const situations = {
   'they are still being made': '上一批仍在生成，再次提交会全部重做并重新扣点',
   'one is added': '其中已生成的会重做并重新扣点',
   'their folder was gone': '图片已生成，只需重新保存；再次生成会重新扣点',
+  'all are there': '',
 };
 type Situation = keyof typeof situations;
 
 interface OrderPage {
-  page: PageId;
   market?: BusinessMode;
   model?: string;
-  /** Brings two things that are paid for one by one. */
+  /** Brings two things that are paid for one by one, or a film. */
   fill: () => Promise<void>;
   /** Brings another one. */
   add?: () => Promise<void>;
   /** What changes nothing in the end, such as the same file once more. */
   redo?: () => Promise<void>;
+  isFilm?: true;
   button: string | RegExp;
   /** Closes what tells that all has ended. */
   close?: string;
@@ -56,6 +58,14 @@ const upload = (label: string) => async (names: string) => {
   (input.element() as HTMLInputElement).files = (await photos(names)).files;
   input.element().dispatchEvent(new Event('change', { bubbles: true }));
 };
+const uploadFilm = async () => {
+  const input = () => document.querySelector<HTMLInputElement>('input[type="file"][accept*="video"]');
+  await expect.poll(input).not.toBeNull();
+  const picked = new DataTransfer();
+  picked.items.add(new File([oneSecond()], '甲.mp4', { type: 'video/mp4', lastModified: 1 }));
+  Object.assign(input() ?? {}, { files: picked.files });
+  input()?.dispatchEvent(new Event('change', { bubbles: true }));
+};
 const paste = async (area: string, name: string) => {
   const target = page.getByRole('group', { name: area });
   await expect.element(target).toBeInTheDocument();
@@ -65,13 +75,11 @@ const paste = async (area: string, name: string) => {
 const check = (name: string) => page.getByRole('checkbox', { name }).click();
 
 const white = {
-  page: 'white',
   fill: () => upload('批量上传商品图')('甲乙'),
   add: () => upload('批量上传商品图')('甲乙丙'),
   button: '开始生成',
 } as const;
 const sku = {
-  page: 'sku_image',
   async fill() {
     await upload('上传商品图')('甲');
     await check('两支装');
@@ -80,14 +88,12 @@ const sku = {
   button: /生成 SKU 图$/,
 } as const;
 const clone = {
-  page: 'hot_clone',
   fill: () => upload('上传参考/商品图')('甲乙丙'),
   add: () => upload('上传参考/商品图')('丁'),
   button: '开始生成',
 } as const;
 const fewerPictures = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
 const picture = {
-  page: 'multi_image',
   async fill() {
     await upload('上传参考图')('甲');
     await page.getByRole('textbox', { name: '生成提示词' }).fill('晨光');
@@ -116,7 +122,6 @@ const uploadFolder = async (names: string) => {
 const write = (index: number, text = '放在晨光里') => page.getByLabelText(`第 ${index} 张提示词`).fill(text);
 const remakesSet = '整套生成会重做已完成的图片并重新扣点';
 const productSet = {
-  page: 'ecommerce_set_designer',
   async fill() {
     await upload('上传商品图')('甲');
     await page.getByLabelText('套图数量').selectOptions('2 张');
@@ -136,7 +141,6 @@ const productSet = {
 } as const;
 const remakesChanged = `${remakesSet}；只需重做改过提示词的图片时，请用该行的重新生成`;
 const packages = {
-  page: 'product_package',
   async fill() {
     await upload('批量上传商品图')('甲乙');
     for (const step of ['主图', '详情页']) {
@@ -150,7 +154,6 @@ const packages = {
 } as const;
 
 const sheets = {
-  page: 'batch',
   fill: () => upload('上传多少个商品就创建多少条线路')('甲乙'),
   add: () => upload('已选择 2 个文件')('甲乙丙'),
   button: /^开始(批量)?生成$/,
@@ -158,7 +161,6 @@ const sheets = {
   says: { 'one failed': '再次生成会重做并重新扣点，请只重新上传失败的商品' },
 } as const;
 const films = {
-  page: 'videoBatch',
   async fill() {
     await upload('上传多少个参考图就创建多少条线路')('甲');
     await page.getByLabelText('视频任务 01').fill('杯子转动');
@@ -170,121 +172,227 @@ const films = {
   says: { 'their folder was gone': '视频已生成，只需重新保存；再次生成会重新扣点' },
 } as const;
 
-const orderPages: Readonly<Record<string, OrderPage>> = {
-  '图片生成 with Ombrix3.0': { ...picture, model: 'Ombrix3.0' },
-  '图片生成 with Ombrix3.5': { ...picture, model: 'Ombrix3.5' },
-  白底图: white,
-  '白底图 with Ombrix3.5': { ...white, model: 'Ombrix3.5', says: isLocked },
-  'SKU 图片生成': sku,
-  'SKU 图片生成 with Ombrix3.5': { ...sku, model: 'Ombrix3.5', says: isLocked },
-  一键商品素材包: { ...packages, says: { 'they are still being made': false } },
-  '一键商品素材包 with Ombrix3.5': { ...packages, model: 'Ombrix3.5', says: isLocked },
-  一键复刻爆款: clone,
-  '一键复刻爆款 with Ombrix3.5': { ...clone, model: 'Ombrix3.5', says: isLocked },
-  模特换姿: {
-    page: 'pose_studio',
-    async fill() {
-      await paste('上传模特图', '甲');
-      await choosePoses(1, 2);
+const isOneFilm = { isFilm: true, says: { 'one failed': false, 'one is added': false } } as const;
+const film = {
+  ...isOneFilm,
+  fill: () => page.getByRole('textbox', { name: '提示词' }).fill('杯子转动'),
+  async redo() {
+    await page.getByRole('textbox', { name: '提示词' }).fill('杯子转动。');
+    await page.getByRole('textbox', { name: '提示词' }).fill('杯子转动');
+  },
+  button: '立即生成视频',
+  says: { ...isOneFilm.says, 'their folder was gone': '视频已生成，只需重新保存；再次生成会重新扣点' },
+} as const;
+const motion = {
+  ...film,
+  async fill() {
+    await uploadFilm();
+    await upload('添加参考图')('甲');
+  },
+  async redo() {
+    await page.getByRole('button', { name: '删除图1' }).click();
+    await upload('添加参考图')('甲');
+  },
+  // The press is refused.
+  says: { ...film.says, 'they are still being made': false },
+} as const;
+const tools = {
+  ...isOneFilm,
+  fill: uploadFilm,
+  redo: uploadFilm,
+  button: '开始处理',
+  says: {
+    ...isOneFilm.says,
+    ...isLocked,
+    'all are there': '这个视频已处理过，再次处理会重新扣点',
+  },
+} as const;
+
+/** These order nothing again. */
+type OrdersOnce =
+  // They pay only for what is missing.
+  | 'digital_human'
+  | 'buyer_show_batch'
+  // Each card, each message and each text is an order of its own.
+  | 'canvas'
+  | 'ai_agent_workflow'
+  | 'ai_director'
+  | 'content_agent'
+  | 'xiaohongshu_note'
+  | 'douyin_post'
+  // No entry leads there, or they are closed.
+  | 'product'
+  | 'product_main_ai'
+  | 'detail'
+  | 'poster'
+  | 'video_upscale'
+  | 'video_replace_person'
+  | 'video_replace_face'
+  | 'video_replace_product'
+  | 'hidden_watermark_remove'
+  // The same page as `video_tools`.
+  | 'video_subtitle_erase'
+  | FreePage;
+
+/** What they do costs no points. */
+type FreePage =
+  | 'dashboard'
+  | 'watermark_remove'
+  | 'dou_shop_collector'
+  | 'asset_library'
+  | 'style_library'
+  | 'templates'
+  | 'task_center'
+  | 'history'
+  | 'account'
+  | 'points'
+  | 'recharge'
+  | 'tickets'
+  | 'usage'
+  | 'guide'
+  | 'version'
+  | 'settings';
+
+/** By page, and by what the seller calls it. A new page that is paid for has to join. */
+const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<Record<string, OrderPage>>>> = {
+  multi_image: {
+    '图片生成 with Ombrix3.0': { ...picture, model: 'Ombrix3.0' },
+    '图片生成 with Ombrix3.5': { ...picture, model: 'Ombrix3.5' },
+  },
+  white: {
+    白底图: white,
+    '白底图 with Ombrix3.5': { ...white, model: 'Ombrix3.5', says: isLocked },
+  },
+  sku_image: {
+    'SKU 图片生成': sku,
+    'SKU 图片生成 with Ombrix3.5': { ...sku, model: 'Ombrix3.5', says: isLocked },
+  },
+  product_package: {
+    一键商品素材包: { ...packages, says: { 'they are still being made': false } },
+    '一键商品素材包 with Ombrix3.5': { ...packages, model: 'Ombrix3.5', says: isLocked },
+  },
+  hot_clone: {
+    一键复刻爆款: clone,
+    '一键复刻爆款 with Ombrix3.5': { ...clone, model: 'Ombrix3.5', says: isLocked },
+  },
+  pose_studio: {
+    模特换姿: {
+      async fill() {
+        await paste('上传模特图', '甲');
+        await choosePoses(1, 2);
+      },
+      add: () => choosePoses(3),
+      button: '立即生成',
+      says: { 'one failed': '再次生成会重做并重新扣点，请只选择失败的姿势', 'they are still being made': false },
     },
-    add: () => choosePoses(3),
-    button: '立即生成',
-    says: { 'one failed': '再次生成会重做并重新扣点，请只选择失败的姿势', 'they are still being made': false },
-  },
-  '模特换姿, 文字换姿': {
-    page: 'pose_studio',
-    async fill() {
-      await fillPosesOf('文字换姿');
-      await page.getByRole('textbox', { name: '生成提示词' }).fill('双手叉腰');
+    '模特换姿, 文字换姿': {
+      async fill() {
+        await fillPosesOf('文字换姿');
+        await page.getByRole('textbox', { name: '生成提示词' }).fill('双手叉腰');
+      },
+      add: () => page.getByLabelText('成品张数').selectOptions('3 张'),
+      button: '立即生成',
+      says: { 'one failed': fewerPictures },
     },
-    add: () => page.getByLabelText('成品张数').selectOptions('3 张'),
-    button: '立即生成',
-    says: { 'one failed': fewerPictures },
-  },
-  '模特换姿, 智能换姿': {
-    page: 'pose_studio',
-    fill: () => fillPosesOf('智能换姿'),
-    button: '立即生成',
-    // The next poses are others.
-    says: { 'one failed': fewerPictures, 'one is added': false, 'their folder was gone': false },
-  },
-  '模特换姿, 文件夹批量': {
-    page: 'pose_studio',
-    async fill() {
-      await page.getByText('文件夹批量', { exact: true }).click();
-      await uploadFolder('甲乙');
-      await choosePoses(1);
+    '模特换姿, 智能换姿': {
+      fill: () => fillPosesOf('智能换姿'),
+      button: '立即生成',
+      // The next poses are others.
+      says: { 'one failed': fewerPictures, 'one is added': false, 'their folder was gone': false },
     },
-    async redo() {
-      await page.getByRole('button', { name: '新建批次' }).click();
-      await page.getByRole('dialog').getByRole('button', { name: '新建批次' }).click();
-      await uploadFolder('甲乙');
+    '模特换姿, 文件夹批量': {
+      async fill() {
+        await page.getByText('文件夹批量', { exact: true }).click();
+        await uploadFolder('甲乙');
+        await choosePoses(1);
+      },
+      async redo() {
+        await page.getByRole('button', { name: '新建批次' }).click();
+        await page.getByRole('dialog').getByRole('button', { name: '新建批次' }).click();
+        await uploadFolder('甲乙');
+      },
+      button: '立即生成',
+      says: { 'one failed': '再次生成会重做并重新扣点，只补失败的图片请用单张模特图', 'one is added': false },
     },
-    button: '立即生成',
-    says: { 'one failed': '再次生成会重做并重新扣点，只补失败的图片请用单张模特图', 'one is added': false },
   },
-  姿势参考生图: {
-    page: 'pose_generation',
-    async fill() {
-      await upload('上传模特图')('甲');
-      await upload('上传服装图')('乙丙');
-      await page.getByLabelText('提示词').fill('自然光');
-      await page.getByRole('button', { name: '绑定姿势库' }).click();
-      await page.getByRole('button', { name: '绑定全部姿势' }).click();
-      pressElsewhere();
+  pose_generation: {
+    姿势参考生图: {
+      async fill() {
+        await upload('上传模特图')('甲');
+        await upload('上传服装图')('乙丙');
+        await page.getByLabelText('提示词').fill('自然光');
+        await page.getByRole('button', { name: '绑定姿势库' }).click();
+        await page.getByRole('button', { name: '绑定全部姿势' }).click();
+        pressElsewhere();
+      },
+      add: () => upload('添加服装图')('丁'),
+      button: /^开始生成/,
+      says: { 'one failed': '再次生成会重做并重新扣点，请只保留失败的服装和张数' },
     },
-    add: () => upload('添加服装图')('丁'),
-    button: /^开始生成/,
-    says: { 'one failed': '再次生成会重做并重新扣点，请只保留失败的服装和张数' },
   },
-  批量换装: {
-    page: 'outfit_batch',
-    async fill() {
-      await upload('本地批量添加衣服')('甲乙');
-      // Until then its buttons take nothing else.
-      await expect.element(page.getByText('素材已保存在本地')).toBeVisible();
-      await upload('本地批量添加模特')('丙');
+  outfit_batch: {
+    批量换装: {
+      async fill() {
+        await upload('本地批量添加衣服')('甲乙');
+        // Until then its buttons take nothing else.
+        await expect.element(page.getByText('素材已保存在本地')).toBeVisible();
+        await upload('本地批量添加模特')('丙');
+      },
+      add: () => upload('本地批量添加衣服')('丁'),
+      button: /^开始生成/,
+      // A press makes what is missing alone, until something changes.
+      says: { ...isLocked, 'one failed': false },
     },
-    add: () => upload('本地批量添加衣服')('丁'),
-    button: /^开始生成/,
-    // A press makes what is missing alone, until something changes.
-    says: { ...isLocked, 'one failed': false },
   },
-  商品套图: productSet,
-  '商品套图 with Ombrix3.5': { ...productSet, model: 'Ombrix3.5' },
-  '商品套图, of which one prompt was changed': {
-    ...productSet,
-    model: 'Ombrix3.5',
-    redo: () => write(2, '放在窗边'),
-    says: { 'one failed': remakesChanged, 'one is added': remakesChanged, 'their folder was gone': remakesChanged },
-  },
-  买家秀: {
-    page: 'buyer_show',
-    async fill() {
-      await upload('上传商品图')('甲');
-      await page.getByLabelText('商品名称').fill('杯子');
-      await page.getByLabelText('母图清晰度').selectOptions('1K');
+  buyer_show: {
+    买家秀: {
+      async fill() {
+        await upload('上传商品图')('甲');
+        await page.getByLabelText('商品名称').fill('杯子');
+        await page.getByLabelText('母图清晰度').selectOptions('1K');
+      },
+      button: '生成 4 张买家秀',
+      // The photos and their comment.
+      says: { ...isLocked, 'one failed': '评语生成失败；再次生成会重做照片并重新扣点', 'one is added': false },
     },
-    button: '生成 4 张买家秀',
-    // The photos and their comment.
-    says: { ...isLocked, 'one failed': '评语生成失败；再次生成会重做照片并重新扣点', 'one is added': false },
   },
-  批量任务: sheets,
-  '批量任务 with Ombrix3.5': { ...sheets, model: 'Ombrix3.5' },
-  视频批量: films,
-  跨境视频批量: { ...films, market: 'crossBorder' },
+  ecommerce_set_designer: {
+    商品套图: productSet,
+    '商品套图 with Ombrix3.5': { ...productSet, model: 'Ombrix3.5' },
+    '商品套图, of which one prompt was changed': {
+      ...productSet,
+      model: 'Ombrix3.5',
+      redo: () => write(2, '放在窗边'),
+      says: { 'one failed': remakesChanged, 'one is added': remakesChanged, 'their folder was gone': remakesChanged },
+    },
+  },
+  batch: {
+    批量任务: sheets,
+    '批量任务 with Ombrix3.5': { ...sheets, model: 'Ombrix3.5' },
+  },
+  video: { 视频生成: film },
+  motion_transfer: { 动作迁移: motion },
+  video_tools: { 视频处理: tools },
+  videoBatch: {
+    视频批量: films,
+    跨境视频批量: { ...films, market: 'crossBorder' },
+  },
 };
 
-const cases = Object.entries(orderPages).flatMap(([name, { says, ...orderPage }]) =>
-  (Object.keys(situations) as Situation[]).flatMap((situation) => {
-    const text = says?.[situation] ?? situations[situation];
-    return text ? [[`${name}: ${situation}`, { situation, text, ...orderPage }] as const] : [];
-  }),
+const cases = Object.entries(orderPages).flatMap(([id, variants]) =>
+  Object.entries(variants).flatMap(([name, { says, ...orderPage }]) =>
+    (Object.keys(situations) as Situation[]).flatMap((situation) => {
+      const text = says?.[situation] ?? situations[situation];
+      return text ? [[`${name}: ${situation}`, { id: id as PageId, situation, text, ...orderPage }] as const] : [];
+    }),
+  ),
 );
 
 /** Another seller each time: what has been tried for one isn't tried again. */
 let session = { access_token: 't', actor_user_id: 7 };
 let charges: string[];
+/** Each has an address of its own. */
+let uploads = 0;
 let refusalOfSave: string;
 /** Of the next requests, in their order. Later ones are made at once. */
 let ends: ('refused' | 'running' | 'completed')[];
@@ -317,6 +425,33 @@ async function photo(name: string): Promise<File> {
   const canvas = new OffscreenCanvas(8, 8);
   canvas.getContext('2d');
   return new File([await canvas.convertToBlob()], `${name}.png`, { type: 'image/png', lastModified: 1 });
+}
+
+/** A sound without a picture is enough for a page that asks how long a film is. */
+function oneSecond(): Uint8Array<ArrayBuffer> {
+  const rate = 8_000;
+  const bytes = new Uint8Array(44 + rate).fill(128);
+  const view = new DataView(bytes.buffer);
+  const words = { 0: 'RIFF', 8: 'WAVEfmt ', 36: 'data' };
+  for (const [place, word] of Object.entries(words)) bytes.set(new TextEncoder().encode(word), Number(place));
+  for (const [place, value] of [
+    [4, 36 + rate],
+    [16, 16],
+    [24, rate],
+    [28, rate],
+    [40, rate],
+  ] as const) {
+    view.setUint32(place, value, true);
+  }
+  for (const [place, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 1],
+    [34, 8],
+  ] as const) {
+    view.setUint16(place, value, true);
+  }
+  return bytes;
 }
 
 /** The library of this computer, and the pictures of poses. */
@@ -357,12 +492,19 @@ function service(): ApiClient {
   return {
     ...api,
     fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
-    uploadViaServer: async () => ({ url: 'https://up.example/p.png', asset_id: 'p' }),
+    uploadViaServer: async () => ({ url: `https://up.example/${++uploads}.png`, asset_id: 'p' }),
     listPoseTemplates: async () => ({
       items: [{ templateId: 'a', name: '站', effectPreviewUrl: 'https://img.example/a' }],
     }),
     getEcommerceSetCapabilities: async () => ({}),
-    fetchVideoCapabilities: async () => ({ models: [{ id: 'video_google_omni', available: true }] }),
+    fetchVideoCapabilities: async () => ({
+      models: [{ id: 'video_google_omni', available: true }, filmModel, motionCapability],
+    }),
+    fetchFeaturePermissions: async () => ({}),
+    fetchMotionTransferOptions: async () => ({ data: motionCapability }),
+    submitMotionTransfer: (body: Fields, _capability: unknown, onBody: (body: Fields) => void) =>
+      submitGeneration(body, onBody),
+    ...toolService(),
     submitGeneration,
     submitWhiteBgGpt: submitGeneration,
     submitDetailGeneration: submitGeneration,
@@ -370,6 +512,32 @@ function service(): ApiClient {
     queryTask: async (taskId: string, route?: 'v2') =>
       route === 'v2' ? api.queryTask(taskId, route) : { status: 'processing' },
   } as unknown as ApiClient;
+}
+
+const filmModel = {
+  ...{ model_id: 'video_full', display_name: 'full', tier: 'full', resolution: '720p', available: true },
+  field_schema: { duration: { enum: [5] }, aspect_ratio: { enum: ['9:16'] } },
+};
+
+/** Reads every film at once, and calls each by another id. */
+function toolService() {
+  let read = 0;
+  const jobs: Fields[] = [];
+  const quotes = [{ tool: 'enhance_fast', resolution: '1080p', points: 6 }];
+  return {
+    prepareVideoToolsUpload: async () => ({ uploadUrl: 'https://up.example', objectKey: 'o' }),
+    uploadVideoToolsFile: async () => {},
+    completeVideoToolsUpload: async () => ({ asset_id: 'p' }),
+    prepareVideoTool: async () => ({ preparation_id: `p${++read}`, status: 'ready', quotes }),
+    getVideoToolsCapabilities: async () => ({}),
+    listVideoToolJobs: async () => ({ items: jobs }),
+    async submitVideoTool({ client_request_id: id, tool, resolution }: Fields) {
+      take(String(id));
+      const outputs = [{ kind: 'video', url: 'https://img.example/1.mp4' }];
+      jobs.unshift({ job_id: `of-${id}`, client_request_id: id, tool, resolution, status: 'succeeded', outputs });
+      return jobs[0];
+    },
+  };
 }
 
 function poseService() {
@@ -388,20 +556,21 @@ function open(id: PageId, businessMode: BusinessMode = 'domestic') {
   );
 }
 
-test.each(cases)('%s', async (_, { situation, text, page: id, market, model, fill, add, redo, button, close }) => {
+test.each(cases)('%s', async (_, { id, situation, text, market, model, fill, add, redo, isFilm, button, close }) => {
   open(id, market);
   await fill();
   if (model) await page.getByLabelText(/模型$/).selectOptions(model);
   const press = page.getByRole('button', { name: button });
   const warnings = () =>
-    [...Object.values(situations), text].filter((known) => page.getByText(known).elements().length > 0);
+    [...Object.values(situations), text].filter((known) => known && page.getByText(known).elements().length > 0);
   expect(warnings()).toEqual([]);
 
   if (situation === 'one failed') ends = ['completed', 'refused'];
   if (situation === 'they are still being made') ends = ['running', 'running'];
   if (situation === 'their folder was gone') refusalOfSave = noFolder;
   await press.click();
-  const paid = situation === 'one failed' ? 1 : 2;
+  const wanted = isFilm ? 1 : 2;
+  const paid = situation === 'one failed' ? 1 : wanted;
   await expect.poll(() => charges.length).toBe(paid);
   if (close && situation !== 'they are still being made') await page.getByRole('button', { name: close }).click();
   if (situation === 'one is added') await add?.();
@@ -412,5 +581,5 @@ test.each(cases)('%s', async (_, { situation, text, page: id, market, model, fil
   // It bars nothing, and it is true.
   pressElsewhere();
   await press.click();
-  await expect.poll(() => charges.length).toBe(paid + (situation === 'one is added' ? 3 : 2));
+  await expect.poll(() => charges.length).toBe(paid + wanted + (situation === 'one is added' ? 1 : 0));
 });

@@ -3,16 +3,18 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
+import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { settingsFor } from '../../forms/film-settings.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
+import { useLastOrders } from '../../forms/use-last-orders.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { uploadMaterials } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { orderFilm } from '../order-film.ts';
 import { draftFault, filmRequest, submitFilm, withQuote } from './film-request.ts';
-import { materialsFor, type VideoDraft } from './video-draft.ts';
+import { filmSignature, materialsFor, type VideoDraft } from './video-draft.ts';
 
 type FilmButtonInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> & {
   onTaskSettled: () => void;
@@ -34,8 +36,7 @@ export function useFilmButton(
   /** What the button says while it works. */
   const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
   const [uploading, setUploading] = useState<ReadonlySet<string>>(new Set());
-  /** What was sent last. */
-  const [sent, setSent] = useState<{ id: string; draft: VideoDraft }>();
+  const orders = useLastOrders();
   const notice = useNotice(choices);
   const release = () => {
     isSending.current = false;
@@ -84,7 +85,7 @@ export function useFilmButton(
         estimatedPoints,
         details: { model: model.label, seconds: String(duration) },
       });
-      setSent({ id: clientRequestId, draft });
+      orders.note([{ thing: filmSignature(model, draft), id: clientRequestId }], '');
       void orderFilm(apiClient, {
         task,
         body,
@@ -99,5 +100,12 @@ export function useFilmButton(
     }
   }
 
-  return { press, stage, uploading, notice, sent };
+  return {
+    ...{ press, stage, uploading, notice },
+    /** What the next press would make and charge again. */
+    warningBefore(model: VideoModel): string {
+      const things = [filmSignature(model, choices.draft)];
+      return stage ? '' : repeatWarning(orders.standing({ things, wishes: '' }), undefined, '视频');
+    },
+  };
 }

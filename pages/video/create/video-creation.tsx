@@ -1,6 +1,4 @@
 import { useState } from 'react';
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { usePastedPictures } from '../../forms/images/pasted-files.ts';
@@ -36,10 +34,9 @@ export function VideoCreation(props: VideoCreationProps) {
     model,
     draft,
   );
-  const { press, stage, uploading, notice, sent } = useFilmButton(props, { draft, outputDir });
+  const { press, stage, uploading, notice, warningBefore } = useFilmButton(props, { draft, outputDir });
   useScript(props, model, [draft, setDraft], (text) => notice.tell(text, false, { fields: ['draft'] }));
-  const running = useStoredTasks('video', businessMode).filter(isTaskRunning);
-  const same = stage === '' && sent?.draft === draft ? running.find(({ id }) => id === sent.id) : undefined;
+  const isRunning = useStoredTasks('video', businessMode).some(isTaskRunning);
 
   usePastedPictures((files) => {
     if (!model || stage !== '') return;
@@ -56,7 +53,7 @@ export function VideoCreation(props: VideoCreationProps) {
   return (
     <WorkPage
       title={title}
-      status={running.length > 0 && <Badge state="run">生成中</Badge>}
+      status={isRunning && <Badge state="run">生成中</Badge>}
       locked={stage !== ''}
       fields={
         <>
@@ -99,7 +96,7 @@ export function VideoCreation(props: VideoCreationProps) {
             {notice.message}
           </Message>
           <Message bare tone="warning">
-            {same && repetitionText(same)}
+            {model && warningBefore(model)}
           </Message>
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           {price.label && <Points>{price.label}</Points>}
@@ -126,12 +123,6 @@ export function VideoCreation(props: VideoCreationProps) {
     </WorkPage>
   );
 }
-
-/** What another press for a film means that is still being made, or whose reply got lost. */
-const repetitionText = ({ taskId }: StoredGenerationTask) =>
-  taskId
-    ? repeatWarning({ paid: 1, failed: 0, added: 0, running: 1, unsaved: 0, lost: 0 })
-    : '上次提交的结果正在核对，再次生成会重新扣点';
 
 interface ModelsStateProps {
   /** At least one model is there. */

@@ -1,6 +1,7 @@
 import type { H3MaterialMode, H3MaterialRole } from '../../core/contracts/video/minimax-h3/materials.ts';
+import { settingsFor } from '../../forms/film-settings.ts';
 import type { DirectorScript } from '../../forms/workspace-page.ts';
-import { type Material, type MaterialKind, materialsOfScript } from '../materials/material.ts';
+import { type Material, type MaterialKind, materialSignature, materialsOfScript } from '../materials/material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 
 export type FilmMaterial = Material & { role: H3MaterialRole };
@@ -73,6 +74,12 @@ export function withPictures(model: VideoModel, draft: VideoDraft, pictures: rea
 /** How the next model takes its materials: by what there is of them. */
 export function modeForMaterials(draft: VideoDraft): H3MaterialMode {
   return draft.materials.length > 0 && framesOf(draft).length === 0 ? 'references' : draft.materialMode;
+}
+
+/** What the film is made of: the same form gives the same text. */
+export function filmSignature(model: VideoModel, draft: VideoDraft): string {
+  const materials = materialsFor(model, draft).map((material) => [material.role, materialSignature(material)]);
+  return JSON.stringify([model.id, draft.prompt.trim(), materials, settingsFor(model, draft)]);
 }
 
 /**

@@ -1,3 +1,4 @@
+import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import type { ScriptPicture } from '../../forms/workspace-page.ts';
 
 export type MaterialKind = 'image' | 'video' | 'audio';
@@ -14,6 +15,10 @@ export interface Material {
   assetId?: string;
   imageId?: string;
 }
+
+/** Stays the same when the file is taken out and put in again, and with another upload. */
+export const materialSignature = ({ file, url }: Material): string =>
+  file ? JSON.stringify(fileSignature(file)) : (url ?? '');
 
 export function materialsOf(files: readonly File[], kind: MaterialKind): Material[] {
   return files.map((file) => ({ id: crypto.randomUUID(), kind, name: file.name, file }));

@@ -16,6 +16,7 @@ test.each([
   [19, '上次提交的结果正在核对，不会重复扣点，请稍候'],
   [20, '上次提交的结果正在核对，不会重复扣点，请稍候。改动任一设置可重新提交，会重新扣点'],
 ])('%i minutes after an order without a reply the same one is refused with: %s', (minutes, message) => {
-  expect(repetitionOf([task], 'same', sentAt + minutes * 60_000)).toMatchObject({ kind: 'running', message });
-  expect(repetitionOf([task], 'changed', sentAt)).toEqual({ kind: 'new' });
+  const repeated = (signature: string, at: number) => repetitionOf([task], { film: 'photos', signature }, at);
+  expect(repeated('same', sentAt + minutes * 60_000)).toMatchObject({ kind: 'running', message });
+  expect(repeated('changed', sentAt)).toEqual({ kind: 'new' });
 });

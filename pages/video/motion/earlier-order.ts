@@ -6,15 +6,29 @@ import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 
 /** What becomes of a press for an order that was placed before. */
 type Repetition =
-  /** The service has refused it: it goes out again under its own id. */
+  /** The service has refused the very same request: it goes out again under its own id. */
   | { kind: 'again'; clientRequestId: string }
   /** It is under way, or may be: a second one would be paid for too. */
   | { kind: 'running'; id: string; message: string }
   /** Never placed, or come to its end. */
   | { kind: 'new' };
 
-export function repetitionOf(tasks: readonly StoredGenerationTask[], signature: string, now = Date.now()): Repetition {
-  const placed = tasks.filter(({ details }) => details?.signature === signature);
+interface MotionOrder {
+  /** What the film is made of. */
+  film: string;
+  /** The request without its id. */
+  signature: string;
+}
+
+export function repetitionOf(
+  tasks: readonly StoredGenerationTask[],
+  { film, signature }: MotionOrder,
+  now = Date.now(),
+): Repetition {
+  // Records of earlier versions don't say what their film is made of.
+  const placed = tasks.filter(({ details }) =>
+    details?.film ? details.film === film : details?.signature === signature,
+  );
   const earlier = placed.find(isTaskRunning) ?? placed[0];
   if (!earlier) return { kind: 'new' };
   const { id, taskId, status = '', generationSubmissionState: state, createdAt = '' } = earlier;
@@ -25,5 +39,6 @@ export function repetitionOf(tasks: readonly StoredGenerationTask[], signature: 
       : `${publicTaskCode(taskId ?? '') || '同样的任务'}正在生成，完成后会自动保存`;
     return { kind: 'running', id, message };
   }
-  return isTaskFailed(status) && !taskId ? { kind: 'again', clientRequestId: id } : { kind: 'new' };
+  const isSame = earlier.details?.signature === signature;
+  return isSame && isTaskFailed(status) && !taskId ? { kind: 'again', clientRequestId: id } : { kind: 'new' };
 }

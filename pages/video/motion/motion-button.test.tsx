@@ -4,35 +4,19 @@ import type { OnBody } from '../../core/api/client/send.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { transportError } from '../../core/base/request-errors.ts';
-import {
-  motionTransferContract,
-  parseMotionTransferCapability,
-} from '../../core/contracts/video/motion-transfer/capability.ts';
+import { parseMotionTransferCapability } from '../../core/contracts/video/motion-transfer/capability.ts';
 import { buildMotionTransferRequest } from '../../core/contracts/video/motion-transfer/request-body.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { motionCapability } from './motion-capability.fixture.ts';
 import { useMotionButton } from './use-motion-button.ts';
 
 const session = { access_token: 't', actor_user_id: 7 };
 beforeEach(() => void beginAccountScope(session));
 
-const number = (value: number) => ({ type: 'number', default: value, minimum: 0, maximum: 30, step: 0.1 });
-const capability = {
-  ...{ model_id: 'video_runninghub_motion_transfer', enabled: true, available: true, ...motionTransferContract },
-  ...{ points_per_second: '1.00', reference_images_free: true },
-  limits: { start_time_strict_increasing: true, max_reference_images: 7 },
-  field_schema: {
-    resolution: { type: 'string', enum: ['480P', '720P'], default: '720P' },
-    quality_mode: { type: 'string', enum: ['fast', 'quality'], default: 'fast' },
-    frame_rate: number(24),
-    jitter_strength: number(0.3),
-    pose_strength: number(1),
-    reference_images: { type: 'array', maxItems: 7 },
-  },
-};
 const uploaded = (kind: 'video' | 'image') => ({ id: kind, kind, name: kind, url: `https://media.example/${kind}` });
 const form = {
-  capability,
-  view: parseMotionTransferCapability(capability),
+  capability: motionCapability,
+  view: parseMotionTransferCapability(motionCapability),
   draft: {
     video: uploaded('video'),
     seconds: 5,
@@ -107,4 +91,31 @@ test('an unsafe address that the service gives for a video is told in words, and
   expect(ordered).toEqual([]);
   await press({ draft });
   await expect.poll(() => ordered).toHaveLength(1);
+});
+
+test('while a film is made, the same file taken out and put in again orders no second one, also after a restart', async () => {
+  let uploads = 0;
+  const service = {
+    fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy', server_upload_url: '/client/upload/file' }),
+    uploadViaServer: async () => ({ url: `https://media.example/${++uploads}.mp4`, asset_id: `a${uploads}` }),
+  };
+  const pick = (name: string) => {
+    const file = new File(['x'], `${name}.mp4`, { type: 'video/mp4', lastModified: 1 });
+    return { draft: { ...form.draft, video: { ...uploaded('video'), url: '', file } } };
+  };
+  const answer = async () => ({ task_id: 'm1', status: 'queued' });
+  const first = await motionButton(service, answer, answer);
+  await first.press(pick('杯'));
+  await expect.poll(() => first.ordered).toHaveLength(1);
+  const pressAgain = async ({ press, says }: typeof first) => {
+    await press(pick('杯'));
+    return says();
+  };
+  await expect.poll(() => pressAgain(first)).toMatch('正在生成');
+  await first.press(pick('壶'));
+  await expect.poll(() => first.ordered).toHaveLength(2);
+
+  const later = await motionButton(service, answer);
+  await expect.poll(() => pressAgain(later)).toMatch('正在生成');
+  expect([first.ordered, later.ordered]).toMatchObject([{ length: 2 }, { length: 0 }]);
 });

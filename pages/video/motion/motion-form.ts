@@ -7,7 +7,7 @@ import {
   type MotionTransferForm,
   validateMotionTransferForm,
 } from '../../core/contracts/video/motion-transfer/form-check.ts';
-import { type Material, materialsOf } from '../materials/material.ts';
+import { type Material, materialSignature, materialsOf } from '../materials/material.ts';
 import type { UploadedMaterial } from '../materials/upload-material.ts';
 
 /** A picture, and from which second of the motion video on the film shows what is on it. */
@@ -88,6 +88,13 @@ export function motionFault(
     ...motionSettings(view, draft),
   };
   return validateMotionTransferForm(capability, form).messages[0] ?? '';
+}
+
+/** What the film is made of: the same choice gives the same text, whichever addresses its files get. */
+export function motionSignature(view: MotionTransferCapabilityView, draft: MotionDraft): string {
+  const { video, references, seconds } = draft;
+  const files = [video, ...references.map(({ material }) => material)].map((file) => file && materialSignature(file));
+  return JSON.stringify([view.model, files, startsOf(draft), seconds, motionSettings(view, draft)]);
 }
 
 /** What is asked for, without the id. The same order gives the same text. */

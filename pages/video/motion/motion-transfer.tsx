@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { decimalPointsProduct } from '../../core/contracts/decimal-points.ts';
 import { videoPriceHint } from '../../core/contracts/video/motion-transfer/price-hint.ts';
-import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { usePastedPictures } from '../../forms/images/pasted-files.ts';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
@@ -10,7 +9,6 @@ import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
-import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Badge, Button, Message, Points, WorkMessage, WorkPage } from '../../ui/index.ts';
 import s from './motion.module.css';
 import { emptyMotion, type MotionDraft, referencesOf } from './motion-form.ts';
@@ -30,8 +28,7 @@ export function MotionTransfer(props: MotionTransferProps) {
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, props);
   const [draft, setDraft] = useState(emptyMotion);
   const { capability, view, failure: closed, reload } = useMotionCapability(props);
-  const { press, stage, notice } = useMotionButton(props, { draft, outputDir });
-  const isRunning = useStoredTasks(page, businessMode).some(isTaskRunning);
+  const { press, stage, notice, isRunning, warningBefore } = useMotionButton(props, { draft, outputDir });
   const change = (changes: Partial<MotionDraft>) => setDraft((current) => ({ ...current, ...changes }));
   const most = view?.maxReferenceImages ?? 7;
   usePastedPictures((files) => {
@@ -80,6 +77,9 @@ export function MotionTransfer(props: MotionTransferProps) {
       dock={
         <>
           <WorkMessage message={notice.message} hasFailed={notice.hasFailed} />
+          <Message bare tone="warning">
+            {view && warningBefore(view)}
+          </Message>
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           <p className={s.price}>
             <Points>{videoPriceHint(capability, draft.seconds)}</Points>

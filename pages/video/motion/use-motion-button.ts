@@ -10,17 +10,22 @@ import {
   requestIdentityForSignature,
   tryLockSubmit,
 } from '../../core/contracts/video/motion-transfer/submit-guard.ts';
+import { ordersOfTasks } from '../../core/tasks/last-orders.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
+import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
+import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
+import { useLastOrders } from '../../forms/use-last-orders.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { uploadMaterials } from '../materials/upload-material.ts';
 import { orderFilm } from '../order-film.ts';
 import { repetitionOf } from './earlier-order.ts';
-import { type MotionDraft, motionFault, motionOrder } from './motion-form.ts';
+import { type MotionDraft, motionFault, motionOrder, motionSignature } from './motion-form.ts';
 
 type MotionButtonInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> & {
   onTaskSettled: () => void;
@@ -45,13 +50,16 @@ export function useMotionButton(
   const [lock] = useState({ locked: false });
   const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
   const notice = useNotice(choices);
+  const running = useStoredTasks('motion_transfer', businessMode).filter(isTaskRunning);
+  const listed = () => pageTasks('motion_transfer', businessMode);
+  const orders = useLastOrders(() => ordersOfTasks(listed(), ({ details }) => details?.film));
 
   async function press({ capability, view, draft, outputDir, estimatedPoints }: MotionForm) {
     if (!tryLockSubmit(lock)) return;
     const account = currentAccountScope();
-    let signature = '';
+    let film = '';
     const release = () => {
-      releaseRequestSignature(onTheWay, signature);
+      releaseRequestSignature(onTheWay, film);
       releaseSubmitLock(lock);
       setStage('');
     };
@@ -72,11 +80,12 @@ export function useMotionButton(
       const unfit = motionFault(capability, view, draft, uploaded);
       refuseUnless(unfit === '', unfit);
       const order = motionOrder(view, draft, video, pictures);
-      const wanted = JSON.stringify(order);
+      const wanted = motionSignature(view, draft);
       refuseUnless(claimRequestSignature(onTheWay, wanted), '同样的任务正在提交，请稍候');
-      signature = wanted;
+      film = wanted;
 
-      const repetition = repetitionOf(pageTasks('motion_transfer', businessMode), signature);
+      const signature = JSON.stringify(order);
+      const repetition = repetitionOf(listed(), { film, signature });
       if (repetition.kind === 'running') {
         tell(repetition.message, false, { tasks: [repetition.id], fields: 'all' });
         return release();
@@ -94,10 +103,11 @@ export function useMotionButton(
         operator: session?.actor_user_name || '当前账号',
         selectedClientModel: view.model,
         estimatedPoints,
-        details: { model: '动作迁移', seconds: String(Math.round(draft.seconds)), signature },
+        details: { model: '动作迁移', seconds: String(Math.round(draft.seconds)), film, signature },
       });
       // A refused one stands in the list already, with its end.
       upsertGenerationTask(task);
+      orders.note([{ thing: film, id }], '');
       void orderFilm(apiClient, {
         task,
         body: { ...order, business_mode: businessMode, client_request_id: id },
@@ -112,5 +122,15 @@ export function useMotionButton(
     }
   }
 
-  return { press, stage, notice };
+  return {
+    ...{ press, stage, notice },
+    isRunning: running.length > 0,
+    /** What the next press would make and charge again. While the list has a film on its way, the press is refused. */
+    warningBefore(view: MotionTransferCapabilityView): string {
+      const film = motionSignature(view, choices.draft);
+      const isRefused = running.some(({ details }) => details?.film === film);
+      const standing = orders.standing({ things: [film], wishes: '' });
+      return stage || isRefused ? '' : repeatWarning(standing, undefined, '视频');
+    },
+  };
 }
