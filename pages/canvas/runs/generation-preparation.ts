@@ -165,16 +165,8 @@ export function createGenerationPreparation(parts: PreparationParts) {
       if (!known.nodeId) throw new Error('参考图节点创建失败，尚未生成');
     }
     if (!known.isLinked) {
-      const payload = {
-        type: 'image',
-        asset_type: 'image',
-        media_type: 'image',
-        preview_url: known.url,
-        download_url: known.url,
-        ...(known.assetId && { asset_id: known.assetId }),
-        file_name: known.file.name,
-        mime_type: known.file.type,
-      };
+      const { url, assetId, file } = known;
+      const payload = { ...pictureContent(url, assetId), file_name: file.name, mime_type: file.type };
       if (!(await changes.writeNodePayload(known.nodeId, payload, 'reference_upload'))) {
         throw new Error('参考图保存失败，尚未生成');
       }
@@ -251,6 +243,16 @@ export function createGenerationPreparation(parts: PreparationParts) {
 }
 
 export type GenerationPreparation = ReturnType<typeof createGenerationPreparation>;
+
+/** What a card holds of a picture that the service has. */
+export const pictureContent = (url: string, assetId?: string): Fields => ({
+  type: 'image',
+  asset_type: 'image',
+  media_type: 'image',
+  preview_url: url,
+  download_url: url,
+  ...(assetId && { asset_id: assetId }),
+});
 
 /** How many reference pictures a model takes. */
 export const mostReferences = (route: CanvasModelRoute | undefined) =>

@@ -8,6 +8,7 @@ import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
 import { isDeletedNode } from '../document/node-reading.ts';
 import { unsavedChange } from '../document/setbacks.ts';
+import { pictureContent } from '../runs/generation-preparation.ts';
 import type { Say } from './say.ts';
 import { settingsOfScript } from './script-settings.ts';
 import type { CanvasWorkspace } from './workspace.ts';
@@ -109,16 +110,4 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
 const lineOf = ({ type }: CanvasNode) => (type === 'image' ? 'reference' : 'instruction');
 
 const pictureCard = ({ placeholder, url, asset_id }: ScriptPicture) =>
-  ({
-    type: 'image',
-    size: pictureSize,
-    title: placeholder,
-    current_payload: {
-      type: 'image',
-      asset_type: 'image',
-      media_type: 'image',
-      preview_url: url,
-      download_url: url,
-      ...(asset_id && { asset_id }),
-    },
-  }) as const;
+  ({ type: 'image', size: pictureSize, title: placeholder, current_payload: pictureContent(url, asset_id) }) as const;
