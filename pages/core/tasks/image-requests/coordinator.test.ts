@@ -178,6 +178,21 @@ describe('answers to a look-up', () => {
   });
 });
 
+test('a request that the program was cut off from sending waits to be found, and is no longer said to be leaving', async () => {
+  service.answers.submit = failing(transportError('network_error'));
+  await send();
+  const leaving = pending().map((request) => ({ ...request, status: '提交中', message: '正在提交原请求' }));
+  ledger.mergeImageRecoveryRecords('domestic', leaving, scope, pendingWorkflow);
+  const lookUp = () => coordinator().recover(leaving.map(({ id }) => id));
+  service.answers.lookup = failing(httpError(503));
+  await lookUp();
+  expect(states()).toEqual([['unknown', '提交中']]);
+  service.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  const found = { status: '等待恢复', message: '暂未查到原请求，稍后自动查询；不会重复提交' };
+  expect(await lookUp()).toMatchObject([{ state: 'unknown', task: found }]);
+  expect(pending()).toMatchObject([{ ...found, generationSubmissionState: 'unknown' }]);
+});
+
 test('nothing leaves unless the ledger could say so first', async () => {
   const work = coordinator();
   const { reviewKey } = await work.quote(requests(), draft);

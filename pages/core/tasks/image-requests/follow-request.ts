@@ -120,7 +120,11 @@ async function lookUpRequest(steps: RequestSteps, request: PendingImageRequest):
     const message = reason || '服务端确认请求未受理、未扣点；可重新发起任务';
     return endRefused(steps, record, message);
   }
-  return stillUnknown(reasonsToWait[String(state)] ?? '原请求查询暂时失败；记录已保留，不会重新提交');
+  const message = reasonsToWait[String(state)] ?? '原请求查询暂时失败；记录已保留，不会重新提交';
+  // The program was cut off while it left: nobody is sending it any more.
+  const wasCutOff = state === 'not_found' && record.status === '提交中' && !isOnTheWay(record.id);
+  const told = wasCutOff ? steps.storeOne({ ...record, status: '等待恢复', message }) : record;
+  return steps.emit(told, 'unknown', { message });
 }
 
 const stillAccepting = '原请求仍在受理中，稍后自动查询；不会重复提交';
