@@ -40,6 +40,17 @@ test('one question at a time, and one a minute', async () => {
   expect(written).toEqual([[extension]]);
 });
 
+test('a clock that was put back lets the next question come', async () => {
+  const { pairing, questions, tools } = setUp();
+  tools.time = 3_600_000;
+  const first = pairing.request(extension);
+  questions[0]?.(false);
+  await first;
+  tools.time = 0;
+  void pairing.request(extension);
+  expect(questions).toHaveLength(2);
+});
+
 test('a revocation voids the question that is open, and the next may be asked at once', async () => {
   const { paired, pairing, questions, written } = setUp();
   const answer = pairing.request(extension);

@@ -52,7 +52,9 @@ export function createExtensionPairing(
       if (!isExtensionOrigin(origin)) return false;
       if (paired.has(origin)) return true;
       if (open) return open.origin === origin && open.answer;
-      if (now() < nextQuestion) return false;
+      const pause = nextQuestion - now();
+      // A longer one comes from a clock that was put back since.
+      if (pause > 0 && pause <= pauseBetweenQuestions) return false;
       nextQuestion = now() + pauseBetweenQuestions;
       const answer = ask(origin)
         .catch(() => false)

@@ -1,3 +1,5 @@
+import { longestPause } from '../../core/tasks/clock.ts';
+
 /** When a task is asked about next. */
 export interface PollPacing {
   attempts: number;
@@ -16,5 +18,5 @@ export function afterQuery({ attempts, failures }: PollPacing, hasFailed: boolea
   const tried = attempts + 1;
   if (!hasFailed) return { attempts: tried, failures: 0, nextAt: now + (tried >= manyAttempts ? 60_000 : 0) };
   const inRow = failures + 1;
-  return { attempts: tried, failures: inRow, nextAt: now + Math.min(300_000, 5000 * 2 ** Math.min(6, inRow)) };
+  return { attempts: tried, failures: inRow, nextAt: now + Math.min(longestPause, 5000 * 2 ** Math.min(6, inRow)) };
 }

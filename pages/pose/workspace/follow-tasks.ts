@@ -1,4 +1,5 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { isPaused } from '../../core/tasks/clock.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { hasCard } from '../requests/pending-records.ts';
@@ -59,7 +60,7 @@ export function createTaskFollower(
 
   async function queryItem({ clientRequestId: id, mainTaskId = '', queryRoute }: PoseTaskItem): Promise<void> {
     const pacing = items.pacing.get(id) ?? newPollPacing();
-    if (Date.now() < pacing.nextAt) return;
+    if (isPaused(pacing.nextAt, Date.now())) return;
     items.pacing.set(id, pacing);
     await once(id, async () => {
       let hasFailed = false;
@@ -95,7 +96,7 @@ export function createTaskFollower(
       if (!isWanted() || !currentTask?.mainTaskId || isFinished(currentTask)) return;
       const { mainTaskId } = currentTask;
       const pacing = current.pacing.get(mainTaskId) ?? newPollPacing();
-      if (Date.now() < pacing.nextAt) return;
+      if (isPaused(pacing.nextAt, Date.now())) return;
       await once(mainTaskId, async () => {
         current.pacing.set(mainTaskId, pacing);
         const hasFailed = await current.refresh(mainTaskId).then(

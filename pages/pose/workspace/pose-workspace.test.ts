@@ -114,6 +114,27 @@ describe('a run', () => {
     expect(work.repeatWarning()).toBe('');
   });
 
+  it.each(['image', 'text'] as const)('by %s is followed at once after the clock was put back', async (mode) => {
+    const work = await open();
+    if (mode === 'text') {
+      work.selectMode('text');
+      work.loadMode();
+      await settled();
+      work.changeTextPrompt('叉腰');
+    } else await choose(work, 't1');
+    work.changeCustomerImages([photo()]);
+    page.answers.status = 'processing';
+    await work.submitPoseChange();
+    const { queryPoseTask } = page.api;
+    page.api.queryPoseTask = () => Promise.reject(lostReply());
+    await later();
+    page.api.queryPoseTask = queryPoseTask;
+    page.answers.status = 'completed';
+    vi.setSystemTime(Date.now() - 3_600_000);
+    await later();
+    expect((work.shown().currentTask ?? cards(work)[0]?.task)?.status).toBe('completed');
+  });
+
   it('that ends while its photo is uploaded says so, also on return', async () => {
     const work = await open();
     work.changeCustomerImages([photo()]);

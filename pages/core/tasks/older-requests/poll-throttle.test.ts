@@ -28,3 +28,13 @@ test('after a quarter of an hour too', () => {
   expect(throttle.begin('t')).toBe(false);
   expect(throttle.begin('t', 0, true)).toBe(true);
 });
+
+test('a clock that was put back holds nothing up', () => {
+  let now = 10_000_000;
+  const throttle = createRecoveryPollThrottle(() => now, 1);
+  throttle.begin('t');
+  throttle.finish('t', false);
+  expect(throttle.paused('t')).toBe(true);
+  now -= 3_600_000;
+  expect(throttle.begin('t')).toBe(true);
+});

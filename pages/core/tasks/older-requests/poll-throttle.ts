@@ -1,3 +1,5 @@
+import { isPaused, longestPause } from '../clock.ts';
+
 interface Entry {
   startedAt: number;
   /** Tries begun. */
@@ -12,10 +14,10 @@ const longWaitMs = 900_000;
 /** Spaces out the queries of each lost task: the more often they fail, and the longer it takes, the rarer they get. */
 export function createRecoveryPollThrottle(now: () => number = Date.now, tryLimit = 90) {
   const entries = new Map<string, Entry>();
-  const paused = (taskId: string) => now() < (entries.get(taskId)?.nextAt ?? 0);
+  const paused = (taskId: string) => isPaused(entries.get(taskId)?.nextAt ?? 0, now());
 
   function pauseAfter({ failures, attempts, startedAt }: Entry): number {
-    if (failures >= 4) return Math.min(300_000, 30_000 * 2 ** Math.min(4, failures - 4));
+    if (failures >= 4) return Math.min(longestPause, 30_000 * 2 ** Math.min(4, failures - 4));
     return attempts >= tryLimit || now() - startedAt >= longWaitMs ? 60_000 : 0;
   }
 
