@@ -29,7 +29,9 @@ export async function downloadPoseAsset(
   });
   const record = recordIn(await readBounded(access, mostRecordBytes, 'POSE_ASSET'));
   assertCurrent();
-  const address = signedPoseUrl(record, assetId, context);
+  // The service's own time, where it says it: the computer's clock may be some minutes off.
+  const now = Date.parse(access.headers.get('date') ?? '') || Date.now();
+  const address = signedPoseUrl(record, assetId, { ...context, now });
   const picture = await fetch(address.href, { ...readOnce, signal });
   const bytes = await readBounded(picture, mostImageBytes, 'POSE_ASSET');
   assertCurrent();
@@ -39,9 +41,11 @@ export async function downloadPoseAsset(
 function signedPoseUrl(
   { assetId, expiresAt, url }: Record<string, unknown> = {},
   expected: string,
-  { actorId, storageDomain }: { actorId: number; storageDomain: string },
+  { actorId, storageDomain, now }: { actorId: number; storageDomain: string; now: number },
 ): URL {
-  const timeLeft = typeof expiresAt === 'string' ? Date.parse(expiresAt) - Date.now() : Number.NaN;
+  // In whole seconds, as the service says its time.
+  const end = typeof expiresAt === 'string' ? Math.floor(Date.parse(expiresAt) / 1000) * 1000 : Number.NaN;
+  const timeLeft = end - now;
   const object = new RegExp(`^/dwen/pose/${actorId}/(?:customer|reference|depth)/[0-9a-f]{32}\\.(?:png|jpg|avif)$`);
   const address = storedObjectAddress(url, storageDomain, object);
   if (assetId !== expected || !(timeLeft > 0 && timeLeft <= longestAccess) || !address) {

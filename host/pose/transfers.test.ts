@@ -30,10 +30,15 @@ function contextWith(answer: Answer) {
 
 describe('a private picture', () => {
   const good = `${storage}/dwen/pose/7/reference/${name}.png?versionId=v1`;
-  const read = (url: string, access: object = {}, picture: () => Response = () => new Response('picture')) => {
+  const read = (
+    url: string,
+    access: object = {},
+    picture: () => Response = () => new Response('picture'),
+    headers: Record<string, string> = {},
+  ) => {
     const { context, asked } = contextWith((address) =>
       address.startsWith('https://api.example')
-        ? Response.json({ assetId: 'a-1', expiresAt: inMinutes(10), url, ...access })
+        ? Response.json({ assetId: 'a-1', expiresAt: inMinutes(10), url, ...access }, { headers })
         : picture(),
     );
     const reading = downloadPoseAsset({ assetId: 'a-1' }, context).then(
@@ -78,6 +83,15 @@ describe('a private picture', () => {
       expect(await read(good, access).reading).toBe('POSE_ASSET_ACCESS_INVALID');
     },
   );
+
+  it.each([
+    ['2030-01-01T08:10:00.999Z', 'picture'],
+    ['2030-01-01T08:10:01Z', 'POSE_ASSET_ACCESS_INVALID'],
+    ['2030-01-01T08:00:00Z', 'POSE_ASSET_ACCESS_INVALID'],
+  ])('of a service whose clock says 8:00 until %s', async (expiresAt, text) => {
+    const date = 'Tue, 01 Jan 2030 08:00:00 GMT';
+    expect(await read(good, { expiresAt }, undefined, { date }).reading).toBe(text);
+  });
 
   it('of any size costs no more memory than the limit', async () => {
     let sent = 0;
