@@ -36,12 +36,12 @@ it.each<[reply: unknown, value: unknown]>([
   else expect(unwrap()).toEqual(value);
 });
 
-it('an endless id, amount or address counts as empty; what a seller has paid for stays whole', () => {
+it('an endless id, amount, account name or address counts as empty; what a seller has paid for stays whole', () => {
   const long = 'x'.repeat(200_001);
   const whole = { script: long, qr: `data:image/png;base64,${long}`, id: 't1', urls: [`https://${'x'.repeat(100)}`] };
-  const endless = { taskId: long, charged_points: long, urls: [` https://${long}`] };
+  const endless = { taskId: long, charged_points: long, actor_user_name: long, urls: [` https://${long}`] };
   expect(parseReply(JSON.stringify({ data: [whole, endless] }))).toEqual({
-    data: [whole, { taskId: '', charged_points: '', urls: [''] }],
+    data: [whole, { taskId: '', charged_points: '', actor_user_name: '', urls: [''] }],
   });
 });
 

@@ -18,13 +18,16 @@ export function refusal(reply: unknown): ApiRequestError {
 
 const isPraise = (reason: string) => /^(?:操作|请求|登录)?成功$/.test(reason);
 
-/** Ids, points and addresses are kept with the tasks, where an endless one would leave no room for paid requests. */
+/**
+ * Ids, points, account names and addresses are kept with the tasks, where an endless one would leave no room for paid
+ * requests.
+ */
 const longestKeptText = 200_000;
 
 const isEndless = (name: string, value: unknown) =>
   typeof value === 'string' &&
   value.length > longestKeptText &&
-  (/(?:id|points)$/i.test(name) || /^\s*http/i.test(value));
+  (/(?:id|points|user_?name)$/i.test(name) || /^\s*http/i.test(value));
 
 /** What the service has sent as JSON. */
 export function parseReply(text: string): unknown {
