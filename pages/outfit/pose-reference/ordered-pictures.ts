@@ -21,13 +21,16 @@ function shownOrder({ model, garments, quantities, settings }: PoseForm): ShownO
   };
 }
 
-/** Notes what a press orders. What is no longer on the form is forgotten. */
+/** Pictures that the form keeps in mind beside its own: what the seller takes from it may come back. */
+const mostOthers = 200;
+
+/** Notes what a press orders. */
 export function withOrdered(form: PoseForm, requests: readonly StoredGenerationTask[]): PoseForm {
   const { things, wishes } = shownOrder(form);
-  const orders = ordersOf(
-    Object.fromEntries(Object.entries(form.orders).filter(([thing]) => things.includes(thing))),
-    [],
-  );
+  const known = Object.entries(form.orders);
+  const others = known.filter(([thing]) => !things.includes(thing)).slice(-mostOthers);
+  const own = known.filter(([thing]) => things.includes(thing));
+  const orders = ordersOf(Object.fromEntries([...others, ...own]), []);
   orders.note(
     requests.map(({ id, details }) => ({
       id,

@@ -11,7 +11,8 @@ import { BoundPoses } from './bound-poses.tsx';
 import s from './pose-fields.module.css';
 import type { PoseForm } from './pose-form.ts';
 import { poseGenerationPromptMaxCharacters } from './pose-task.ts';
-import { type PoseWorkspace, poseTotalOf } from './pose-workspace.ts';
+import type { PoseWorkspace } from './pose-workspace.ts';
+import { poseTotalOf } from './submit-button.ts';
 
 const accept = 'image/jpeg,image/png,image/webp,image/avif';
 

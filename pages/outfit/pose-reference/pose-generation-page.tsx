@@ -4,11 +4,10 @@ import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, WorkPage } from '../../ui/index.ts';
 import { BatchDock } from '../workspace/batch-dock.tsx';
 import { ResultsHead } from '../workspace/results-head.tsx';
-import { sharedValues, unsentOfBatch } from '../workspace/view-values.ts';
-import { remadePictures } from './ordered-pictures.ts';
+import { sharedValues } from '../workspace/view-values.ts';
 import { PoseFields } from './pose-fields.tsx';
 import type { PoseForm } from './pose-form.ts';
-import { poseTotalOf } from './pose-workspace.ts';
+import { poseTotalOf, submitButton } from './submit-button.ts';
 import { usePoseGenerationWorkspace } from './use-pose-workspace.ts';
 
 type PoseGenerationPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode' | 'apiClient' | 'session'>;
@@ -31,7 +30,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
   const { available, message: reason } = work.capabilityOf(form.settings.model);
   const { model, pool, settings } = form;
   const total = poseTotalOf(form);
-  const left = isLocked ? [] : unsentOfBatch(pending, form.batchId);
+  const { label, warning } = submitButton(form, pending);
   const isReady = model !== null && pool.length > 0 && settings.prompt.trim() !== '' && total >= 1 && total <= 100;
   // The older road is that of the other page, and speaks of its clothes.
   const ownMessage = message.replaceAll('换装', '图片');
@@ -68,10 +67,10 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
           busy={isLocked && busyWords[activity ?? 'batch']}
           disabled={isBlocked || !isReady || !available}
           onSubmit={work.generate}
-          warning={left.length > 0 ? '' : remadePictures(form)}
+          warning={warning}
           note={progress || unsentNote || (available ? whatIsMissing(form) : reason || '正在检查生成能力…')}
         >
-          {left.length > 0 ? `继续生成 · ${left.length} 张` : startLabel(form, total)}
+          {label}
         </BatchDock>
       }
     >
@@ -89,9 +88,6 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
     </WorkPage>
   );
 }
-
-const startLabel = ({ model, garments }: PoseForm, total: number) =>
-  model && garments.length > 0 ? `开始生成 · ${total} 张` : '添加模特和服装后开始生成';
 
 /** Why the button can't be pressed, once it no longer says so itself. */
 function whatIsMissing({ model, garments, pool, settings }: PoseForm): string {

@@ -6,6 +6,7 @@ import { outfitComputer } from '../outfit-page.fixture.ts';
 import { sharedValues } from '../workspace/view-values.ts';
 import type { PoseGenerationSettings } from './pose-form.ts';
 import { createPoseWorkspace } from './pose-workspace.ts';
+import { submitButton } from './submit-button.ts';
 
 const photo = (name: string) => new File(['x'], `${name}.png`, { type: 'image/png' });
 const poses = ['a', 'b', 'c', 'd'].map((templateId) => ({ templateId, name: templateId }));
@@ -187,6 +188,33 @@ test('nothing leaves once the page is gone', async () => {
   page.computer.answers.upload = async () => page.stop();
   await page.generate();
   expect([page.computer.sent, page.computer.journal()]).toEqual([[], []]);
+});
+
+test('what the seller has ordered is known after a restart, also from the draft of an earlier version', async () => {
+  const { computer, ...first } = await openPage();
+  await first.arrange([2, 1]);
+  await first.generate();
+  await first.passMinutes(1);
+  first.stop();
+  const draft = JSON.parse(computer.storage.texts.get(draftKey) ?? '');
+  const wishes = JSON.stringify(['自然光', 'image_gpt_2_5', '1K', '3:4']);
+  const made = { requests: { earlier: 'made' }, wishes };
+  const inVain = { requests: { later: 'failed' }, wishes, before: made };
+  const earlier = Object.fromEntries(Object.keys(draft.orders).map((thing) => [thing, inVain]));
+
+  for (const orders of [draft.orders, earlier]) {
+    computer.storage.texts.set(draftKey, JSON.stringify({ ...draft, orders }));
+    computer.tasks.writeGenerationTasks([]);
+    const later = await openPage(computer);
+    const warning = () => submitButton(later.form(), []).warning;
+    later.setGarmentCount('衣服0', 3);
+    expect(warning()).toBe('其中已生成的会重做并重新扣点');
+    later.removeGarment('衣服0');
+    later.removeGarment('衣服1');
+    await later.addGarmentFiles([photo('新衣服')]);
+    expect(warning()).toBe('');
+    later.stop();
+  }
 });
 
 test('drafts of earlier versions give their first person as the model', async () => {

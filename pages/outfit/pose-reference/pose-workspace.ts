@@ -14,6 +14,7 @@ import { normalisedPool, poseDraft } from './pose-draft.ts';
 import type { PoseEntry } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
 import { checkPrompt, poseGenerationPromptMaxCharacters } from './pose-task.ts';
+import { poseTotalOf } from './submit-button.ts';
 
 const words = { busy: '正在处理本批任务，请稍候', foreignTask: '任务不属于当前姿势参考生图工作区' };
 const unknownSettings = '请选择有效的模型、模式和 1–100 张图片';
@@ -116,9 +117,6 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
 }
 
 export type PoseWorkspace = ReturnType<typeof createPoseWorkspace>;
-
-export const poseTotalOf = ({ garments, quantities }: Pick<PoseForm, 'garments' | 'quantities'>): number =>
-  garments.reduce((sum, { id }) => sum + (quantities[id] ?? 0), 0);
 
 /** The library gives the same entry again for a file that it has: it is listed once. */
 function withGarment(form: PoseForm, garment: Material): PoseForm {

@@ -1,0 +1,76 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { isTaskDone } from '../../core/base/status-words.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
+import { randomShop, type Trouble } from '../random-shop.fixture.ts';
+import { createPoseWorkspace } from './pose-workspace.ts';
+import { submitButton } from './submit-button.ts';
+
+afterEach(() => vi.restoreAllMocks());
+
+const photo = (name: string) => new File(['x'], `${name}.png`, { type: 'image/png' });
+
+/** Does forty things in any order, and checks each press. */
+async function sell(seed: number): Promise<void> {
+  const random = numbersOf(seed);
+  vi.spyOn(Math, 'random').mockImplementation(random);
+  const shop = await randomShop(random, (setup) => createPoseWorkspace(setup, async ({ name }) => photo(name ?? '')));
+  const { charged, page, below, oneOf, during } = shop;
+  const story: string[] = [`seller ${seed}`];
+  const wishes = () => {
+    const { prompt, model } = page().form().settings;
+    return `${prompt} ${model}`;
+  };
+  /** By request: what was wished beside the pictures. */
+  const wishesOf = new Map<string, string>();
+  const pictureOf = ({ details }: StoredGenerationTask) =>
+    `${details?.poseModelAssetId} ${details?.poseGarmentAssetId} ${details?.poseGarmentOutputNumber}`;
+  const statusOf = ({ id }: StoredGenerationTask) =>
+    page()
+      .readPending()
+      .find((request) => request.id === id)?.status ?? '已完成';
+
+  async function press(trouble: Trouble = {}, keptBack = (_count: number) => 0): Promise<void> {
+    const { count, label, warning } = submitButton(page().form(), page().readPending());
+    const { model, garments, quantities } = page().form();
+    if (!model || count < 1) return;
+    const wanted = garments.flatMap(({ assetId, id }) =>
+      Array.from({ length: quantities[id] ?? 0 }, (_, place) => `${model.assetId} ${assetId} ${place + 1}`),
+    );
+    const alike = charged.filter(({ request, hasFailed }) => !hasFailed && wishesOf.get(request.id) === wishes());
+    const there = wanted.flatMap(
+      (picture) => alike.findLast(({ request }) => pictureOf(request) === picture)?.request ?? [],
+    );
+    const isWhole = there.length === wanted.length && there.every((request) => isTaskDone(statusOf(request)));
+    const paid = await during(page().generate, trouble);
+    for (const { id } of paid) wishesOf.set(id, wishes());
+    const { message } = page().view.getState();
+    story.push(`${label} ${warning} ${paid.length} ${message}`);
+    const expected = message ? 0 : count - keptBack(count);
+    expect(Number.isNaN(expected) || paid.length === expected, story.join('\n')).toBe(true);
+    // Whoever has all of it wants it once more.
+    const isPlain = there.length === 0 || isWhole;
+    if (paid.length > 0 && label.startsWith('开始')) expect(isPlain || warning !== '', story.join('\n')).toBe(true);
+    const batch = charged.filter(({ request }) => request.generationBatchId === paid[0]?.generationBatchId);
+    const pictures = batch.map(({ request }) => pictureOf(request));
+    expect(new Set(pictures).size, story.join('\n')).toBe(pictures.length);
+  }
+
+  const garment = () => oneOf(page().form().garments)?.id ?? '';
+  await page().setModelFile([photo('模特0')]);
+  await page().addGarmentFiles([photo('衣服0'), photo('衣服1')]);
+  page().setPosePool(['a', 'b', 'c'].map((templateId) => ({ templateId, name: templateId })));
+  page().changeSettings({ prompt: '自然光' });
+  await shop.sell(press, story, [
+    [2, 'adds a piece', () => page().addGarmentFiles([photo(`衣服${below(4)}`)])],
+    [1, 'changes the person', () => page().setModelFile([photo(`模特${below(2)}`)])],
+    [2, 'removes a piece', () => page().removeGarment(garment())],
+    [2, 'changes a count', () => page().setGarmentCount(garment(), below(4))],
+    [1, 'changes the image model', () => page().changeSettings({ model: oneOf(['image_gpt', 'image_gpt_2_5']) ?? '' })],
+    [1, 'changes the prompt', () => page().changeSettings({ prompt: oneOf(['自然光', '影棚']) ?? '' })],
+  ]);
+}
+
+test('sellers with random hands pay what the button says, and never unread for what they have', async () => {
+  for (let seed = 0; seed < 30; seed += 1) await sell(seed);
+});

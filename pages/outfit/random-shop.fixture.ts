@@ -1,0 +1,155 @@
+import { ApiRequestError, transportError } from '../core/base/request-errors.ts';
+import { isTaskDone } from '../core/base/status-words.ts';
+import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
+import { lookupAnswer, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
+import { isUnsent } from '../core/tasks/image-requests/pending-request.ts';
+import { outfitComputer } from './outfit-page.fixture.ts';
+import type { TwoRoadSetup } from './workspace/two-road-view.ts';
+
+interface Page {
+  start: () => void;
+  stop: () => void;
+  readPending: () => readonly StoredGenerationTask[];
+}
+
+interface Picture {
+  request: StoredGenerationTask;
+  hasFailed: boolean;
+}
+
+const inOrder = {
+  points: Number.POSITIVE_INFINITY,
+  isConnected: true,
+  losesReplies: false,
+  onOrder: (_request: StoredGenerationTask): void => undefined,
+};
+
+/** What goes wrong during a press. */
+export type Trouble = Partial<typeof inOrder>;
+
+/** Presses the main button and checks what comes of it. Of so many pictures `keptBack` says how many aren't paid for. */
+type Press = (trouble?: Trouble, keptBack?: (count: number) => number) => Promise<void>;
+
+type Hand = readonly [often: number, what: string, act: () => unknown];
+
+/** A page in random hands, and a service that counts what it charges. `open` gives the page after a start of the program. */
+export async function randomShop<Own extends Page>(random: () => number, open: (setup: TwoRoadSetup) => Own) {
+  const computer = outfitComputer();
+  const { answers, tasks } = computer;
+  const charged: Picture[] = [];
+  const service = { ...inOrder };
+  let isDiskFull = false;
+  let page = open(computer.setup());
+  const below = (count: number) => Math.floor(random() * count);
+  const oneOf = <Item>(items: readonly Item[]): Item | undefined => items[below(items.length)];
+
+  function order(id: string, reply: unknown): unknown {
+    const request = page.readPending().find((one) => one.id === id);
+    if (request) service.onOrder(request);
+    if (!service.isConnected) throw transportError('network_error', { neverLeft: true });
+    if (service.points === 0) throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+    service.points -= 1;
+    if (request) charged.push({ request, hasFailed: false });
+    if (service.losesReplies) throw transportError('network_error');
+    return reply;
+  }
+  const chargedFor = (id: string) => charged.find(({ request }) => request.id === id);
+  /** Each picture takes its own time, and some come to nothing. */
+  function stateOf(id: string): 'running' | 'completed' | 'failed' {
+    if (random() < 0.6) return 'running';
+    const picture = chargedFor(id);
+    if (!picture || random() < 0.9) return 'completed';
+    picture.hasFailed = true;
+    return 'failed';
+  }
+  const { queryOlder } = answers;
+  Object.assign(answers, {
+    submit: (id: string) => order(id, taskReply(id, 'running')),
+    submitOlder: (id: string) => order(id, computer.reply(id, 'processing')),
+    query: (id: string) => taskReply(id, stateOf(id)),
+    queryOlder(id: string) {
+      const state = stateOf(id);
+      return state === 'completed' ? queryOlder(id) : computer.reply(id, state === 'failed' ? state : 'processing');
+    },
+    lookup: (id: string) => lookupAnswer(id, chargedFor(id) ? 'accepted' : 'not_found'),
+    save: () => (isDiskFull ? '磁盘空间不足' : ''),
+  });
+
+  async function start(): Promise<void> {
+    page.stop();
+    computer.signInAgain();
+    page = open(computer.setup());
+    page.start();
+    await computer.pass(0);
+  }
+  await start();
+
+  function closeCard(mayClose: (task: StoredGenerationTask) => boolean): boolean {
+    const list = tasks.loadGenerationTasks();
+    const closed = oneOf(list.filter(mayClose));
+    tasks.writeGenerationTasks(list.filter((task) => task !== closed));
+    return closed !== undefined;
+  }
+
+  /** Gives what was charged meanwhile. */
+  async function during(work: () => Promise<unknown>, trouble: Trouble = {}): Promise<StoredGenerationTask[]> {
+    const before = charged.length;
+    Object.assign(service, trouble);
+    await computer.passWhile(work());
+    Object.assign(service, inOrder);
+    return charged.slice(before).map(({ request }) => request);
+  }
+
+  /** Another one of the same press waits for its turn while this leaves, and its card is closed. */
+  function closeWaiting({ generationBatchId: batch }: StoredGenerationTask): boolean {
+    const waiting = page.readPending().filter((request) => isUnsent(request) && request.generationBatchId === batch);
+    return closeCard(({ id }) => waiting.some((request) => request.id === id));
+  }
+
+  async function pressAndClose(press: Press): Promise<void> {
+    let hasClosed = false;
+    const onOrder = (request: StoredGenerationTask) => {
+      hasClosed ||= closeWaiting(request);
+    };
+    await press({ onOrder }, () => Number(hasClosed));
+  }
+
+  /** The program dies when the first request has left. */
+  async function pressAndDie(press: Press): Promise<void> {
+    await press({ onOrder: () => page.stop() }, () => Number.NaN);
+    await start();
+  }
+
+  return {
+    computer,
+    charged,
+    below,
+    oneOf,
+    page: () => page,
+    during,
+
+    /** Does forty things in any order: those that are given, and what a seller does on every page. */
+    async sell(press: Press, story: string[], own: readonly Hand[]): Promise<void> {
+      const hands: readonly Hand[] = [
+        ...own,
+        [8, 'presses', () => press()],
+        [2, 'presses and closes a card', () => pressAndClose(press)],
+        [2, 'presses with two points', () => press({ points: 2 }, (count) => Math.max(count - 2, 0))],
+        [1, 'presses without a connection', () => press({ isConnected: false }, (count) => count)],
+        [1, 'presses and gets no replies', () => press({ losesReplies: true })],
+        [2, 'presses, and the program dies', () => pressAndDie(press)],
+        [4, 'closes a card', () => closeCard(({ status = '', taskId }) => isTaskDone(status) || !taskId)],
+        [1, 'fills or clears the disk', () => (isDiskFull = !isDiskFull)],
+        [2, 'starts the program anew', start],
+        [6, 'waits', () => computer.pass(60_000)],
+      ];
+      const steps = hands.flatMap((hand) => Array<Hand>(hand[0]).fill(hand));
+      for (let step = 0; step < 40; step += 1) {
+        const [, what = '', act] = oneOf(steps) ?? [];
+        story.push(what);
+        await act?.();
+        await computer.pass(0);
+      }
+    },
+  };
+}
