@@ -112,8 +112,9 @@ test('of many orders those stay that something came of', () => {
   };
   for (let place = 0; place < 20; place++) noteAll('黄昏', place, 'failed');
   expect([says('a b'), says('a b', '黄昏')]).toEqual([added, someFailed]);
+  // However often other words are ordered, the old ones still count.
   for (let place = 0; place < 20; place++) noteAll('正午', place, 'made');
-  expect([says('a b'), known.getState().a?.length]).toEqual(['', 10]);
+  expect([says('a b'), known.getState().a?.length]).toEqual([added, 10]);
 });
 
 test('what an earlier version has kept in a draft still counts', () => {

@@ -170,11 +170,15 @@ const countedStates = ({ requests }: LastOrder): RequestState[] =>
 const isPaidFor = (order: LastOrder | undefined): boolean =>
   order !== undefined && countedStates(order).some((state) => state !== 'failed');
 
-/** One in vain goes first, since it hides none that was paid for. */
+/** One in vain goes first, since it hides none that was paid for, and then one that a later one with its wishes hides. */
 function keptOrders(orders: readonly LastOrder[]): readonly LastOrder[] {
   if (orders.length <= mostOrders) return orders;
-  const inVain = orders.slice(0, -1).findIndex((order) => !isPaidFor(order));
-  return orders.toSpliced(Math.max(inVain, 0), 1);
+  const earlier = orders.slice(0, -1);
+  const inVain = earlier.findIndex((order) => !isPaidFor(order));
+  const hidden = earlier.findIndex(({ wishes }, place) =>
+    earlier.slice(place + 1).some((one) => one.wishes === wishes),
+  );
+  return orders.toSpliced([inVain, hidden].find((place) => place >= 0) ?? 0, 1);
 }
 
 /**

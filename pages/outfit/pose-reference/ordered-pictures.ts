@@ -1,5 +1,6 @@
+import { digest } from '../../core/base/digest.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { createLastOrders, type KnownOrders, type ShownOrder } from '../../core/tasks/last-orders.ts';
+import { createLastOrders, type KnownOrders, type ShownOrder, storedOrders } from '../../core/tasks/last-orders.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import type { PoseForm } from './pose-form.ts';
 
@@ -17,7 +18,7 @@ function shownOrder({ model, garments, quantities, settings }: PoseForm): ShownO
     things: garments.flatMap(({ id, assetId }) =>
       Array.from({ length: quantities[id] ?? 0 }, (_, place) => pictureOf(model?.assetId, assetId, `${place + 1}`)),
     ),
-    wishes: JSON.stringify([prompt, imageModel, resolution, ratio]),
+    wishes: digest(JSON.stringify([prompt, imageModel, resolution, ratio])),
   };
 }
 
@@ -54,4 +55,16 @@ export const remadePictures = (form: PoseForm): string =>
   repeatWarning(
     ordersOf(form.orders, []).standing(shownOrder(form)),
     '再次生成会重做并重新扣点，请只保留失败的服装和张数',
+  );
+
+/** As the draft keeps them. Earlier versions wrote the wishes out. */
+export const storedPictures = (stored: unknown): KnownOrders =>
+  Object.fromEntries(
+    Object.entries(storedOrders(stored)).map(([picture, orders]) => [
+      picture,
+      orders.map(({ requests, wishes }) => ({
+        requests,
+        wishes: wishes.startsWith('[') ? digest(wishes) : wishes,
+      })),
+    ]),
   );

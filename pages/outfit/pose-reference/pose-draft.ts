@@ -2,11 +2,10 @@ import { isRecord } from '../../core/base/read-first.ts';
 import { accountKeys } from '../../core/base/storage-keys.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
-import { storedOrders } from '../../core/tasks/last-orders.ts';
 import { isOutfitModel, validateOutfitSelection } from '../outfit-models.ts';
 import type { FormDraft, ListPictures } from '../workspace/draft-store.ts';
 import { type Material, mostMaterials } from '../workspace/materials.ts';
-import { withOrdersAsListed } from './ordered-pictures.ts';
+import { storedPictures, withOrdersAsListed } from './ordered-pictures.ts';
 import { distinctPoses, type PoseEntry } from './pose-entry.ts';
 import { firstPoseForm, type PoseForm, type PoseGenerationSettings } from './pose-form.ts';
 
@@ -109,7 +108,7 @@ function picturesOf(stored: PoseWorkspaceDraft): { model: StoredPicture | null; 
 
 const lastPressOf = (stored: PoseWorkspaceDraft) => {
   const { batchId, orders } = stored.version === 3 ? stored : {};
-  return { batchId: typeof batchId === 'string' ? batchId : '', orders: storedOrders(orders) };
+  return { batchId: typeof batchId === 'string' ? batchId : '', orders: storedPictures(orders) };
 };
 
 const isPicture = (entry: unknown): entry is StoredPicture =>

@@ -1,9 +1,9 @@
+import { digest } from '../../core/base/digest.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import type { KnownOrders, LastOrders, ShownOrder } from '../../core/tasks/last-orders.ts';
 import type { DesignerState } from './designer-state.ts';
 import type { SetPromptItem } from './image-types.ts';
 import { preparedRow } from './materials.ts';
-import { digest } from './set-request.ts';
 
 /** What is paid for one by one: a prompt in its place, with the photos that go along. */
 function imageOf({ mode, materials }: DesignerState, { index, prompt, references }: SetPromptItem): string {

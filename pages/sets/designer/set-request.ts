@@ -1,3 +1,4 @@
+import { digest } from '../../core/base/digest.ts';
 import { parkedTaskAction } from '../../core/base/task-status.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
@@ -61,24 +62,10 @@ export function openRequest(state: DesignerState, kind: SetRequestShape['kind'])
 /** Nobody can ask the service for it. */
 export const isLost = (record: EcommerceSetPendingTask): boolean => parkedTaskAction(record) === 'release';
 
-/** Ties the requests of a set to all that the seller has put together for it. */
+/** Ties the requests of a set to all that the seller has put together for it. Every image carries it. */
 export function setDraftKey(state: DesignerState, ownerKey: string): string {
   const { photos: _photos, ...shape } = requestShape(state, 'generation');
   const { mode, count, model, ratio, resolution, format, ...others }: SetChoices = state;
   const materials = state.materials.map(({ token, asset_id, url, role }) => [token, asset_id, url, role]);
   return digest(draftSignature(['ecommerce_set', ownerKey, shape, materials], others));
-}
-
-/** Every image carries such texts: as they are, they would hold the prompts of all of them, and twelve sets fill the store. */
-export function digest(text: string): string {
-  return [0x01000193, 0x85ebca6b].map((factor) => hash(text, factor).toString(16).padStart(8, '0')).join('');
-}
-
-function hash(text: string, factor: number): number {
-  let value = 0x811c9dc5;
-  for (let index = 0; index < text.length; index += 1) {
-    value = Math.imul(value ^ text.charCodeAt(index), factor);
-    value ^= value >>> 15;
-  }
-  return value >>> 0;
 }
