@@ -76,7 +76,11 @@ test('only a successful sign-in changes what is remembered', async () => {
   await userEvent.keyboard('{Enter}');
   await answer(401, { detail: '账号或密码错误' });
   await expect.element(page.getByRole('alert')).toHaveTextContent('账号或密码错误');
+  await page.getByRole('button', { name: '登录' }).click();
+  await answer(200, { code: 0, data: { message: '账号已被停用' } });
+  await expect.element(page.getByRole('alert')).toHaveTextContent('账号已被停用');
   expect(loadRememberedLogin().username).toBe('demo');
+  expect(entered).not.toHaveBeenCalled();
 
   const session = { access_token: 't', actor_user_id: 7 };
   await page.getByRole('button', { name: '登录' }).click();
