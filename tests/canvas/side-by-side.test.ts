@@ -224,16 +224,59 @@ test('a text is kept here while it is on its way, since the program may end firs
   expect([await typingOn, canvas.unsavedText(text)]).toEqual([true, undefined]);
 });
 
-test('what was typed into a new card that the service then did not make goes on in the next one', async () => {
-  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {} });
-  const adding = canvas.insertNode('markdown');
-  const refused = canvas.screen.getState().newTextId ?? '';
-  const typing = canvas.saveCardText(refused, '米白鞋底', ['']);
-  expect([await adding, await typing, kept()?.nodes]).toEqual([undefined, false, []]);
+/** Adds a card, and types into it while it is being made. */
+function write(text: string, open = canvas) {
+  const adding = open.insertNode('markdown');
+  const id = open.screen.getState().newTextId ?? '';
+  return { id, done: Promise.all([adding, open.saveCardText(id, text, [''])]) };
+}
+const texts = () => kept()?.nodes.map(({ current_payload }) => current_payload?.text);
+
+test.each([
+  ['', () => canvas],
+  [', also after a restart', () => computer.restart()],
+])('what was typed into cards that the service did not make goes on in the next one%s', async (_case, reopen) => {
+  service.faults.order({ path: 'client/canvas', kind: 'refuse', status: 503, body: {}, times: 1_000 });
+  const written = ['米白鞋底', '复古红鞋面', '薄荷绿背景'].map((text) => write(text));
+  for (const { done } of written) expect(await done).toEqual([undefined, false]);
+  expect(canvas.notices.getState()[0]?.text).toContain('你输入的文字已保留');
+  // The next one isn't made either.
   await canvas.insertNode('markdown');
-  await until(() => kept()?.nodes[0]?.current_payload?.text === '米白鞋底');
+  service.faults.clear();
+
+  const open = await reopen();
+  await Promise.all([open.insertNode('markdown'), open.insertNode('markdown')]);
+  const together = '米白鞋底\n\n复古红鞋面\n\n薄荷绿背景';
+  await until(() => texts()?.[0] === together);
+  expect(texts()).toEqual([together, undefined]);
+  await open.insertNode('markdown');
+  expect(texts()?.[2]).toBeUndefined();
+});
+
+test('what was typed into a card that was still being made when the program died comes back, too', async () => {
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'hold-reply' });
+  void write('米白鞋底');
+  await until(() => service.faults.list().length === 0);
+  const restarting = computer.restart();
+  service.faults.release();
+  await (await restarting).insertNode('markdown');
+  await until(() => texts()?.[1] === '米白鞋底');
+});
+
+test('a text that has come back is kept until it is saved, can be written on at once, and feeds runs then', async () => {
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 503, body: {} });
+  await write('米白鞋底').done;
+  const picture = await add('image', 400);
+  service.faults.order({ path: 'nodes/', method: 'PATCH', kind: 'refuse', status: 503, body: {}, times: 2 });
   await canvas.insertNode('markdown');
-  expect(kept()?.nodes[1]?.current_payload?.text).toBeUndefined();
+  const text = canvas.document.getState().nodes[1]?.id ?? '';
+  await canvas.addEdge(text, picture);
+  await until(() => service.faults.list().length === 0);
+  expect((await computer.open()).unsavedText(text)?.text).toBe('米白鞋底');
+  const writingOn = canvas.saveCardText(text, '米白鞋底，防滑', ['米白鞋底']);
+  await generate(canvas, picture);
+  expect([await writingOn, texts()?.[1], computer.charges().length]).toEqual([true, '米白鞋底，防滑', 1]);
+  expect(canvas.unsavedText(text)).toBeUndefined();
 });
 
 test('a new card that is still being made takes a text, and leaves the selection to the one that is clicked', async () => {

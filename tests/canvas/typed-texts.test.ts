@@ -19,7 +19,7 @@ beforeAll(async () => {
 afterAll(() => service.stop());
 
 const field = () => canvas.card('卖点文案').getByLabel('节点正文');
-const stored = () => service.state.records.canvases?.[0]?.nodes[0]?.current_payload?.text;
+const stored = (card = 0) => service.state.records.canvases?.[0]?.nodes.at(card)?.current_payload?.text;
 
 async function turnTo(side: '国内电商' | '跨境电商'): Promise<void> {
   await canvas.page.getByText(side, { exact: true }).click();
@@ -39,6 +39,36 @@ test('an instruction is kept when the page is left right after 生成, before an
   const prompt = canvas.page.getByRole('textbox', { name: '生成指令' }).first();
   await expect.poll(() => prompt.inputValue()).toBe('换成薄荷绿背景');
   expect(service.state.records.charges).toEqual([]);
+});
+
+test('what was typed while the service made no card comes back in the next one, and is written on there', async () => {
+  const node = canvas.card('文本节点');
+  const text = node.getByLabel('节点正文');
+  service.faults.order({ path: 'snapshot', kind: 'hold-reply' });
+  await canvas.dragTo('卖点文案', 300, 300);
+  await expect.poll(() => service.faults.list()).toEqual([]);
+  service.faults.order({ path: 'client/canvas', kind: 'refuse', status: 503, body: {}, times: 1_000 });
+  for (const words of ['米白鞋底', '复古红鞋面']) {
+    await canvas.insert('文本');
+    await text.last().and(canvas.page.locator(':focus')).waitFor();
+    await canvas.page.keyboard.type(words);
+  }
+  service.faults.release();
+  await canvas.page.getByText('你输入的文字已保留').waitFor();
+  expect(await node.count()).toBe(0);
+
+  service.faults.clear();
+  // The card is made, and its text can't be saved yet.
+  service.faults.order({ path: 'nodes/', method: 'PATCH', kind: 'refuse', status: 503, body: {}, times: 1_000 });
+  await canvas.insert('文本');
+  await canvas.page.getByText('当前服务暂不可用').waitFor();
+  service.faults.clear();
+  await canvas.page.keyboard.type('，薄荷绿背景');
+  await canvas.page.keyboard.press('Escape');
+  const written = '米白鞋底\n\n复古红鞋面，薄荷绿背景';
+  await expect.poll(() => stored(-1)).toBe(written);
+  expect(await text.inputValue()).toBe(written);
+  await canvas.page.getByRole('button', { name: '重置', exact: true }).click();
 });
 
 test('a text shows on both sides of the program, and one typed right before the end is kept', async () => {

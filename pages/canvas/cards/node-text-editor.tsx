@@ -57,6 +57,13 @@ export function NodeTextEditor({ text, readOnly, autoFocus, unsaved, onCommit }:
     return () => void latestCommit()();
   }, [latestCommit]);
 
+  // Whoever has got a text back in a new card goes on behind it.
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    const { length = 0 } = field.current?.value ?? '';
+    if (autoFocus) field.current?.setSelectionRange(length, length);
+  }, [autoFocus]);
+
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     event.stopPropagation();
     if (event.key === 'Escape' && !event.nativeEvent.isComposing) event.currentTarget.blur();
@@ -64,6 +71,7 @@ export function NodeTextEditor({ text, readOnly, autoFocus, unsaved, onCommit }:
 
   return (
     <textarea
+      ref={field}
       className={s.text}
       aria-label="节点正文"
       placeholder="请输入您的指令、提示词或脚本等..."

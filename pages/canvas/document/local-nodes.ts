@@ -16,7 +16,11 @@ import { nextCanvasOpId } from './operation-ids.ts';
 import { madeCanvasNode } from './read-records.ts';
 
 /** Cards that show before the service knows them. `onNamed` follows when the service has given one its id. */
-export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSaving, onNamed: () => void) {
+export function createLocalNodes(
+  document: CanvasDocumentBase,
+  layout: LayoutSaving,
+  onNamed: (localId: string, id: string) => void,
+) {
   const { state } = document;
   /** They say that they run although their run hasn't begun. */
   const derivativeIds = new Set<string>();
@@ -90,7 +94,7 @@ export function createLocalNodes(document: CanvasDocumentBase, layout: LayoutSav
       document.show({ edges: edges.map((edge) => withNodeId(edge, localId, node.id)) });
       if (document.unsavedPlaces.has(node.id)) layout.moveNodes(new Map([[node.id, {}]]));
       if (selectedId === localId) layout.select(node.id);
-      onNamed();
+      onNamed(localId, node.id);
       return node;
     });
     if (!created) removeNodeLocal(localId);

@@ -30,15 +30,28 @@ export function createUnsavedTexts({ account, canvasId, businessMode, store }: U
     return Array.isArray(list) ? list.filter(isEntry) : [];
   }
 
-  return {
-    of: (nodeId: string): UnsavedText | undefined => new Map(read()).get(nodeId),
+  const of = (nodeId: string): UnsavedText | undefined => new Map(read()).get(nodeId);
 
-    /** None: the canvas has it. */
-    keep(nodeId: string, text?: UnsavedText): void {
-      const all = read();
-      const others = all.filter(([id]) => id !== nodeId);
-      const next = text ? [...others, [nodeId, text]].slice(-mostTexts) : others;
-      if (text || others.length < all.length) writeStoredJson(store(), key, next);
+  /** None: the canvas has it. */
+  function keep(nodeId: string, text?: UnsavedText): void {
+    const all = read();
+    const others = all.filter(([id]) => id !== nodeId);
+    const next = text ? [...others, [nodeId, text]].slice(-mostTexts) : others;
+    if (text || others.length < all.length) writeStoredJson(store(), key, next);
+  }
+
+  return {
+    /** With the ids of their cards, the oldest first. */
+    all: read,
+    of,
+    keep,
+
+    /** The service has made the card and given it another id. */
+    rename(localId: string, id: string): void {
+      const text = of(localId);
+      if (!text) return;
+      keep(id, text);
+      keep(localId);
     },
   };
 }

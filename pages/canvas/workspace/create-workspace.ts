@@ -94,9 +94,12 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     arranging: false,
   }));
 
+  const { clock, store, upload } = parts;
   const document = createCanvasDocument({ account, apiClient, canvasId });
   const layout = createLayoutSaving(document);
-  const local = createLocalNodes(document, layout, () => {
+  const unsavedTexts = createUnsavedTexts({ account, canvasId, businessMode, store });
+  const local = createLocalNodes(document, layout, (localId, id) => {
+    unsavedTexts.rename(localId, id);
     screen.setState(({ selectedNodeIds, directGenerationNodeId: directId }) => ({
       selectedNodeIds: selectedNodeIds.map(document.currentId),
       directGenerationNodeId: directId && document.currentId(directId),
@@ -111,7 +114,6 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     saveView: layout.saveView,
   });
 
-  const { clock, store, upload } = parts;
   const onQuotaChanged = () => page().onQuotaChanged();
   const journal = createCanvasRunJournal(canvasId, account, store);
   const openRuns = createOpenRuns(document, local, journal);
@@ -132,7 +134,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const texts = createDocumentText({
     document,
     changes,
-    unsavedTexts: createUnsavedTexts({ account, canvasId, businessMode, store }),
+    unsavedTexts,
     screen,
     flights,
     say,

@@ -5,7 +5,7 @@ import { isLocalNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { isDeletedNode, nodeDocumentText } from '../document/node-reading.ts';
-import type { UnsavedText, UnsavedTexts } from '../document/unsaved-texts.ts';
+import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import type { Say } from './say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from './workspace.ts';
 
@@ -29,10 +29,8 @@ interface Typing {
   before: Fields | null;
 }
 
-/** In place of an id. */
-const nextNewCard = 'new';
-
 const writtenElsewhere = '这段文字已在别处更新，你输入的内容未保存；剪切后可看到新的文字';
+const keptForNextCard = '节点未能创建，你输入的文字已保留，会出现在下一个新建的文本节点里';
 
 /** The text of a card, worked on outside of it. It never takes the place of one that was written meanwhile. */
 export function createDocumentText(parts: DocumentTextParts) {
@@ -49,13 +47,16 @@ export function createDocumentText(parts: DocumentTextParts) {
     return text !== undefined && !known.includes(text);
   }
 
+  /** Still so after its turn: the service has not made the card. */
+  const isUnmade = (nodeId: string) => isLocalNode(document.currentId(nodeId));
+
   /** The card may have the text already, when only the answer to an earlier try was lost. */
   const write = (nodeId: string, text: string, began: readonly string[], own: readonly string[] = []) =>
     changes.writeNodePayload(
       nodeId,
       { markdown: text, text },
       'edit',
-      () => !isReplaced(nodeId, [...began, ...own, text]),
+      () => !isUnmade(nodeId) && !isReplaced(nodeId, [...began, ...own, text]),
     );
 
   /** By the key of the card. */
@@ -63,7 +64,8 @@ export function createDocumentText(parts: DocumentTextParts) {
 
   function typingOf(nodeId: string): Typing {
     const key = document.keyOf(nodeId);
-    const typing = typings.get(key) ?? { texts: [], began: [], before: null };
+    const { began = [] } = unsavedTexts.of(document.currentId(nodeId)) ?? {};
+    const typing = typings.get(key) ?? { texts: [], began, before: null };
     typings.set(key, typing);
     return typing;
   }
@@ -91,31 +93,29 @@ export function createDocumentText(parts: DocumentTextParts) {
     }
   });
 
-  /** What was typed into a card that the service has then not made is kept for the next new one. */
-  const keepUnsaved = (id: string, unsaved?: UnsavedText) =>
-    unsavedTexts.keep(isLocalNode(id) ? nextNewCard : id, unsaved);
-
   const texts = {
     async saveCardText(nodeId, text, given, again?: () => Promise<unknown>) {
       const shown = textOf(nodeId) ?? '';
-      const began = given ?? [shown];
+      const from = given ?? [shown];
       const known = document.nodeOf(nodeId);
-      if (!known || isDeletedNode(known)) {
+      if (known ? isDeletedNode(known) : !isUnmade(nodeId)) {
         // Undo may show the card again.
-        keepUnsaved(document.currentId(nodeId), { text, began });
+        unsavedTexts.keep(document.currentId(nodeId), { text, began: from });
         return false;
       }
       const typing = typingOf(nodeId);
       // Otherwise an earlier text may still be on its way.
-      const isSameAsBefore = text === shown && began.length === 1 && typing.texts.length === 0;
+      const isSameAsBefore = text === shown && from.length === 1 && typing.texts.length === 0;
+      // It may take the place of whatever an earlier one of the seller may.
+      const began = [...new Set([...typing.began, ...from])];
       typing.texts.push(text);
       typing.began = began;
-      changes.unsavedTexts.delete(known.id);
+      changes.unsavedTexts.delete(document.currentId(nodeId));
       const count = typing.texts.length;
       const isLast = () => typing.texts.length === count;
       if (!isSameAsBefore && !isReplaced(nodeId, [...began, ...typing.texts])) showText(nodeId, text, typing);
-      // The program may end first.
-      if (!isSameAsBefore && !isLocalNode(known.id)) unsavedTexts.keep(known.id, { text, began });
+      // The program may end first, or the service not make the card.
+      if (!isSameAsBefore) unsavedTexts.keep(document.currentId(nodeId), { text, began });
       const save = () => write(nodeId, text, began, typing.texts);
       // Something else on the canvas may have changed elsewhere, so a refused text gets a second try.
       const isSaved = isSameAsBefore || (await save()) || (isLast() && (await save()));
@@ -127,10 +127,13 @@ export function createDocumentText(parts: DocumentTextParts) {
         unsavedTexts.keep(id);
         return true;
       }
+      if (isUnmade(nodeId)) {
+        if (text.trim()) say(keptForNextCard);
+        return false;
+      }
       showPayload(nodeId, typing.shown, typing.before);
       changes.unsavedTexts.set(id, again ?? (() => texts.saveCardText(nodeId, text, began)));
-      keepUnsaved(id, { text, began });
-      if (isReplaced(nodeId, began)) say(writtenElsewhere);
+      if (isReplaced(nodeId, [...began, ...typing.texts])) say(writtenElsewhere);
       return false;
     },
 
@@ -164,11 +167,12 @@ export function createDocumentText(parts: DocumentTextParts) {
 
   return {
     ...texts,
-    /** Goes on with it in this new card. */
+    /** Goes on in this new card with what was typed into those that the service has not made. */
     restoreText(nodeId: string): void {
-      const unsaved = unsavedTexts.of(nextNewCard);
-      unsavedTexts.keep(nextNewCard);
-      if (unsaved) void texts.saveCardText(nodeId, unsaved.text, unsaved.began);
+      const unmade = unsavedTexts.all().filter(([id]) => isLocalNode(id) && !document.nodeOf(id));
+      const written = unmade.map(([, { text }]) => text).filter((text) => text.trim() !== '');
+      if (written.length > 0) void texts.saveCardText(nodeId, written.join('\n\n'), ['']);
+      for (const [id] of unmade) unsavedTexts.keep(id);
     },
   };
 }

@@ -22,7 +22,7 @@ interface InsertParts {
   pressNode: CanvasWorkspace['pressNode'];
   pickReplacementFile: CanvasWorkspace['pickReplacementFile'];
   openAssetPicker: CanvasWorkspace['openAssetPicker'];
-  /** What was typed into a card that the service has then not made. */
+  /** What was typed into cards that the service has then not made. */
   restoreText: (nodeId: string) => void;
 }
 
@@ -51,13 +51,15 @@ export function createInsertNode(parts: InsertParts): Pick<CanvasWorkspace, 'ins
     });
     parts.pressNode(shown.id, false);
     board.bringIntoSight(shown);
+    const making = local.persistOptimisticNode(shown.id);
     if (kind === 'markdown') {
       screen.setState({ newTextId: shown.id });
+      // Its turn comes once the card is made.
       parts.restoreText(shown.id);
     } else {
       fill(shown.id);
     }
-    const node = await local.persistOptimisticNode(shown.id);
+    const node = await making;
     if (!node || !document.isOpen()) return;
     if (kind === 'markdown') say('已添加节点，从左侧连接点拉线到下游节点', hintMs);
     await Promise.all(drop?.sourceNodeIds.map((id) => changes.addEdge(id, node.id, 'instruction')) ?? []);
