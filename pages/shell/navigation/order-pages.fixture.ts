@@ -1,0 +1,397 @@
+import { expect, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { PageId } from '../../core/base/page-id.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
+
+/** What the next press would make again. */
+export type Situation =
+  | 'one failed'
+  | 'they are still being made'
+  | 'one is added'
+  | 'their folder was gone'
+  | 'all are there';
+
+export interface OrderPage {
+  market?: BusinessMode;
+  model?: string;
+  /** Brings two things that are paid for one by one, or a film. */
+  fill: () => Promise<void>;
+  /** Brings another one. */
+  add?: () => Promise<void>;
+  /** What changes nothing in the end, such as the same file once more. */
+  redo?: () => Promise<void>;
+  isFilm?: true;
+  button: string | RegExp;
+  /** Closes what tells that all has ended. */
+  close?: string;
+  /** Where the page has words of its own; false: this doesn't come about, as where the button is locked. */
+  says?: Partial<Record<Situation, string | false>>;
+}
+
+const isLocked = { 'they are still being made': false, 'their folder was gone': false } as const;
+/** As from a folder, where a photo keeps its time. */
+const photos = async (names: string) => {
+  const picked = new DataTransfer();
+  for (const name of names) picked.items.add(await photo(name));
+  return picked;
+};
+const upload = (label: string) => async (names: string) => {
+  const input = page.getByLabelText(label, { exact: true }).first();
+  await expect.element(input).toBeInTheDocument();
+  (input.element() as HTMLInputElement).files = (await photos(names)).files;
+  input.element().dispatchEvent(new Event('change', { bubbles: true }));
+};
+const uploadFilm = async () => {
+  const input = () => document.querySelector<HTMLInputElement>('input[type="file"][accept*="video"]');
+  await expect.poll(input).not.toBeNull();
+  const picked = new DataTransfer();
+  picked.items.add(new File([oneSecond()], '甲.mp4', { type: 'video/mp4', lastModified: 1 }));
+  Object.assign(input() ?? {}, { files: picked.files });
+  input()?.dispatchEvent(new Event('change', { bubbles: true }));
+};
+const paste = async (area: string, name: string) => {
+  const target = page.getByRole('group', { name: area });
+  await expect.element(target).toBeInTheDocument();
+  const clipboardData = await photos(name);
+  target.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+};
+const check = (name: string) => page.getByRole('checkbox', { name }).click();
+
+const white = {
+  fill: () => upload('批量上传商品图')('甲乙'),
+  add: () => upload('批量上传商品图')('甲乙丙'),
+  button: '开始生成',
+} as const;
+const sku = {
+  async fill() {
+    await upload('上传商品图')('甲');
+    await check('两支装');
+  },
+  add: () => check('三支装'),
+  button: /生成 SKU 图$/,
+} as const;
+const clone = {
+  fill: () => upload('上传参考/商品图')('甲乙丙'),
+  add: () => upload('上传参考/商品图')('丁'),
+  button: '开始生成',
+} as const;
+const fewerPictures = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
+const picture = {
+  async fill() {
+    await upload('上传参考图')('甲');
+    await page.getByRole('textbox', { name: '生成提示词' }).fill('晨光');
+    await page.getByLabelText('生成张数').selectOptions('2 张');
+  },
+  button: '立即生成图片',
+  says: { 'one failed': fewerPictures, 'one is added': false },
+} as const;
+const choosePoses = async (...places: number[]) => {
+  await page.getByRole('button', { name: '打开姿势库' }).click();
+  for (const place of places) await page.getByRole('button', { name: `姿势 0${place}` }).click();
+  await page.getByRole('button', { name: '确认选择' }).click();
+  pressElsewhere();
+};
+const fillPosesOf = async (mode: string) => {
+  await paste('上传模特图', '甲');
+  await page.getByText(mode, { exact: true }).click();
+  await page.getByLabelText('成品张数').selectOptions('2 张');
+};
+const uploadFolder = async (names: string) => {
+  vi.spyOn(File.prototype, 'webkitRelativePath', 'get').mockImplementation(function (this: File) {
+    return `模特/${this.name}`;
+  });
+  await upload('选择模特图文件夹')(names);
+};
+const write = (index: number, text = '放在晨光里') => page.getByLabelText(`第 ${index} 张提示词`).fill(text);
+const remakesSet = '整套生成会重做已完成的图片并重新扣点';
+const productSet = {
+  async fill() {
+    await upload('上传商品图')('甲');
+    await page.getByLabelText('套图数量').selectOptions('2 张');
+    await write(1);
+    await write(2);
+  },
+  async add() {
+    await page.getByLabelText('套图数量').selectOptions('3 张');
+    await write(3);
+  },
+  button: '生成套图',
+  says: {
+    ...isLocked,
+    'one failed': `${remakesSet}；只需重做失败的图片时，请用该行的重新生成`,
+    'one is added': remakesSet,
+  },
+} as const;
+const remakesChanged = `${remakesSet}；只需重做改过提示词的图片时，请用该行的重新生成`;
+const packages = {
+  async fill() {
+    await upload('批量上传商品图')('甲乙');
+    for (const step of ['主图', '详情页']) {
+      await page.getByRole('tab', { name: `${step}参数` }).click();
+      await check(`启用${step}`);
+    }
+    await page.getByRole('tab', { name: '执行' }).click();
+  },
+  add: () => upload('批量上传商品图')('丙'),
+  button: '开始生成',
+} as const;
+
+const sheets = {
+  fill: () => upload('上传多少个商品就创建多少条线路')('甲乙'),
+  add: () => upload('已选择 2 个文件')('甲乙丙'),
+  button: /^开始(批量)?生成$/,
+  close: '知道了',
+  says: { 'one failed': '再次生成会重做并重新扣点，请只重新上传失败的商品' },
+} as const;
+const films = {
+  async fill() {
+    await upload('上传多少个参考图就创建多少条线路')('甲');
+    await page.getByLabelText('视频任务 01').fill('杯子转动');
+    await page.getByLabelText('视频任务 02').fill('镜头上升');
+  },
+  add: () => page.getByLabelText('视频任务 03').fill('杯子转动'),
+  button: '开始批量生成',
+  close: '知道了',
+  says: { 'their folder was gone': '视频已生成，只需重新保存；再次生成会重新扣点' },
+} as const;
+
+const isOneFilm = { isFilm: true, says: { 'one failed': false, 'one is added': false } } as const;
+const film = {
+  ...isOneFilm,
+  fill: () => page.getByRole('textbox', { name: '提示词' }).fill('杯子转动'),
+  async redo() {
+    await page.getByRole('textbox', { name: '提示词' }).fill('杯子转动。');
+    await page.getByRole('textbox', { name: '提示词' }).fill('杯子转动');
+  },
+  button: '立即生成视频',
+  says: { ...isOneFilm.says, 'their folder was gone': '视频已生成，只需重新保存；再次生成会重新扣点' },
+} as const;
+const motion = {
+  ...film,
+  async fill() {
+    await uploadFilm();
+    await upload('添加参考图')('甲');
+  },
+  async redo() {
+    await page.getByRole('button', { name: '删除图1' }).click();
+    await upload('添加参考图')('甲');
+  },
+  // The press is refused.
+  says: { ...film.says, 'they are still being made': false },
+} as const;
+const tools = {
+  ...isOneFilm,
+  fill: uploadFilm,
+  redo: uploadFilm,
+  button: '开始处理',
+  says: {
+    ...isOneFilm.says,
+    ...isLocked,
+    'all are there': '这个视频已处理过，再次处理会重新扣点',
+  },
+} as const;
+
+/** These order nothing again. */
+type OrdersOnce =
+  // They pay only for what is missing.
+  | 'digital_human'
+  | 'buyer_show_batch'
+  // Each card, each message and each text is an order of its own.
+  | 'canvas'
+  | 'ai_agent_workflow'
+  | 'ai_director'
+  | 'content_agent'
+  | 'xiaohongshu_note'
+  | 'douyin_post'
+  // No entry leads there, or they are closed.
+  | 'product'
+  | 'product_main_ai'
+  | 'detail'
+  | 'poster'
+  | 'video_upscale'
+  | 'video_replace_person'
+  | 'video_replace_face'
+  | 'video_replace_product'
+  | 'hidden_watermark_remove'
+  // The same page as `video_tools`.
+  | 'video_subtitle_erase'
+  | FreePage;
+
+/** What they do costs no points. */
+type FreePage =
+  | 'dashboard'
+  | 'watermark_remove'
+  | 'dou_shop_collector'
+  | 'asset_library'
+  | 'style_library'
+  | 'templates'
+  | 'task_center'
+  | 'history'
+  | 'account'
+  | 'points'
+  | 'recharge'
+  | 'tickets'
+  | 'usage'
+  | 'guide'
+  | 'version'
+  | 'settings';
+
+/** By page, and by what the seller calls it. A new page that is paid for has to join. */
+export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<Record<string, OrderPage>>>> = {
+  multi_image: {
+    '图片生成 with Ombrix3.0': { ...picture, model: 'Ombrix3.0' },
+    '图片生成 with Ombrix3.5': { ...picture, model: 'Ombrix3.5' },
+  },
+  white: {
+    白底图: white,
+    '白底图 with Ombrix3.5': { ...white, model: 'Ombrix3.5', says: isLocked },
+  },
+  sku_image: {
+    'SKU 图片生成': sku,
+    'SKU 图片生成 with Ombrix3.5': { ...sku, model: 'Ombrix3.5', says: isLocked },
+  },
+  product_package: {
+    一键商品素材包: { ...packages, says: { 'they are still being made': false } },
+    '一键商品素材包 with Ombrix3.5': { ...packages, model: 'Ombrix3.5', says: isLocked },
+  },
+  hot_clone: {
+    一键复刻爆款: clone,
+    '一键复刻爆款 with Ombrix3.5': { ...clone, model: 'Ombrix3.5', says: isLocked },
+  },
+  pose_studio: {
+    模特换姿: {
+      async fill() {
+        await paste('上传模特图', '甲');
+        await choosePoses(1, 2);
+      },
+      add: () => choosePoses(3),
+      button: '立即生成',
+      says: { 'one failed': '再次生成会重做并重新扣点，请只选择失败的姿势', 'they are still being made': false },
+    },
+    '模特换姿, 文字换姿': {
+      async fill() {
+        await fillPosesOf('文字换姿');
+        await page.getByRole('textbox', { name: '生成提示词' }).fill('双手叉腰');
+      },
+      add: () => page.getByLabelText('成品张数').selectOptions('3 张'),
+      button: '立即生成',
+      says: { 'one failed': fewerPictures },
+    },
+    '模特换姿, 智能换姿': {
+      fill: () => fillPosesOf('智能换姿'),
+      button: '立即生成',
+      // The next poses are others.
+      says: { 'one failed': fewerPictures, 'one is added': false, 'their folder was gone': false },
+    },
+    '模特换姿, 文件夹批量': {
+      async fill() {
+        await page.getByText('文件夹批量', { exact: true }).click();
+        await uploadFolder('甲乙');
+        await choosePoses(1);
+      },
+      async redo() {
+        await page.getByRole('button', { name: '新建批次' }).click();
+        await page.getByRole('dialog').getByRole('button', { name: '新建批次' }).click();
+        await uploadFolder('甲乙');
+      },
+      button: '立即生成',
+      says: { 'one failed': '再次生成会重做并重新扣点，只补失败的图片请用单张模特图', 'one is added': false },
+    },
+  },
+  pose_generation: {
+    姿势参考生图: {
+      async fill() {
+        await upload('上传模特图')('甲');
+        await upload('上传服装图')('乙丙');
+        await page.getByLabelText('提示词').fill('自然光');
+        await page.getByRole('button', { name: '绑定姿势库' }).click();
+        await page.getByRole('button', { name: '绑定全部姿势' }).click();
+        pressElsewhere();
+      },
+      add: () => upload('添加服装图')('丁'),
+      button: /^开始生成/,
+      says: { 'one failed': '再次生成会重做并重新扣点，请只保留失败的服装和张数' },
+    },
+  },
+  outfit_batch: {
+    批量换装: {
+      async fill() {
+        await upload('本地批量添加衣服')('甲乙');
+        // Until then its buttons take nothing else.
+        await expect.element(page.getByText('素材已保存在本地')).toBeVisible();
+        await upload('本地批量添加模特')('丙');
+      },
+      add: () => upload('本地批量添加衣服')('丁'),
+      button: /^开始生成/,
+      // A press makes what is missing alone, until something changes.
+      says: { ...isLocked, 'one failed': false },
+    },
+  },
+  buyer_show: {
+    买家秀: {
+      async fill() {
+        await upload('上传商品图')('甲');
+        await page.getByLabelText('商品名称').fill('杯子');
+        await page.getByLabelText('母图清晰度').selectOptions('1K');
+      },
+      button: '生成 4 张买家秀',
+      // The photos and their comment.
+      says: { ...isLocked, 'one failed': '评语生成失败；再次生成会重做照片并重新扣点', 'one is added': false },
+    },
+  },
+  ecommerce_set_designer: {
+    商品套图: productSet,
+    '商品套图 with Ombrix3.5': { ...productSet, model: 'Ombrix3.5' },
+    '商品套图, of which one prompt was changed': {
+      ...productSet,
+      model: 'Ombrix3.5',
+      redo: () => write(2, '放在窗边'),
+      says: { 'one failed': remakesChanged, 'one is added': remakesChanged, 'their folder was gone': remakesChanged },
+    },
+  },
+  batch: {
+    批量任务: sheets,
+    '批量任务 with Ombrix3.5': { ...sheets, model: 'Ombrix3.5' },
+  },
+  video: { 视频生成: film },
+  motion_transfer: { 动作迁移: motion },
+  video_tools: { 视频处理: tools },
+  videoBatch: {
+    视频批量: films,
+    跨境视频批量: { ...films, market: 'crossBorder' },
+  },
+};
+
+export async function photo(name: string): Promise<File> {
+  const canvas = new OffscreenCanvas(8, 8);
+  canvas.getContext('2d');
+  return new File([await canvas.convertToBlob()], `${name}.png`, { type: 'image/png', lastModified: 1 });
+}
+
+/** A sound without a picture is enough for a page that asks how long a film is. */
+function oneSecond(): Uint8Array<ArrayBuffer> {
+  const rate = 8_000;
+  const bytes = new Uint8Array(44 + rate).fill(128);
+  const view = new DataView(bytes.buffer);
+  const words = { 0: 'RIFF', 8: 'WAVEfmt ', 36: 'data' };
+  for (const [place, word] of Object.entries(words)) bytes.set(new TextEncoder().encode(word), Number(place));
+  for (const [place, value] of [
+    [4, 36 + rate],
+    [16, 16],
+    [24, rate],
+    [28, rate],
+    [40, rate],
+  ] as const) {
+    view.setUint32(place, value, true);
+  }
+  for (const [place, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 1],
+    [34, 8],
+  ] as const) {
+    view.setUint16(place, value, true);
+  }
+  return bytes;
+}

@@ -1,0 +1,196 @@
+import { beforeEach, vi } from 'vitest';
+import type { ImportAssetsRequest } from '../../../bridge/assets.ts';
+import type { SaveImagesReply, SaveImagesRequest } from '../../../bridge/images.ts';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import type { PageId } from '../../core/base/page-id.ts';
+import type { Fields } from '../../core/base/read-first.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { imageService, lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
+import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { posePage } from '../../pose/workspace/pose-page.fixture.ts';
+import { Layer } from '../../ui/index.ts';
+import { render } from '../../ui/render.fixture.ts';
+import { motionCapability } from '../../video/motion/motion-capability.fixture.ts';
+import { photo } from './order-pages.fixture.ts';
+import type { PageInputs } from './page-inputs.ts';
+import { WorkspacePageRouter } from './workspace-page-router.tsx';
+
+/** Another seller each time: what has been tried for one isn't tried again. */
+let session = { access_token: 't', actor_user_id: 7 };
+/** Each photo has an address of its own. */
+let uploads = 0;
+
+const newShop = () => ({
+  /** Ids of what was paid for. */
+  charges: [] as string[],
+  /** Of the next requests, in their order. Later ones are made at once. */
+  ends: [] as ('refused' | 'running' | 'completed')[],
+  /** Until then no photo reaches the service. */
+  uploading: undefined as Promise<void> | undefined,
+  /** Until then nothing that is running is made. */
+  drawing: undefined as Promise<void> | undefined,
+  /** Addresses of what the service has made or will make. */
+  made: [] as string[],
+  files: [] as { image: string; path: string }[],
+  refusalOfSave: (_folder: string): string => '',
+});
+
+/** The service and the disk of the seller. Whoever imports this file gets new ones for each test. */
+export let shop: ReturnType<typeof newShop>;
+
+beforeEach(() => {
+  session = { ...session, actor_user_id: session.actor_user_id + 1 };
+  beginAccountScope(session);
+  rememberDefaultOutputRoot('D:\\图片');
+  shop = newShop();
+  const sliceGeneratedImage = async ({ url = '', displayOutputCount = 1 }) => ({
+    ok: true,
+    previewUrls: Array.from({ length: displayOutputCount }, (_, place) => `plrn-local://tile/${place}/${url}`),
+  });
+  vi.stubGlobal('pelorin', {
+    ...disk(),
+    ...libraryHost(),
+    sliceGeneratedImage,
+    productPackagePrepareDirectory: async () => ({ ok: true, outputDir: 'D:\\图片\\商品' }),
+    productPackageWriteFiles: async () => ({ ok: true }),
+  });
+  return () => {
+    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+  };
+});
+
+/** Remembers which picture has become which file. */
+function disk() {
+  const host = savingHost((_image, _place, folder) => shop.refusalOfSave(folder));
+  return {
+    ...host,
+    async saveGeneratedImages(request: SaveImagesRequest): Promise<SaveImagesReply> {
+      const reply = await host.saveGeneratedImages(request);
+      for (const [place, path] of reply.savedPaths.entries()) {
+        if (path) shop.files.push({ image: String(request.images?.[place]), path });
+      }
+      return reply;
+    },
+  };
+}
+
+/** The library of this computer, and the pictures of poses. */
+function libraryHost() {
+  const bytes = async () => new Uint8Array(await (await photo('')).arrayBuffer());
+  return {
+    importLocalAssets: async ({ files = [] }: ImportAssetsRequest) => ({
+      ok: true,
+      items: files.map(({ name }) => ({ id: name, name, kind: 'image' })),
+    }),
+    readLocalAssetFile: async (name: string) => ({ ok: true, name, bytes: await bytes() }),
+    poseDownloadTemplate: bytes,
+  };
+}
+
+/** Charges for every request that it takes. */
+function take(id: string): 'running' | 'completed' {
+  const end = shop.ends.shift();
+  if (end === 'refused') throw new ApiRequestError(402, {}, '点数不足');
+  shop.charges.push(id);
+  return end ?? 'completed';
+}
+
+const stateOf = (first: 'running' | 'completed') => shop.drawing?.then(() => 'completed' as const) ?? first;
+
+const olderAddress = (id: string) => `https://img.example/${id}.png`;
+const olderReply = (id: string, status: 'running' | 'completed') => ({
+  task_id: `of-${id}`,
+  status,
+  ...(status === 'completed' && { result_urls: [olderAddress(id)] }),
+});
+
+function service(): ApiClient {
+  const { api, answers } = imageService();
+  let drawn: 'running' | 'completed' = 'completed';
+  answers.submit = (id) => {
+    drawn = take(id);
+    shop.made.push(`https://media.example/${id}.png`);
+    return taskReply(id, drawn);
+  };
+  answers.query = async (id) => taskReply(id, await stateOf(drawn));
+  answers.lookup = (id) => lookupAnswer(id, shop.charges.includes(id) ? 'accepted' : 'not_found');
+  const submitGeneration = async (body: Fields, onBody?: (body: Fields) => void) => {
+    await onBody?.(body);
+    const id = String(body.client_request_id);
+    const status = take(id);
+    shop.made.push(olderAddress(id));
+    return olderReply(id, status);
+  };
+  return {
+    ...api,
+    fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
+    async uploadViaServer() {
+      await shop.uploading;
+      return { url: `https://up.example/${++uploads}.png`, asset_id: 'p' };
+    },
+    listPoseTemplates: async () => ({
+      items: [{ templateId: 'a', name: '站', effectPreviewUrl: 'https://img.example/a' }],
+    }),
+    getEcommerceSetCapabilities: async () => ({}),
+    fetchVideoCapabilities: async () => ({
+      models: [{ id: 'video_google_omni', available: true }, filmModel, motionCapability],
+    }),
+    fetchFeaturePermissions: async () => ({}),
+    fetchMotionTransferOptions: async () => ({ data: motionCapability }),
+    submitMotionTransfer: (body: Fields, _capability: unknown, onBody: (body: Fields) => void) =>
+      submitGeneration(body, onBody),
+    ...toolService(),
+    submitGeneration,
+    submitWhiteBgGpt: submitGeneration,
+    submitDetailGeneration: submitGeneration,
+    generateContentPackage: async ({ client_request_id: id }: Fields) => take(String(id)) && { body: '很好看' },
+    queryTask: async (taskId: string, route?: 'v2') =>
+      route === 'v2' ? api.queryTask(taskId, route) : olderReply(taskId.slice('of-'.length), await stateOf('running')),
+  } as unknown as ApiClient;
+}
+
+const filmModel = {
+  ...{ model_id: 'video_full', display_name: 'full', tier: 'full', resolution: '720p', available: true },
+  field_schema: { duration: { enum: [5] }, aspect_ratio: { enum: ['9:16'] } },
+};
+
+/** Reads every film at once, and calls each by another id. */
+function toolService() {
+  let read = 0;
+  const jobs: Fields[] = [];
+  const quotes = [{ tool: 'enhance_fast', resolution: '1080p', points: 6 }];
+  return {
+    prepareVideoToolsUpload: async () => ({ uploadUrl: 'https://up.example', objectKey: 'o' }),
+    uploadVideoToolsFile: async () => {},
+    completeVideoToolsUpload: async () => ({ asset_id: 'p' }),
+    prepareVideoTool: async () => ({ preparation_id: `p${++read}`, status: 'ready', quotes }),
+    getVideoToolsCapabilities: async () => ({}),
+    listVideoToolJobs: async () => ({ items: jobs }),
+    async submitVideoTool({ client_request_id: id, tool, resolution }: Fields) {
+      take(String(id));
+      const outputs = [{ kind: 'video', url: 'https://img.example/1.mp4' }];
+      jobs.unshift({ job_id: `of-${id}`, client_request_id: id, tool, resolution, status: 'succeeded', outputs });
+      return jobs[0];
+    },
+  };
+}
+
+function poseService() {
+  const { api, answers } = posePage();
+  answers.refuse = (id) => (take(id) === 'running' ? 'processing' : 'completed');
+  return api;
+}
+
+export function open(id: PageId, businessMode: BusinessMode = 'domestic') {
+  const apiClient = id === 'pose_studio' ? poseService() : service();
+  const inputs = { title: '', businessMode, apiClient, session, active: true } as const;
+  render(
+    <Layer>
+      <WorkspacePageRouter {...(inputs as unknown as PageInputs)} page={id} entry={undefined} />
+    </Layer>,
+  );
+}
