@@ -47,7 +47,7 @@ export function createDocumentText(parts: DocumentTextParts) {
     return text !== undefined && !known.includes(text);
   }
 
-  /** Still so after its turn: the service has not made the card. */
+  /** So is every new card at first. One that still is when its text has its turn never will be made. */
   const isUnmade = (nodeId: string) => isLocalNode(document.currentId(nodeId));
 
   /** The card may have the text already, when only the answer to an earlier try was lost. */
