@@ -6,7 +6,7 @@ import { mayHaveLeft, type PendingImageRequest, unsentOfDraft } from '../core/ta
 import type { ShownOrder } from '../core/tasks/last-orders.ts';
 import type { OlderTask } from '../core/tasks/older-requests/older-task.ts';
 import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-requests/older-tasks.ts';
-import { repeatWarning } from '../core/tasks/repeated-order.ts';
+import { repeatWarning, someMadeText } from '../core/tasks/repeated-order.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
 import { useLastOrders } from '../forms/use-last-orders.ts';
@@ -113,9 +113,10 @@ export function useImageOrders(
   /** What the main button does with a form of the 3.5 model. */
   function newerButton({ draftKey, tier }: { draftKey: string; tier: string }) {
     const { pending, busy, capability } = workflow;
-    const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
+    const rest = busy ? [] : unsentOfDraft(pending, draftKey);
+    const isUnfinished = rest.length > 0;
     const sentText = sentDraftText(pending, draftKey, task);
-    return { isUnfinished, sentText, isOpen: !sentText && (isUnfinished || isTierOpen(capability, tier)) };
+    return { rest, isUnfinished, sentText, isOpen: !sentText && (isUnfinished || isTierOpen(capability, tier)) };
   }
 
   const changing =
@@ -127,10 +128,15 @@ export function useImageOrders(
 
   const isBusy = isSubmitting || workflow.busy;
   const standing = lastOrders.standing(order);
-  const button = newer ? newerButton(newer) : { isUnfinished: false, sentText: '', isOpen: true };
+  const button = newer ? newerButton(newer) : { rest: [], isUnfinished: false, sentText: '', isOpen: true };
 
-  /** Also while the others lock the button: what has failed can be ordered alone. */
-  const repeats = !isBusy && !button.isUnfinished && (!button.sentText || standing.failed > 0);
+  /** What the next press would order anew. */
+  function warning(): string {
+    if (isBusy) return '';
+    if (button.isUnfinished) return lastOrders.isPaidSince(button.rest) ? someMadeText : '';
+    // Also while the others lock the button: what has failed can be ordered alone.
+    return !button.sentText || standing.failed > 0 ? repeatWarning(standing) : '';
+  }
 
   return {
     workflow,
@@ -142,8 +148,7 @@ export function useImageOrders(
     /** What the page says. */
     said: notice.message ? notice : workflow,
     button,
-    /** What the next press would order anew. */
-    warning: repeats ? repeatWarning(standing) : '',
+    warning: warning(),
     refuse: (reason: string) => void notice.press()(reason, true),
     sendOlder,
     sendNewer,

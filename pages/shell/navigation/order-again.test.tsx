@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import type { PageId } from '../../core/base/page-id.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
-import { orderPages, type Situation } from './order-pages.fixture.ts';
+import { type OrderPage, orderPages, type Situation } from './order-pages.fixture.ts';
 import { open, shop } from './shop.fixture.tsx';
 
 /** What went before the press, and what the seller reads then. */
@@ -50,3 +50,31 @@ test.each(cases)('%s', async (_, { id, situation, text, market, model, fill, add
   await press.click();
   await expect.poll(() => shop.charges.length).toBe(paid + wanted + (situation === 'one is added' ? 1 : 0));
 });
+
+test.each(['white', 'sku_image', 'hot_clone'] as const)(
+  '%s: before the rest is sent, the seller reads when some of it has been made since',
+  async (id) => {
+    const [{ fill, button }] = Object.values(orderPages[id]) as [OrderPage];
+    open(id);
+    await fill();
+    const choose = async (model: string) => {
+      await page.getByLabelText(/模型$/).selectOptions(model);
+      pressElsewhere();
+    };
+    const warning = page.getByText('其中已生成的会重做并重新扣点');
+    await choose('Ombrix3.5');
+    shop.ends = ['completed', 'unsent'];
+    await page.getByRole('button', { name: button }).click();
+    const rest = page.getByRole('button', { name: '继续生成', exact: true });
+    await expect.element(rest).toBeEnabled();
+    expect([shop.charges.length, warning.elements().length]).toEqual([1, 0]);
+
+    await choose('Ombrix3.0');
+    await page.getByRole('button', { name: button }).click();
+    await expect.poll(() => shop.charges.length).toBe(3);
+    await choose('Ombrix3.5');
+    await expect.element(warning).toBeVisible();
+    await rest.click();
+    await expect.poll(() => shop.charges.length).toBe(4);
+  },
+);

@@ -6,7 +6,7 @@ import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { PageId } from '../../core/base/page-id.ts';
 import type { Fields } from '../../core/base/read-first.ts';
-import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { imageService, lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
@@ -27,7 +27,7 @@ const newShop = () => ({
   /** Ids of what was paid for. */
   charges: [] as string[],
   /** Of the next requests, in their order. Later ones are made at once. */
-  ends: [] as ('refused' | 'running' | 'completed')[],
+  ends: [] as ('refused' | 'unsent' | 'running' | 'completed')[],
   /** Until then no photo reaches the service. */
   uploading: undefined as Promise<void> | undefined,
   /** Until then nothing that is running is made. */
@@ -95,6 +95,7 @@ function libraryHost() {
 function take(id: string): 'running' | 'completed' {
   const end = shop.ends.shift();
   if (end === 'refused') throw new ApiRequestError(402, {}, '点数不足');
+  if (end === 'unsent') throw transportError('network_error', { neverLeft: true });
   shop.charges.push(id);
   return end ?? 'completed';
 }
