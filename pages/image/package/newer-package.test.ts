@@ -86,6 +86,11 @@ test('the same package waits for the first one; another word makes another packa
   expect([page.sentIds.length, page.message()]).toEqual([1, '这批商品正在处理，结果会自动更新']);
   await page.work.submit({ ...order, options: { ...order.options, mainSellingPoints: '保温' } });
   expect(page.sentIds).toHaveLength(2);
+  await page.work.submit(order);
+  page.answers.query = (id) => taskReply(id, 'completed');
+  await page.pass(5_000);
+  await page.pass(5_000);
+  expect(page.message()).toBe('');
 });
 
 test('a package whose pictures could not be saved says what it waits for', async () => {
@@ -178,7 +183,7 @@ test('a package of which one step can not be checked any more leaves not at all'
   await page.work.submit(order);
   expect(page.sentIds).toEqual([]);
   await page.work.submit(order);
-  expect([page.message(), page.work.hasLeftInPart()]).toEqual(['部分任务尚未提交；可取消未提交的请求。', false]);
+  expect([page.message(), page.work.sendsRest(order)]).toEqual(['部分任务尚未提交；可取消未提交的请求。', false]);
 });
 
 test.each([
@@ -194,13 +199,32 @@ test.each([
   const order = packageOrder(['杯子', '鞋子', '台灯'], { model, steps: ['main_images', 'white_bg'] });
   await page.work.submit(order);
   await page.pass(5_000);
-  expect([page.work.hasLeftInPart(), page.work.warningBefore(order)]).toEqual([true, '']);
+  expect([page.work.sendsRest(order), page.work.warningBefore(order)]).toEqual([true, '']);
+  // Other products are another package, and the older models know nothing of the rest.
+  const older = { ...order, options: { ...order.options, model: 'legacy' } as const };
+  expect([page.work.sendsRest(packageOrder(['花瓶'], { model })), page.work.sendsRest(older)]).toEqual([false, false]);
   page.answers.submit = submit;
   // Days later, or once their cards are closed, nothing tells of the others any more.
   page.tasks.writeGenerationTasks(page.tasks.loadGenerationTasks().filter(({ taskId }) => !taskId));
   await page.work.submit(order);
   expect(page.sentIds.map((id) => id.slice(37)).slice(6)).toEqual(['2-white_bg']);
-  expect(page.work.hasLeftInPart()).toBe(false);
+  expect(page.work.sendsRest(order)).toBe(false);
+});
+
+test('before the rest of a package is sent, the seller reads when some of it has been made since', async () => {
+  const page = await openPage();
+  const { submit } = page.answers;
+  page.answers.submit = (id) => {
+    if (!id.endsWith('-2-main_images')) return submit(id);
+    throw transportError('network_error', { neverLeft: true });
+  };
+  const order = packageOrder(['杯子', '鞋子'], { model });
+  await page.work.submit(order);
+  page.answers.submit = submit;
+  await page.work.submit({ ...order, products: order.products.slice(1) });
+  await page.pass(5_000);
+  expect(page.sentIds).toHaveLength(3);
+  expect(page.work.warningBefore(order)).toBe('其中已生成的会重做并重新扣点');
 });
 
 test.each([
@@ -224,7 +248,7 @@ test.each([
   await page.pass(5_000);
   const left = page.sentIds.map((id) => id.slice(37)).toSorted();
   expect(left).toEqual(['1-main_images', '1-white_bg', '2-white_bg', '3-main_images', '3-white_bg']);
-  expect([page.tasks.loadGenerationTasks().length, page.work.hasLeftInPart()]).toEqual([5, false]);
+  expect([page.tasks.loadGenerationTasks().length, page.work.sendsRest(order)]).toEqual([5, false]);
   expect(page.work.warningBefore(order)).toBe('其中已生成的会重做并重新扣点');
 });
 

@@ -3,9 +3,10 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { createLastOrders } from '../../core/tasks/last-orders.ts';
-import { repeatWarning } from '../../core/tasks/repeated-order.ts';
+import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import type { TaskParts } from '../../core/tasks/task-parts.ts';
+import { leftBehind } from './package-batch.ts';
 import { effectiveSkuSizes, enabledSteps, type PackageOrder, type PackageProduct } from './package-options.ts';
 import { packageRequestSignature } from './package-signature.ts';
 import type { PackageStep } from './package-steps.ts';
@@ -15,7 +16,7 @@ const leftByEarlierStart = { things: [''], wishes: '' };
 
 /** What was ordered for each product, step by step, and what the next press would make and charge again. */
 export function createPackageOrders(tasks: TaskParts['tasks'], businessMode: BusinessMode) {
-  const { known, note, standing, follow } = createLastOrders(tasks);
+  const { known, note, standing, isPaidSince, follow } = createLastOrders(tasks);
 
   return {
     known,
@@ -44,7 +45,8 @@ export function createPackageOrders(tasks: TaskParts['tasks'], businessMode: Bus
       const ofForm = pending.filter(({ details }) => details?.packageDraftKey === signature);
       const now = standing({ things: thingsOf(order), wishes: wishesOf(order) });
       // The press sends the rest, or waits for the others.
-      if (ofForm.some(isUnsent) || (ofForm.length > 0 && now.failed === 0)) return '';
+      if (ofForm.some(isUnsent)) return isPaidSince(leftBehind(ofForm)) ? someMadeText : '';
+      if (ofForm.length > 0 && now.failed === 0) return '';
       const left = isOlder ? standing(leftByEarlierStart).running : 0;
       return repeatWarning({ ...now, paid: now.paid + left, running: now.running + left });
     },

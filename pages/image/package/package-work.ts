@@ -64,7 +64,7 @@ export function createPackageWork(setup: PackageWorkSetup) {
       }
     },
 
-    hasLeftInPart: submission.hasLeftInPart,
+    sendsRest: submission.sendsRest,
 
     /** What the seller takes up again from its card. */
     restore(task: StoredGenerationTask, images: readonly string[]): void {

@@ -3,11 +3,13 @@ import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { Button, classes, Message } from '../../ui/index.ts';
 import s from './package-page.module.css';
+import type { PackageParts } from './package-parts.ts';
 import { packageStepOrder, packageSteps } from './package-steps.ts';
-import { isBusy, type PackageWork } from './package-work.ts';
+import { isBusy } from './package-work.ts';
 
 /** The requests of the 3.5 model that are under way, step by step. What never left can be given up. */
-export function PendingPackages({ work }: { work: PackageWork }) {
+export function PendingPackages({ outputRoot, ...page }: PackageParts & { outputRoot: string }) {
+  const { work } = page;
   const workflows = useStore(work.view, (view) => view.workflows);
   const busy = useStore(work.view, isBusy);
   const lines = packageStepOrder.filter((step) => workflows[step].pending.length > 0 || workflows[step].message);
@@ -38,9 +40,15 @@ export function PendingPackages({ work }: { work: PackageWork }) {
       {isLeft && !busy && !work.isBatchIntact() && (
         <p className={classes('hint', s.left)}>
           部分任务尚未提交；可取消未提交的请求。
-          {work.hasLeftInPart() && '商品和参数不变时，再次点击“开始生成”只提交这一部分。'}
+          <RestOfForm {...page} outputRoot={outputRoot} />
         </p>
       )}
     </section>
   );
+}
+
+/** What is left may be of other products than those on the page, for which the press would pay as a whole. */
+function RestOfForm({ work, form, outputRoot }: PackageParts & { outputRoot: string }) {
+  const order = useStore(form.state);
+  return work.sendsRest({ ...order, outputRoot }) && '再次点击“开始生成”只提交这一部分。';
 }

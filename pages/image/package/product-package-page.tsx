@@ -34,7 +34,7 @@ export const ProductPackagePage = memo(function ProductPackagePage(props: Produc
       products={<ProductList {...page} isLocked={isLocked} />}
     >
       <PackageSettings {...page} isLocked={isLocked} outputRoot={outputRoot} onRoot={changeRoot} />
-      <PendingPackages work={page.work} />
+      <PendingPackages {...page} outputRoot={outputRoot} />
       <ProgressMatrix {...page} businessMode={businessMode} />
       <PackageLog {...page} outputRoot={outputRoot} />
       <PackageHistory {...props} work={page.work} />

@@ -53,6 +53,12 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
       assertCurrent();
       check(order);
       const rest = restOf(order);
+      const open = rest.length > 0 ? [] : underWay(order);
+      if (open.length > 0) {
+        const text = openOrderText('这批商品正在处理，结果会自动更新', open.filter(mayHaveLeft), work.clock.now());
+        work.show(text, true, { tasks: open.map(({ id }) => id), fields: 'all' });
+        return;
+      }
       const records = rest.length > 0 ? rest : await prepare(order, { assertCurrent });
       await quoteAndConfirmPackage(records, { assertCurrent });
       if (isWanted()) view.setState({ lastRoot: order.outputRoot });
@@ -94,39 +100,35 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     return requests.filter(({ id }) => ids.has(id));
   }
 
-  /** Whether the next press sends what stayed behind, and nothing else. */
-  function hasLeftInPart(): boolean {
+  function ofPackage(order: PackageOrder, pending: readonly PendingImageRequest[]): PendingImageRequest[] {
+    const signature = packageRequestSignature(order, businessMode);
+    return pending.filter(({ details }) => details?.packageDraftKey === signature);
+  }
+
+  /** What stayed behind when the rest of this package left; nothing for a new one. */
+  const restOf = (order: PackageOrder): PendingImageRequest[] => leftBehind(ofPackage(order, readLedgers()));
+
+  /** Whether the next press sends that, and nothing else. */
+  function sendsRest(order: PackageOrder): boolean {
     try {
-      return leftBehind(readLedgers()).length > 0;
+      return order.options.model !== 'legacy' && restOf(order).length > 0;
     } catch {
       return false; // a ledger can't be read
     }
   }
 
-  /** What stayed behind when the rest of this package left; nothing for a new one. Refuses one that is under way. */
-  function restOf(order: PackageOrder): PendingImageRequest[] {
+  /** The open requests of this very package. Those of earlier versions can't be told from others. */
+  function underWay(order: PackageOrder): PendingImageRequest[] {
     const pending = readLedgers();
-    const signature = packageRequestSignature(order, businessMode);
-    const isSame = ({ details }: PendingImageRequest) => details?.packageDraftKey === signature;
-    const rest = leftBehind(pending).filter(isSame);
-    if (rest.length > 0) return rest;
-    const same = pending.filter(isSame);
-    const isLeft = same.length > 0 && same.every(isUnsent);
-    refuseUnless(!isLeft, '部分任务尚未提交；可取消未提交的请求。');
-    const isPending =
-      same.length > 0 ||
-      packageBatchAlreadyPending(order, pending, tasks.loadGenerationTasks(), (batch) =>
-        packageRecordsForBatch(order, batch),
-      );
-    refuseUnless(
-      !isPending,
-      openOrderText('这批商品正在处理，结果会自动更新', same.filter(mayHaveLeft), work.clock.now()),
+    const same = ofPackage(order, pending);
+    if (same.length > 0) {
+      refuseUnless(!same.every(isUnsent), '部分任务尚未提交；可取消未提交的请求。');
+      return same;
+    }
+    const isPending = packageBatchAlreadyPending(order, pending, tasks.loadGenerationTasks(), (batch) =>
+      packageRecordsForBatch(order, batch),
     );
-    // The table of progress and the reports are made from the list of tasks.
-    const count = order.products.length * requestsPerProduct(order.options);
-    const hasRoom = count <= roomForTasks(tasks.loadGenerationTasks(), work.clock.now());
-    refuseUnless(hasRoom, '一次提交的任务过多，请减少商品或步骤');
-    return [];
+    return isPending ? pending : [];
   }
 
   function packageRecordsForBatch(
@@ -146,6 +148,10 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
 
   /** Makes the folders, uploads the pictures and writes all requests down. */
   async function prepare(order: PackageOrder, { assertCurrent }: Checks): Promise<PendingImageRequest[]> {
+    // The table of progress and the reports are made from the list of tasks.
+    const count = order.products.length * requestsPerProduct(order.options);
+    const hasRoom = count <= roomForTasks(tasks.loadGenerationTasks(), work.clock.now());
+    refuseUnless(hasRoom, '一次提交的任务过多，请减少商品或步骤');
     const batchId = crypto.randomUUID();
     const startedAt = new Date(work.clock.now());
     const upload = async (file: File, refusal: string): Promise<string> => {
@@ -235,5 +241,5 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     takeBack();
   }
 
-  return { startPackageV2Run, readLedgers, hasLeftInPart };
+  return { startPackageV2Run, readLedgers, sendsRest };
 }
