@@ -92,17 +92,18 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
 
 export type LastOrders = ReturnType<typeof createLastOrders>;
 
-/** What earlier starts have ordered, by what the records say of their things. */
+/** What earlier starts have ordered, by what the records say of it. */
 export function ordersOfTasks(
   tasks: readonly StoredGenerationTask[],
   thingOf: (task: StoredGenerationTask) => string | undefined,
+  wishesOf: (task: StoredGenerationTask) => string = () => '',
 ): KnownOrders {
   const known: Record<string, readonly LastOrder[]> = {};
   const createdAt = (task: StoredGenerationTask) => Date.parse(task.createdAt ?? '') || 0;
   for (const task of tasks.toSorted((one, other) => createdAt(one) - createdAt(other))) {
     const thing = thingOf(task);
     if (thing === undefined) continue;
-    const order = { requests: { [task.id]: stateOf(task) }, wishes: '' };
+    const order = { requests: { [task.id]: stateOf(task) }, wishes: wishesOf(task) };
     known[thing] = keptOrders([...(known[thing] ?? []), order]);
   }
   return known;

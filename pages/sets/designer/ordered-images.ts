@@ -1,6 +1,6 @@
 import { digest } from '../../core/base/digest.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import type { KnownOrders, LastOrders, ShownOrder } from '../../core/tasks/last-orders.ts';
+import { type KnownOrders, type LastOrders, ordersOfTasks, type ShownOrder } from '../../core/tasks/last-orders.ts';
 import type { DesignerState } from './designer-state.ts';
 import type { SetPromptItem } from './image-types.ts';
 import { preparedRow } from './materials.ts';
@@ -25,15 +25,12 @@ export const orderedDetails = (state: DesignerState, row: SetPromptItem): Record
 });
 
 /** What earlier starts of the program have ordered. */
-export function listedOrders(tasks: readonly StoredGenerationTask[]): KnownOrders {
-  const known: Record<string, KnownOrders[string]> = {};
-  const times = tasks.toSorted((one, other) => (one.createdAt ?? '').localeCompare(other.createdAt ?? ''));
-  for (const { id, details } of times) {
-    const { orderedImage: thing, orderedWishes: wishes = '' } = details ?? {};
-    if (thing) known[thing] = [...(known[thing] ?? []), { requests: { [id]: 'unlisted' }, wishes }];
-  }
-  return known;
-}
+export const listedOrders = (tasks: readonly StoredGenerationTask[]): KnownOrders =>
+  ordersOfTasks(
+    tasks,
+    ({ details }) => details?.orderedImage,
+    ({ details }) => details?.orderedWishes ?? '',
+  );
 
 /** Notes the images of a press, which have all the same wishes. */
 export function noteImages({ note }: LastOrders, images: readonly StoredGenerationTask[]): void {
