@@ -47,6 +47,27 @@ test.each(['Ombrix3.5', 'Ombrix3.0'])('three pieces and four models become ten p
   await close();
 });
 
+test.each(['Ombrix3.5', 'Ombrix3.0'])('a card of %s that is closed before its turn costs nothing', async (model) => {
+  const { service, outfit, page, close } = await openShop();
+  await outfit.add('衣服', ['bag-blush.jpg', 'shoe-amber.jpg', 'lamp-red.jpg']);
+  await outfit.add('模特', ['bag-white.jpg', 'shoe-blue.jpg']);
+  await page.getByRole('textbox', { name: '统一张数' }).fill('2');
+  await outfit.chooseModel(model);
+  // Four leave at once, and the others wait for their replies.
+  service.faults.order({ path: '/submit', kind: 'hold-reply', times: 4 });
+  await page.getByRole('button', { name: '开始生成（6 张）' }).click();
+  await expect.poll(() => service.state.records.charges.length).toBe(4);
+  const closing = page.getByRole('button', { name: '关闭任务卡片' });
+  const waiting = outfit.cards('').filter({ has: closing }).last();
+  await waiting.hover();
+  await waiting.locator(closing).click();
+  service.faults.release();
+  await expect.poll(() => outfit.files().length).toBe(5);
+  await page.getByRole('button', { name: '开始生成（1 张）' }).waitFor();
+  expect([service.state.records.charges.length, await outfit.cards('生成完成').count()]).toEqual([5, 5]);
+  await close();
+});
+
 test.each(['Ombrix3.5', 'Ombrix3.0'])(
   'two pieces and poses of the library become ten pictures of %s',
   async (model) => {

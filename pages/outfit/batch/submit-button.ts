@@ -7,7 +7,9 @@ import { pairStates, remadePieces } from './pair-states.ts';
 export function submitButton(form: OutfitForm, pending: readonly StoredGenerationTask[]) {
   const { newPairs, processingPairs } = pairStates(form, pending);
   const count = form.allocationDirty ? totalOf(form) : newPairs.length;
-  const saving = pending.filter(isUnsaved).map(({ details }) => details?.outfitPairId);
+  const saving = pending
+    .filter((task) => isUnsaved(task) && task.selectedClientModel === form.settings.model)
+    .map(({ details }) => details?.outfitPairId);
   const areOnlyUnsaved = processingPairs.every(({ id }) => saving.includes(id));
   return {
     count,
