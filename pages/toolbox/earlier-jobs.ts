@@ -8,7 +8,7 @@ import type { ToolRequest } from './tool-journal.ts';
 
 type ToolOrder = Pick<ToolRequest, 'fileName' | 'bytes' | 'tool' | 'resolution'>;
 
-/** A film that another page brings has a new time each time, and a film that is chosen again a new id. */
+/** Jobs of earlier starts tell no time of their film, and one that is chosen again has a new id. */
 export const orderSignature = ({ fileName, bytes = 0, tool, resolution }: ToolOrder): string =>
   JSON.stringify([fileName, bytes, tool, resolution]);
 

@@ -2,11 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { LocalAssetFilter, LocalAssetItem } from '../../../bridge/assets.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { assetTimeText } from './asset-list.ts';
-import { bytesArrayFromBridge, libraryAssetAsFile } from './library-bridge.ts';
+import { bytesArrayFromBridge, libraryAssetAsFile, readSavedMediaAsFile } from './library-bridge.ts';
 import { openLibraryAsset } from './open-library-asset.ts';
 import { type AssetLibrary, useAssetLibrary } from './use-asset-library.ts';
 
@@ -205,6 +206,16 @@ test('an asset is read as a file under its own name', async () => {
     bytes: new Uint8Array(),
   });
   await expect(libraryAssetAsFile(asset)).rejects.toThrow('读取「鞋」失败');
+});
+
+test('a page that has ordered something of a file knows it again when it comes once more', async () => {
+  const reply = { ok: true, id: 'a', name: '鞋.png', mimeType: 'image/png', bytes: new Uint8Array([1]) };
+  vi.stubGlobal('pelorin', { readLocalAssetFile: async () => reply, readSavedMediaFile: async () => reply });
+  const asset = { id: 'a', name: '鞋', originalFileName: '鞋.png', mimeType: 'image/png' };
+  const read = async () => [await libraryAssetAsFile(asset), await readSavedMediaAsFile('')].map(fileSignature);
+  const first = await read();
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(await read()).toEqual(first);
 });
 
 test('times are shown as the seller reads them', () => {

@@ -57,10 +57,13 @@ export async function libraryAssetAsFile(
 ): Promise<File> {
   const { ok, name, mimeType, bytes, error } = await readLibraryAssetBytes(asset.id);
   if (!ok || bytes.length === 0) throw new Refusal(error || `读取「${asset.name}」失败`);
-  return new File([bytes], name || asset.originalFileName || asset.name || 'asset', {
-    type: mimeType || asset.mimeType || 'application/octet-stream',
-  });
+  const type = mimeType || asset.mimeType || 'application/octet-stream';
+  return fetchedFile(bytes, name || asset.originalFileName || asset.name, type);
 }
+
+/** Without a time of its own: what comes once more is the same to a page that knows what was ordered of it. */
+const fetchedFile = (bytes: Uint8Array<ArrayBuffer>, name: string | undefined, type: string): File =>
+  new File([bytes], name || 'asset', { type, lastModified: 0 });
 
 /** The host fetches it, from public networks only. */
 export async function readPublicMediaAsFile(request: PublicMediaRequest): Promise<File> {
@@ -78,7 +81,7 @@ export async function readSavedMediaAsFile(previewUrl: string): Promise<File> {
 function fileOfReply({ ok, name, mimeType, bytes: sent, error }: MediaReply, otherwise?: string): File {
   const bytes = bytesArrayFromBridge(sent);
   if (!ok || bytes.length === 0) throw new Refusal(error || '读取公开媒体失败');
-  return new File([bytes], name || otherwise || 'asset', { type: mimeType });
+  return fetchedFile(bytes, name || otherwise, mimeType);
 }
 
 /** A byte array passes through as it is; files of 100 MiB come this way. */

@@ -26,7 +26,7 @@ export interface PosePendingRecord extends PoseRequestTags {
   hasEnded?: true;
 }
 
-/** Without its time: the library gives each file a new one. */
+/** Without its time, which a copy of the photo doesn't share. */
 export const photoFileOf = (file: Pick<File, 'name' | 'size'> | undefined): string =>
   file ? `${file.size} ${file.name}` : '';
 
