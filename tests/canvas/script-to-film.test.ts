@@ -102,15 +102,16 @@ test('what the model can’t take is named and left out, also photos beside thos
 });
 
 /** The first photo comes after the text, and each change gets a second try. */
-const photoFaults: Record<string, { path: string; method: string; skips: number[] }> = {
-  card: { path: '/nodes', method: 'POST', skips: [1] },
-  content: { path: '/nodes', method: 'PATCH', skips: [2, 3] },
+const missing = '脚本的参考图未能全部加入，请补上后再运行';
+const photoFaults: Record<string, { path: string; method: string; skips: number[]; reads?: string }> = {
+  card: { path: '/nodes', method: 'POST', skips: [1, 2] },
+  content: { path: '/nodes', method: 'PATCH', skips: [2, 3], reads: '使用的素材未能上传，尚未生成' },
   line: { path: '/edges', method: 'POST', skips: [1, 2] },
 };
 
 test.each(Object.entries(photoFaults))(
   'without the %s of a photo nothing is ordered, and the seller reads that it is missing',
-  async (_, { skips, ...request }) => {
+  async (_, { skips, reads = missing, ...request }) => {
     for (const skip of skips) {
       service.faults.order({ ...request, kind: 'refuse', status: 500, body: { detail: '服务繁忙' }, skip });
     }
@@ -118,7 +119,17 @@ test.each(Object.entries(photoFaults))(
     await canvas.runSelectedNode();
     await placing;
     expect(ordered()).toEqual([]);
-    expect(canvas.screen.getState().notice).toBe('脚本的参考图未能全部加入，请补上后再运行');
+    expect(noticeOf(canvas)).toBe(reads);
+  },
+);
+
+test.each(['drop-reply', 'drop-request'] as const)(
+  'a connection that breaks once (%s) costs no photo',
+  async (kind) => {
+    service.faults.order({ path: '/nodes', method: 'POST', skip: 1, kind });
+    void canvas.placeScript(film, scriptOf(['front', 'back']));
+    await canvas.runSelectedNode();
+    expect([ordered(), made().length]).toEqual([[withBoth], 3]);
   },
 );
 
@@ -135,7 +146,7 @@ test('a line that is taken away before the canvas has it is gone', async () => {
 test('a script becomes the prompt when there can be no card; a second one hides none', async () => {
   await canvas.placeScript(film, scriptOf([]));
   expect(made()).toMatchObject([{ position: { x: -320, y: 40 }, current_payload: { text: '镜头慢慢推近' } }]);
-  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {} });
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times: 2 });
   await canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' });
   expect([made().length, canvas.nodePrompt(film)]).toEqual([1, '转到侧面']);
   await canvas.placeScript(film, scriptOf([]));

@@ -7,7 +7,6 @@ import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
 import { isDeletedNode } from '../document/node-reading.ts';
-import { unsavedChange } from '../document/setbacks.ts';
 import { pictureContent } from '../runs/generation-preparation.ts';
 import type { Say } from './say.ts';
 import { settingsOfScript } from './script-settings.ts';
@@ -61,14 +60,18 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     return card;
   }
 
+  /** The service knows a change by its id: a card that is asked for twice stays one. */
+  const changeTwice: typeof document.changeInTurn = (fallback, send, ...rest) => {
+    const sendTwice: typeof send = (mark) =>
+      send(mark).catch((cause) => (document.isWanted() ? send(mark) : Promise.reject(cause)));
+    return document.changeInTurn(fallback, sendTwice, ...rest);
+  };
+
   /** For use inside a turn. Whether the canvas has the card, with its content and its line. */
   async function saveCard(card: CanvasNode, filmId?: string): Promise<boolean> {
-    const made = await local.persistOptimisticNode(card.id, document.changeInTurn);
-    if (!made) {
-      if (filmId) document.setbacks.add('lines', filmId, unsavedChange);
-      return false;
-    }
-    // Something else on the canvas may have changed elsewhere, so what is refused gets a second try.
+    // The connection may break, or something else on the canvas change elsewhere: what fails gets a second try.
+    const made = await local.persistOptimisticNode(card.id, changeTwice);
+    if (!made) return false;
     const write = () => changes.inTurn.writeNodePayload(made.id, card.current_payload ?? {}, 'edit');
     const isWritten = (await write()) || (await write());
     if (!isWritten) {
@@ -101,7 +104,11 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
         }
         // It was paid for.
         if (missing.has(textMissing)) parts.setNodePrompt(filmId, scriptText);
-        if (missing.size > 0) say([...missing].join('；'));
+        const notice = [...missing].join('；');
+        if (!notice) return;
+        // A run that was pressed meanwhile says the same.
+        if (film) document.setbacks.add('lines', film.id, notice);
+        document.show({ notice });
       });
     },
   };
