@@ -133,7 +133,7 @@ export function useImageOrders(
   /** What the next press would order anew. */
   function warning(): string {
     if (isBusy) return '';
-    if (button.isUnfinished) return lastOrders.isPaidSince(button.rest) ? someMadeText : '';
+    if (button.isUnfinished) return lastOrders.isPaidElsewhere(button.rest) ? someMadeText : '';
     // Also while the others lock the button: what has failed can be ordered alone.
     return !button.sentText || standing.failed > 0 ? repeatWarning(standing) : '';
   }

@@ -164,6 +164,23 @@ test('a press that came to nothing, as for want of points, hides none that was p
   expect(says('a b')).toBe(someFailed);
 });
 
+test.each([
+  ['晨光:unsent', false],
+  ['晨光:unsent 黄昏:made', true],
+  ['晨光:unsent 黄昏:failed', false],
+  ['晨光:made 晨光:unsent', true],
+  ['黄昏:made 晨光:unsent', false],
+])('of %s, what was left unsent is paid for elsewhere: %s', (text, isPaid) => {
+  const { follow, note, isPaidElsewhere } = createLastOrders(tasks);
+  follow();
+  for (const entry of text.split(' ')) {
+    const [wishes = '', state = ''] = entry.split(':');
+    note([{ thing: 'a', id: state }], wishes);
+    list(state, state);
+  }
+  expect(isPaidElsewhere([{ id: 'unsent' }])).toBe(isPaid);
+});
+
 test('a picture that seemed lost counts once it has come', () => {
   const { says } = ordersOf('a:made b:failed');
   list('of-b', 'made');

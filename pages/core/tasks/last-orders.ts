@@ -73,12 +73,13 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
 
     standing: (shown: ShownOrder): OrderStanding => standingOf(known.getState(), shown),
 
-    /** Whether something of these requests, which were never sent, was ordered again since and has cost points. */
-    isPaidSince(unsent: readonly { id: string }[]): boolean {
+    /** Whether something of these requests, which were never sent, was paid for since, or with the same wishes before. */
+    isPaidElsewhere(unsent: readonly { id: string }[]): boolean {
       const isOf = ({ requests }: LastOrder) => unsent.some(({ id }) => id in requests);
       return Object.values(known.getState()).some((orders) => {
         const place = orders.findIndex(isOf);
-        return place >= 0 && orders.slice(place + 1).some(isPaidFor);
+        const others = orders.filter((order, other) => other > place || order.wishes === orders[place]?.wishes);
+        return place >= 0 && others.some((order) => !isOf(order) && isPaidFor(order));
       });
     },
 

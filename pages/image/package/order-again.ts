@@ -16,7 +16,7 @@ const leftByEarlierStart = { things: [''], wishes: '' };
 
 /** What was ordered for each product, step by step, and what the next press would make and charge again. */
 export function createPackageOrders(tasks: TaskParts['tasks'], businessMode: BusinessMode) {
-  const { known, note, standing, isPaidSince, follow } = createLastOrders(tasks);
+  const { known, note, standing, isPaidElsewhere, follow } = createLastOrders(tasks);
 
   return {
     known,
@@ -45,7 +45,7 @@ export function createPackageOrders(tasks: TaskParts['tasks'], businessMode: Bus
       const ofForm = pending.filter(({ details }) => details?.packageDraftKey === signature);
       const now = standing({ things: thingsOf(order), wishes: wishesOf(order) });
       // The press sends the rest, or waits for the others.
-      if (ofForm.some(isUnsent)) return isPaidSince(leftBehind(ofForm)) ? someMadeText : '';
+      if (ofForm.some(isUnsent)) return isPaidElsewhere(leftBehind(ofForm)) ? someMadeText : '';
       if (ofForm.length > 0 && now.failed === 0) return '';
       const left = isOlder ? standing(leftByEarlierStart).running : 0;
       return repeatWarning({ ...now, paid: now.paid + left, running: now.running + left });

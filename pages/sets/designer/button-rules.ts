@@ -50,12 +50,11 @@ export function analysisBlocker(state: DesignerState): Reason {
   return isBusy(state) || open ? openRequestText : '';
 }
 
-/** Those of the same images that an earlier press has left unsent. They go first, and alone. */
-export const unsentImages = ({ model, perImageWorkflow }: DesignerState, draftKey: string): PendingImageRequest[] =>
-  model === newerModel ? unsentOfDraft(perImageWorkflow.pending, draftKey) : [];
+/** How many of the same images an earlier press has left unsent. They go first, and alone. */
+export const countUnsent = ({ model, perImageWorkflow }: DesignerState, draftKey: string): number =>
+  model === newerModel ? unsentOfDraft(perImageWorkflow.pending, draftKey).length : 0;
 
-export const canContinue = (state: DesignerState, draftKey: string): boolean =>
-  unsentImages(state, draftKey).length > 0;
+export const canContinue = (state: DesignerState, draftKey: string): boolean => countUnsent(state, draftKey) > 0;
 
 /** Images of the very same set are with the service, or may be. Those that could not be saved wait for the seller. */
 function openDraftReason(state: DesignerState, draftKey: string): Reason {

@@ -4,7 +4,7 @@ import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-s
 import { generationBlocker } from './button-rules.ts';
 import { designerPage, fill, materialOf } from './designer.fixture.ts';
 import type { DesignerWork } from './designer-work.ts';
-import { remakeWarning, restWarning } from './remake-warning.ts';
+import { remakeWarning } from './remake-warning.ts';
 import { setDraftKey } from './set-request.ts';
 
 const noConnection = transportError('network_error', { neverLeft: true });
@@ -124,16 +124,13 @@ const remake = '整套生成会重做已完成的图片并重新扣点';
 const ofOneRow = `${remake}；只需重做失败的图片时，请用该行的重新生成`;
 const ofChangedRow = `${remake}；只需重做改过提示词的图片时，请用该行的重新生成`;
 
-test('before what was left is sent, the seller reads when some of it has been made since', async () => {
+test('what was left of a set is not sent beside new requests for the same images', async () => {
   const { page, work, charged } = await brokenSet();
-  const rest = () => restWarning(work.view.getState(), work.lastOrders);
-  expect([warningOf(work), rest()]).toEqual(['', '']);
   work.updateSetItem(1, '杯子在窗边');
   expect(warningOf(work)).toBe(ofChangedRow);
   await Promise.all([work.startSetGeneration(), page.pass(30)]);
-  expect([charged.length, rest()]).toEqual([4 + 9, '其中已生成的会重做并重新扣点']);
-  work.updateSetItem(1, '杯子在第 1 屏');
-  expect(warningOf(work)).toBe('其中已生成的会重做并重新扣点');
+  await Promise.all([work.sendUnsent(), page.pass(30)]);
+  expect([charged.length, work.view.getState().perImageWorkflow.pending]).toEqual([4 + 9, []]);
 });
 
 type Page = ReturnType<typeof designerPage>;

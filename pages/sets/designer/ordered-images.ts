@@ -24,6 +24,10 @@ export const orderedDetails = (state: DesignerState, row: SetPromptItem): Record
   orderedWishes: wishesOf(state),
 });
 
+/** The same for all requests for the same image. */
+export const imageAsked = ({ details }: StoredGenerationTask): string =>
+  [details?.orderedImage, details?.orderedWishes].join();
+
 /** What earlier starts of the program have ordered. */
 export const listedOrders = (tasks: readonly StoredGenerationTask[]): KnownOrders =>
   ordersOfTasks(

@@ -4,14 +4,19 @@ import {
   buildGenerationV2Body,
   type GenerationV2Body,
 } from '../../core/contracts/generation-v2/request/canonical-body.ts';
-import { isUnsent, type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import {
+  cancelledRequest,
+  isUnsent,
+  type PendingImageRequest,
+  unsentOfDraft,
+} from '../../core/tasks/image-requests/pending-request.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import { imageReferences } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
-import { noteImages } from './ordered-images.ts';
+import { imageAsked, noteImages } from './ordered-images.ts';
 import { newerModel } from './set-choices.ts';
 import { commonFields, imageFields, type SetOrder, setRecord } from './set-records.ts';
 import type { SetView } from './set-view.ts';
@@ -45,7 +50,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   };
   const options = () => ({ ...settings, session: base.session() });
   const workflow = createImageWorkflow({ account, settings, options, parts: base });
-  const { beginQuote, changeFolder, recoverPending } = workflow.operations;
+  const { beginQuote, changeFolder, recoverPending, giveUp } = workflow.operations;
 
   workflow.subscribe(() => base.set({ perImageWorkflow: workflow.view() }));
 
@@ -59,9 +64,24 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
       const own = { ...common, ...first, ...fields, details, message: '正在校验单张图片费用' };
       return newPendingRequest(bodyOf(order, row, fields.id), own);
     });
+    replaceUnsent(requests, key.ecommerceRegenerationKey);
     noteImages(base.lastOrders, requests);
     prepared.set(id, setRecord(base, order, id, { ...first, message: '正在校验逐张生成费用' }, common));
     return requests;
+  }
+
+  /** What an earlier press has left unsent isn't sent beside a new request for the same image. */
+  function replaceUnsent(requests: readonly PendingImageRequest[], regenerationKey: string | undefined): void {
+    const images = new Set(requests.map(imageAsked));
+    // The workflow itself goes on with the last request for an image that is made anew.
+    const isOwn = ({ details }: PendingImageRequest) =>
+      regenerationKey !== undefined && details?.ecommerceRegenerationKey === regenerationKey;
+    const isReplaced = (request: PendingImageRequest) =>
+      isUnsent(request) && images.has(imageAsked(request)) && !isOwn(request);
+    const replaced = workflow.view().pending.filter(isReplaced);
+    if (replaced.length === 0) return;
+    giveUp(replaced.map(({ id }) => id));
+    base.tasks.upsertGenerationTasks(replaced.map((request) => ({ ...request, ...cancelledRequest })));
   }
 
   function bodyOf({ state }: SetOrder, row: SetPromptItem, id: string): GenerationV2Body {

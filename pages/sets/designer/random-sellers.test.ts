@@ -6,7 +6,7 @@ import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { canContinue, generationBlocker } from './button-rules.ts';
 import { designerPage, materialOf } from './designer.fixture.ts';
 import { isSending } from './designer-state.ts';
-import { remakeWarning, restWarning } from './remake-warning.ts';
+import { remakeWarning } from './remake-warning.ts';
 import { setDraftKey } from './set-request.ts';
 
 /** Pictures by what was asked for, and how far they are. */
@@ -124,7 +124,7 @@ async function randomSeller(seed: number, model: string) {
     },
     'change back': () => drafts.length > 0 && oneOf(...drafts)(),
     'make one anew': () => press('重新生成', () => work.regenerateSetImage(oneOf(1, 2))),
-    'send the rest': () => press(restWarning(state(), work.lastOrders), work.sendUnsent),
+    'send the rest': () => press('', work.sendUnsent),
     'buy points': () => {
       points = Math.floor(random() * 10);
     },

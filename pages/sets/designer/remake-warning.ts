@@ -1,7 +1,6 @@
-import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import type { LastOrders } from '../../core/tasks/last-orders.ts';
-import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
-import { generationBlocker, unsentImages } from './button-rules.ts';
+import { repeatWarning } from '../../core/tasks/repeated-order.ts';
+import { canContinue, generationBlocker } from './button-rules.ts';
 import type { DesignerState } from './designer-state.ts';
 import { shownOrder } from './ordered-images.ts';
 
@@ -9,9 +8,7 @@ const remakeText = '整套生成会重做已完成的图片并重新扣点';
 
 /** What the seller reads before a press that makes again what is paid for. It never bars the press. */
 export function remakeWarning(state: DesignerState, draftKey: string, lastOrders: LastOrders): string {
-  if (generationBlocker(state, draftKey)) return '';
-  const unsent = unsentImages(state, draftKey);
-  if (unsent.length > 0) return lastOrders.isPaidSince(unsent) ? someMadeText : '';
+  if (generationBlocker(state, draftKey) || canContinue(state, draftKey)) return '';
   const order = shownOrder(state);
   const standing = lastOrders.standing(order);
   const { failed, added, running } = standing;
@@ -24,7 +21,3 @@ export function remakeWarning(state: DesignerState, draftKey: string, lastOrders
   const text = alone ? `${remakeText}；只需重做${alone}的图片时，请用该行的重新生成` : remakeText;
   return repeatWarning(running > 0 ? standing : { ...standing, failed: failed + added }, text);
 }
-
-/** The same beside the button for all that was left unsent, of whichever set. */
-export const restWarning = ({ perImageWorkflow }: DesignerState, lastOrders: LastOrders): string =>
-  lastOrders.isPaidSince(perImageWorkflow.pending.filter(isUnsent)) ? someMadeText : '';

@@ -3,11 +3,11 @@ import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { Button, Message, Points } from '../../ui/index.ts';
-import { analysisHint, generationBlocker, generationHints, unsentImages } from './button-rules.ts';
+import { analysisHint, countUnsent, generationBlocker, generationHints } from './button-rules.ts';
 import { type DesignerState, isBusy, isSending } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { openRequestText } from './parking.ts';
-import { remakeWarning, restWarning } from './remake-warning.ts';
+import { remakeWarning } from './remake-warning.ts';
 import { newerModel } from './set-choices.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
@@ -62,7 +62,7 @@ function RemakeWarning({ work }: { work: DesignerWork }) {
 
 /** What the main button sends in place of a new set. */
 const countSentFirst = (state: DesignerState, draftKey: string): number =>
-  generationBlocker(state, draftKey) ? 0 : unsentImages(state, draftKey).length;
+  generationBlocker(state, draftKey) ? 0 : countUnsent(state, draftKey);
 
 function StartButton({ work }: { work: DesignerWork }) {
   const blocker = useWithDraft(work, generationBlocker);
@@ -167,8 +167,6 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const isRemaking = useDesigner(work, (state) => state.isRemaking);
   const sending = useDesigner(work, isSending);
   const sentByMainButton = useWithDraft(work, countSentFirst);
-  useStore(work.lastOrders.known);
-  const warning = useDesigner(work, (state) => restWarning(state, work.lastOrders));
   const left = perImageWorkflow.pending.filter(isUnsent).length;
   const pending = [...perImageWorkflow.pending, ...wholeSetWorkflow.pending];
   const unsent = sending ? [] : pending.filter(isUnsent);
@@ -203,7 +201,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
             </>
           }
         >
-          {[`${unsent.length} 张尚未提交`, left > sentByMainButton && warning].filter(Boolean).join('，')}
+          {`${unsent.length} 张尚未提交`}
         </Message>
       )}
     </>
