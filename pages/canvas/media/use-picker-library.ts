@@ -1,11 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
+import { dedupeAssets } from '../../forms/assets/asset-list.ts';
+import { generatedAssetsFromTasks, type LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { importAssetsToLibrary, listLibraryAssets } from '../../forms/assets/library-bridge.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 
 const importTypes: Readonly<Record<string, string>> = { video: 'video_reference', audio: 'audio_voice' };
 
-/** The local library while the picker is open. */
+/** While the picker is open: what 资产库 shows, files of the library and results of the account's tasks. */
 export function usePickerLibrary(kind: string) {
   const [assets, setAssets] = useState<readonly LibraryAsset[]>([]);
   const [isLoading, setLoading] = useState(true);
@@ -17,7 +18,7 @@ export function usePickerLibrary(kind: string) {
     setLoading(true);
     try {
       const { items } = await listLibraryAssets();
-      if (isOpen.current) setAssets(items);
+      if (isOpen.current) setAssets(dedupeAssets(items, generatedAssetsFromTasks()));
     } catch (failure) {
       if (isOpen.current) setError(canvasErrorText(failure, '读取本地资产库失败'));
     }
