@@ -78,10 +78,10 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
       else forget(id);
     }
 
-    // The service has refused these: a look-up tells at once whether that is their end.
-    const refused = followUp
-      ? events.filter(({ state, task }) => state === 'unknown' && task.details?.[refusalReason])
-      : [];
+    // The service has refused these: a look-up tells at once whether that is their end. In a long batch it may have told.
+    const isRefused = ({ state, task }: ImageRequestEvent) =>
+      state === 'unknown' && task.details?.[refusalReason] && isPending(task.id);
+    const refused = followUp ? events.filter(isRefused) : [];
     if (refused.length > 0) {
       const answers = await coordinator.recover(refused.map(({ task }) => task.id));
       await handleImageRequestEvents(answers, { coordinator, followUp: false });

@@ -454,6 +454,29 @@ test('pictures whose requests are never answered come all the same, the first be
   expect([page.saved.length, page.service.sent.length]).toEqual([5, 5]);
 });
 
+test('what was refused in a long batch and has ended by its last reply keeps nothing of the others', async () => {
+  const replies: (() => void)[] = [];
+  page.service.answers.submit = (id) => {
+    if (id === page.service.sent[0]) throw new ApiRequestError(402, {}, '点数不足，请充值后再试');
+    return new Promise((reply) => replies.push(() => reply(taskReply(id, 'running'))));
+  };
+  page.service.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  const answer = () => {
+    for (const reply of replies.splice(0)) reply();
+  };
+  const pressed = page.press(6);
+  await expect.poll(() => replies).toHaveLength(4);
+  await page.pass(40_000);
+  answer();
+  await expect.poll(() => replies).toHaveLength(1);
+  await page.pass(20_000);
+  await page.pass(3_000);
+  answer();
+  await pressed;
+  await page.pass(0);
+  expect(page.view()).toMatchObject({ pending: [], message: '已自动保存 5 张图片，失败 1 张：点数不足，请充值后再试' });
+});
+
 test.each([
   ['lies', 'E:\\new', '已自动保存 1 张图片'],
   ['is gone, too, and the seller chooses none', '', `${noFolder}，请重新选择目录`],
