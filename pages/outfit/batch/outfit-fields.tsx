@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
+import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { characterCount, clampPromptText, promptMaxCharacters } from '../../forms/composer/prompt-text.ts';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { Button, Check, NumberField, SectionHead, TextArea } from '../../ui/index.ts';
@@ -37,7 +38,7 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
         end={
           garments.length > 0 && (
             <span className={s.end}>
-              <NumberForAll disabled={disabled} onChange={work.setAllQuantities} />
+              <NumberForAll work={work} quantities={quantities} disabled={disabled} />
               <Button size="xs" aria-label="添加衣服" disabled={disabled} onClick={() => openSource('garment')}>
                 添加
               </Button>
@@ -126,12 +127,16 @@ function allocationNote({ garments, models, quantities, allocationWarnings }: Ou
   return reuses || allocationWarnings.length > 0 ? '模特或姿势不足时会轮换复用，生成数量保持不变。' : '';
 }
 
-/** One number for every piece. It says nothing about them: each keeps its own. */
-function NumberForAll({ disabled, onChange }: { disabled: boolean; onChange: (count: number) => void }) {
+type NumberForAllProps = Pick<OutfitFieldsProps, 'work'> & Pick<OutfitForm, 'quantities'> & { disabled: boolean };
+
+/** One number for every piece. It says nothing about them: each keeps its own, also when no piece can have this one. */
+function NumberForAll({ work, quantities, disabled }: NumberForAllProps) {
   const [count, setCount] = useState<number | null>(null);
+  const before = useRef(quantities);
   return (
     <NumberField
       optional
+      allowOutOfRange
       className={s.all}
       aria-label="统一张数"
       placeholder="统一"
@@ -140,9 +145,14 @@ function NumberForAll({ disabled, onChange }: { disabled: boolean; onChange: (co
       max={100}
       disabled={disabled}
       value={count}
-      onChange={(next) => {
-        setCount(next);
-        if (next !== null && Number.isInteger(next) && next <= 100) onChange(next);
+      onFocus={() => {
+        before.current = quantities;
+      }}
+      onChange={(typed) => {
+        const isCount = isWholeNumber(typed, 0, 100);
+        setCount(isCount ? typed : null);
+        if (isCount) work.setAllQuantities(typed);
+        else for (const [id, own] of Object.entries(before.current)) work.setQuantity(id, own);
       }}
     />
   );

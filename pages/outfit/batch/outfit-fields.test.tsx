@@ -1,0 +1,34 @@
+import { useState } from 'react';
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from '../../ui/render.fixture.ts';
+import { assetOf } from '../outfit-page.fixture.ts';
+import { withAllQuantities, withQuantity } from './allocation.ts';
+import { OutfitFields } from './outfit-fields.tsx';
+import { firstOutfitForm, type OutfitForm } from './outfit-form.ts';
+import type { OutfitWorkspace } from './outfit-workspace.ts';
+
+const garments = ['风衣', '衬衫'].map((name) => ({ id: name, assetId: name, name, asset: assetOf(name) }));
+
+function Fields() {
+  const [form, setForm] = useState<OutfitForm>({ ...firstOutfitForm, garments, quantities: { 风衣: 4, 衬衫: 2 } });
+  const work = {
+    capabilityOf: () => ({ resolutionOptions: [] }),
+    setAllQuantities: (count: number) => setForm((now) => withAllQuantities(now, count)),
+    setQuantity: (id: string, count: number) => setForm((now) => withQuantity(now, id, count)),
+  } as unknown as OutfitWorkspace;
+  return <OutfitFields work={work} form={form} isLocked={false} isBlocked={false} message="" />;
+}
+
+test.each([
+  ['3', '3', ['3', '3']],
+  ['150', '', ['4', '2']],
+])('%s for all pieces leaves "%s" there, and counts of %j', async (keys, left, counts) => {
+  render(<Fields />);
+  const field = page.getByRole('textbox', { name: '统一张数' });
+  await userEvent.click(field);
+  await userEvent.keyboard(`${keys}{Tab}`);
+  const fields = page.getByRole('textbox', { name: /的生成数量/ }).elements() as HTMLInputElement[];
+  expect(fields.map(({ value }) => value)).toEqual(counts);
+  expect((field.element() as HTMLInputElement).value).toBe(left);
+});
