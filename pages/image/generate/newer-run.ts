@@ -29,6 +29,7 @@ export function createNewerRun(work: PageWorkBase) {
   let batchId = '';
   /** The page goes on with this one as soon as it is in the list. */
   let firstId = '';
+  let takeBackPrice = () => {};
   const settings = {
     apiClient,
     businessMode,
@@ -94,6 +95,8 @@ export function createNewerRun(work: PageWorkBase) {
     }
     batchId = left[0]?.generationBatchId ?? '';
     await beginQuote(() => build(submission, draftKey), { draftKey, mayRepeat: true });
+    // All of its cards may have been closed before they left.
+    if (!workflow.view().pending.some((request) => request.generationBatchId === batchId)) takeBackPrice();
   }
 
   async function build(submission: Submission, draftKey: string): Promise<PendingImageRequest[]> {
@@ -112,7 +115,7 @@ export function createNewerRun(work: PageWorkBase) {
     );
     firstId = requests[0]?.id ?? '';
     batchId = id;
-    if (work.isWanted()) work.show('按每张 1.50 点提交生成；实际扣点以服务端回执为准');
+    if (work.isWanted()) takeBackPrice = work.show('按每张 1.50 点提交生成；实际扣点以服务端回执为准');
     return requests;
   }
 

@@ -258,6 +258,14 @@ test('Ombrix3.5: the end of every submission is told, not only that of the first
   expect(work.view.getState()).toMatchObject({ current: { status: '生成失败', message }, message, hasFailed: true });
 });
 
+test('Ombrix3.5: when all cards are closed before they leave, nothing speaks of an order any more', async () => {
+  const page = imagePage();
+  const work = page.open();
+  work.view.subscribe(({ current }) => queueMicrotask(() => current && page.remove(current.id)));
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 2 }));
+  expect([page.sentIds, page.tasks(), work.view.getState().message]).toEqual([[], [], '']);
+});
+
 test('Ombrix3.5: where the store fills up while images leave, nobody says that none has', async () => {
   const page = imagePage();
   const work = page.open();
