@@ -39,6 +39,7 @@ const scriptOf = (names: string[], changes: Partial<ScriptSettings> = {}) => ({
   })),
   settings: { durationSeconds: 15, aspectRatio: '16:9', resolution: '1080P', generateAudio: false, ...changes },
 });
+const otherTexts = '这个视频还连着其他文字，会和脚本一起用于生成；不需要的请断开连线';
 const made = () => canvas.document.getState().nodes.filter(({ id }) => id !== film);
 
 /** What the service was paid for: what fed the film, and the card as it was then. */
@@ -98,7 +99,8 @@ test('what the model can’t take is named and left out, also photos beside thos
   expect(ordered()).toEqual([{ ...withBoth, pictures: [addressOf('front')] }]);
   expect(cardOf(canvas, film).editor_state).toMatchObject({ ...settings, duration_seconds: 10 });
   await canvas.placeScript(film, scriptOf(['front']));
-  expect(noticeOf(canvas)).toBe('MiniMax H3 不支持脚本中的：参考图、15 秒时长，已改用该模型的设置');
+  const leftOut = 'MiniMax H3 不支持脚本中的：参考图、15 秒时长，已改用该模型的设置';
+  expect(noticeOf(canvas)).toBe(`${leftOut}；${otherTexts}`);
 });
 
 /** The first photo comes after the text, and each change gets a second try. */
@@ -151,6 +153,7 @@ test('a script becomes the prompt when there can be no card; a second one hides 
   expect([made().length, canvas.nodePrompt(film)]).toEqual([1, '转到侧面']);
   await canvas.placeScript(film, scriptOf([]));
   expect(made()[1]?.position).toEqual({ x: -320, y: 288 });
+  expect(canvas.screen.getState().notice).toBe(otherTexts);
 });
 
 test('one whose film was deleted meanwhile is kept, with its pictures', async () => {

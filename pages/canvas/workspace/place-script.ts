@@ -6,7 +6,7 @@ import { type CanvasNode, canvasNodeDefaultSize, localEdgeId } from '../document
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
-import { isDeletedNode } from '../document/node-reading.ts';
+import { isDeletedNode, nodeDocumentText } from '../document/node-reading.ts';
 import { pictureContent } from '../runs/generation-preparation.ts';
 import type { Say } from './say.ts';
 import { settingsOfScript } from './script-settings.ts';
@@ -25,6 +25,7 @@ type PlaceScriptParts = Pick<
 
 const textMissing = '脚本未能保存为文本节点，已放入这个视频的生成指令';
 const picturesMissing = '脚本的参考图未能全部加入，请补上后再运行';
+const otherTexts = '这个视频还连着其他文字，会和脚本一起用于生成；不需要的请断开连线';
 
 const besideFilm = 100;
 
@@ -38,12 +39,15 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
   /** What the film's model can take of the pictures, once the card has the settings of the script. */
   function takeSettings(film: CanvasNode, script: DirectorScript): readonly ScriptPicture[] {
     const { payload, images } = parts.draftOf(film);
-    const pictures = parts.upstreamReferenceNodes(film.id).filter(({ type }) => type === 'image');
-    const pictureCount = pictures.length + images.length;
+    const sources = parts.upstreamReferenceNodes(film.id);
+    const pictureCount = sources.filter(({ type }) => type === 'image').length + images.length;
     const taken = settingsOfScript(film, parts.routesOf(film), payload, script, pictureCount);
     parts.setDraft(film.id, { payload: taken.form, images });
     void changes.patchNode(film.id, { editor_state: taken.settings });
-    if (taken.leftOut) say(taken.leftOut);
+    // An earlier script, say: the film would be made from both.
+    const isFedByText = sources.some((node) => nodeDocumentText(node).trim() !== '');
+    const notice = [taken.leftOut, isFedByText && otherTexts].filter(Boolean).join('；');
+    if (notice) say(notice);
     return taken.pictures;
   }
 
