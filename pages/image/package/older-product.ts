@@ -107,7 +107,7 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
       const newId = (name: string) => makeClientRequestId(`${businessMode}-package-${name}`, work.session());
       const requests = olderRequestsOfStep(type, { options, businessMode, productName, addresses, newId });
       const ids = requests.map(({ id }) => id);
-      work.orders.note(order, thingsOfStep(product, type, options), ids);
+      work.orders.note(order, thingsOfStep(order, type)(product), ids);
       const ends = Promise.all(requests.map((request) => send(type, request)));
       sent.set(type, ids);
       void report();

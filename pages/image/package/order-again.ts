@@ -8,7 +8,7 @@ import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import type { TaskParts } from '../../core/tasks/task-parts.ts';
 import { leftBehind } from './package-batch.ts';
 import { effectiveSkuSizes, enabledSteps, type PackageOrder, type PackageProduct } from './package-options.ts';
-import { packageRequestSignature } from './package-signature.ts';
+import { packageRequestSignature, textSignature } from './package-signature.ts';
 import type { PackageStep } from './package-steps.ts';
 
 /** Of the older models: nobody knows any more which photos these are of. */
@@ -35,7 +35,7 @@ export function createPackageOrders(tasks: TaskParts['tasks'], businessMode: Bus
     note(order: PackageOrder, things: readonly string[], ids: readonly string[] = []): void {
       note(
         things.map((thing, place) => ({ thing, id: ids[place] })),
-        wishesOf(order),
+        order.options.model,
       );
     },
 
@@ -43,7 +43,7 @@ export function createPackageOrders(tasks: TaskParts['tasks'], businessMode: Bus
       const isOlder = order.options.model === 'legacy';
       const signature = isOlder ? '' : packageRequestSignature(order, businessMode);
       const ofForm = pending.filter(({ details }) => details?.packageDraftKey === signature);
-      const now = standing({ things: thingsOf(order), wishes: wishesOf(order) });
+      const now = standing({ things: thingsOf(order), wishes: order.options.model });
       // The press sends the rest, or waits for the others.
       if (ofForm.some(isUnsent)) return isPaidElsewhere(leftBehind(ofForm)) ? someMadeText : '';
       if (ofForm.length > 0 && now.failed === 0) return '';
@@ -54,17 +54,20 @@ export function createPackageOrders(tasks: TaskParts['tasks'], businessMode: Bus
 }
 
 /** What is paid for one by one. */
-export const thingsOf = (order: Pick<PackageOrder, 'products' | 'options'>): string[] =>
-  order.products.flatMap((product) =>
-    enabledSteps(order.options).flatMap((step) => thingsOfStep(product, step, order.options)),
-  );
-
-export function thingsOfStep({ file }: PackageProduct, step: PackageStep, options: PackageOrder['options']): string[] {
-  const sizes = step === 'sku_images' ? effectiveSkuSizes(options) : [1];
-  return sizes.map((size) => JSON.stringify([fileSignature(file), step, size]));
+export function thingsOf(order: PackageOrder): string[] {
+  const steps = enabledSteps(order.options).map((step) => thingsOfStep(order, step));
+  return order.products.flatMap((product) => steps.flatMap((thingsOfProduct) => thingsOfProduct(product)));
 }
 
-function wishesOf({ options, references }: PackageOrder): string {
-  const { enabled, skuSizes, hasCustomSkuSize, customSkuSize, ...wishes } = options;
-  return JSON.stringify([wishes, references.map(fileSignature)]);
+/** With other words for one step, the pictures of the others are still the same. */
+export function thingsOfStep({ options, references }: PackageOrder, step: PackageStep) {
+  const { model, enabled, skuSizes, hasCustomSkuSize, customSkuSize, resolutions, ratios, models, ...words } = options;
+  const isSku = step === 'sku_images';
+  // They are named after their step.
+  const own = Object.entries(words).filter(([name]) => name.startsWith(step.split('_')[0] ?? ''));
+  const asked = [resolutions[step], ratios[step], models[step], own, isSku && references.map(fileSignature)];
+  const wishes = textSignature(JSON.stringify(asked));
+  const sizes = isSku ? effectiveSkuSizes(options) : [1];
+  return ({ file }: PackageProduct): string[] =>
+    sizes.map((size) => JSON.stringify([fileSignature(file), step, size, wishes]));
 }
