@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { isUnsent, type PendingImageRequest } from '../core/tasks/image-requests/pending-request.ts';
 import { isUnsaved } from '../core/tasks/store/task-records.ts';
 import { Button, Message } from '../ui/index.ts';
+import s from './pending-requests.module.css';
 
 type PendingRequestsProps = {
   /** All of the page, also those of other forms. */
@@ -26,6 +27,7 @@ export function PendingRequests({ requests, note = '', text, actions, onCancel }
   return (
     <Message
       bare
+      className={s.count}
       busy={!requests.every((request) => isUnsent(request) || isUnsaved(request))}
       action={
         <>
