@@ -84,7 +84,9 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
     <StartLines isUploading={view.isUploading} disabled={isClosed} onStart={() => startBatchRun(work, order)} />
   );
   /** Sheets that were never sent go first and alone. */
-  const ordersAll = isSheets ? sheets.canStart && !sheets.isUnfinished : !view.isUploading && !isClosed;
+  const rest = isSheets ? sheets.unsent : [];
+  const isOpen = isSheets ? sheets.canStart : !view.isUploading && !isClosed;
+  const warning = rest.length > 0 ? work.warningBeforeRest(rest) : work.warningBefore(order);
 
   return (
     <BatchPage
@@ -183,11 +185,7 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
           )}
         </>
       )}
-      <RunMessages
-        said={said}
-        warning={ordersAll ? work.warningBefore(order) : ''}
-        sheets={isVideo ? undefined : sheets}
-      />
+      <RunMessages said={said} warning={isOpen ? warning : ''} sheets={isVideo ? undefined : sheets} />
       <BatchTaskTable
         rows={rows}
         taskLabel={batchLabel(taskType, businessMode)}

@@ -3,6 +3,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
+import { someMadeText } from '../../core/tasks/repeated-order.ts';
 import type { TaskParts } from '../../core/tasks/task-parts.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { TemplateRecord } from '../../forms/templates/template-record.ts';
@@ -80,6 +81,10 @@ export function createBatchWork(setup: BatchWorkSetup) {
     /** What a press would make and charge again. */
     warningBefore: (order: BatchOrder): string =>
       warningBefore(order.taskType, follower.orders.standing(shownOrder(businessMode, order))),
+
+    /** The same before a press that sends these, which were left. */
+    warningBeforeRest: (rest: readonly { id: string }[]): string =>
+      follower.orders.isPaidElsewhere(rest) ? someMadeText : '',
 
     /** The seller prepares another batch. */
     clearTable(): void {

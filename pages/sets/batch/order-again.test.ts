@@ -22,6 +22,12 @@ const sheetsWithOwn = (...scenes: string[]) => {
 test.each([
   ['the same film', filmOf('杯.jpg'), filmOf('杯.jpg'), running],
   ['a film from another picture', filmOf('杯.jpg'), filmOf('鞋.jpg'), ''],
+  [
+    'the same after a look at Ombrix3.5',
+    batchOrder(['杯.jpg'], { settings: { imageRatio: '1:1' } }),
+    batchOrder(['杯.jpg'], { settings: { imageRatio: '3:4' } }),
+    running,
+  ],
   ['another template', batchOrder(['杯.jpg'], { templates: [template('影棚')] }), batchOrder(['杯.jpg']), ''],
   ['another scene for all', sheetsIn('窗台'), sheetsIn('草地'), ''],
   ['another scene for one of two', sheetsWithOwn('窗台', '草地'), sheetsWithOwn('窗台', '海边'), running],

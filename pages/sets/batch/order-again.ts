@@ -17,7 +17,8 @@ const signaturesOf = ({ sceneFiles, modelFiles }: ProductMaterials) =>
 
 /** With other scenes and models of its own a product is another thing; those that all share are a wish for all. */
 export function shownOrder(businessMode: BusinessMode, order: BatchOrder): ShownOrder {
-  const { outputDir, videoTaskCount, videoScripts, matchMode, ...wishes } = order.settings;
+  const { outputDir, videoTaskCount, videoScripts, matchMode, imageRatio, imageResolution, ...wishes } = order.settings;
+  const sheet = wishes.imageModel === 'image_gpt_2_5' ? [imageRatio, imageResolution] : [];
   const isExact = matchMode === 'exact';
   const kind = batchLabel(order.taskType, businessMode);
   const thingOf = (line: BatchLine) => {
@@ -27,7 +28,7 @@ export function shownOrder(businessMode: BusinessMode, order: BatchOrder): Shown
   };
   return {
     things: linesOf(order).map(thingOf),
-    wishes: JSON.stringify([wishes, signaturesOf(isExact ? noBatchMaterials : order.materials)]),
+    wishes: JSON.stringify([wishes, sheet, signaturesOf(isExact ? noBatchMaterials : order.materials)]),
   };
 }
 

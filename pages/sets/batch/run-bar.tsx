@@ -51,9 +51,9 @@ export const StartLines = ({ isUploading, disabled, onStart }: StartProps) => (
   </Button>
 );
 
-export const StartSheets = ({ sheets: { busy, canStart, isUnfinished, start } }: { sheets: Sheets }) => (
+export const StartSheets = ({ sheets: { busy, canStart, unsent, start } }: { sheets: Sheets }) => (
   <Button kind="spend" size="l" title={howItRuns} busy={busy && '处理中'} disabled={!busy && !canStart} onClick={start}>
-    {isUnfinished ? '继续生成' : '开始生成'}
+    {unsent.length > 0 ? '继续生成' : '开始生成'}
   </Button>
 );
 

@@ -35,7 +35,7 @@ export function useSheets({ work, order, enabled, ...page }: SheetsOptions) {
   return {
     ...{ capability, busy, pending, fault, hasFailed },
     message: publicText(message),
-    isUnfinished: unsent.length > 0,
+    unsent,
     canStart: !busy && capability.available && fault === '',
 
     /** What was never sent goes first, as it was, into the folder that is chosen now. */

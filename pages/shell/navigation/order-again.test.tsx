@@ -51,10 +51,10 @@ test.each(cases)('%s', async (_, { id, situation, text, market, model, fill, add
   await expect.poll(() => shop.charges.length).toBe(paid + wanted + (situation === 'one is added' ? 1 : 0));
 });
 
-test.each(['white', 'sku_image', 'hot_clone'] as const)(
+test.each(['white', 'sku_image', 'hot_clone', 'batch'] as const)(
   '%s: before the rest is sent, the seller reads when some of it has been made since',
   async (id) => {
-    const [{ fill, button }] = Object.values(orderPages[id]) as [OrderPage];
+    const [{ fill, button, close }] = Object.values(orderPages[id]) as [OrderPage];
     open(id);
     await fill();
     const choose = async (model: string) => {
@@ -72,6 +72,7 @@ test.each(['white', 'sku_image', 'hot_clone'] as const)(
     await choose('Ombrix3.0');
     await page.getByRole('button', { name: button }).click();
     await expect.poll(() => shop.charges.length).toBe(3);
+    if (close) await page.getByRole('button', { name: close }).click();
     await choose('Ombrix3.5');
     await expect.element(warning).toBeVisible();
     await rest.click();
