@@ -87,7 +87,19 @@ test('of fifty earlier pictures the one that fails is named, and tried again alo
   await canvas.page.getByText('已选 1 项').waitFor();
   await error.getByRole('button', { name: '重试失败项' }).click();
   await canvas.page.getByText('已选 0 项').waitFor();
-  await expect.poll(() => canvas.page.getByRole('article').locator('img').count()).toBe(50);
+  const pictures = () => canvas.page.getByRole('article').locator('img').count();
+  await expect.poll(pictures).toBe(50);
   await canvas.shell.picture('canvas-history');
+
+  // Who closes the panel to see the picture gets it.
+  await button('批量选择').click();
+  service.faults.order({ path: 'client/upload', method: 'POST', kind: 'hold-reply' });
+  const newest = canvas.page.getByRole('region', { name: '历史记录' }).getByRole('listitem').first();
+  await newest.hover();
+  await newest.getByRole('button', { name: '使用' }).click();
+  await expect.poll(() => service.faults.list()).toEqual([]);
+  await button('关闭历史记录').click();
+  service.faults.release();
+  await expect.poll(pictures).toBe(51);
   expect(canvas.shell.errors).toEqual([]);
 });

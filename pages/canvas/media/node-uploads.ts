@@ -63,14 +63,10 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     return document.state.getState().recoveryNodeIds.has(id) || (node !== undefined && isNodeRunning(node));
   }
 
-  async function bring(
-    nodeId: string,
-    readFile: () => File | Promise<File>,
-    isWanted: () => boolean,
-  ): Promise<boolean> {
+  async function bring(nodeId: string, readFile: () => File | Promise<File>): Promise<boolean> {
     const node = document.nodeOf(nodeId);
     // A picture in a text card would take the place of its text.
-    if (!isWanted() || !node || node.type === 'markdown') return false;
+    if (!isOpen() || !node || node.type === 'markdown') return false;
     if (hasOpenRun(nodeId)) {
       say(busyCard);
       return false;
@@ -84,11 +80,11 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
       const file = await readFile();
       const kind = fileKind(file);
       checkKind(node, kind);
-      const uploaded = await upload(document.apiClient, file, () => isWanted() && isLast(), kind);
+      const uploaded = await upload(document.apiClient, file, () => isOpen() && isLast(), kind);
       if (!isLast()) return false;
       const payload = mediaPayload(file, kind, uploaded);
       if (!(await changes.writeNodePayload(nodeId, payload, 'upload', isFree))) {
-        if (!isWanted()) return false;
+        if (!isOpen()) return false;
         throw new Error('素材上传成功，但节点未保存，请重试');
       }
       arrival.isSaved = true;
@@ -104,8 +100,8 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     }
   }
 
-  const uploadIntoNode = async (nodeId: string, [file]: readonly File[], isWanted = isOpen): Promise<boolean> =>
-    file !== undefined && bring(nodeId, () => file, isWanted);
+  const uploadIntoNode = async (nodeId: string, [file]: readonly File[]): Promise<boolean> =>
+    file !== undefined && bring(nodeId, () => file);
 
   /** Cards that were made for an asset and didn't get it. */
   const emptyNodeIds = new Map<string, string>();
@@ -116,15 +112,14 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     return node && !nodeMediaAddress(node) && !hasOpenRun(node.id) ? node : undefined;
   }
 
-  async function placeHistoryAsset(asset: LibraryAsset, isStillWanted = () => true): Promise<void> {
-    const isWanted = () => isOpen() && isStillWanted();
+  async function placeHistoryAsset(asset: LibraryAsset): Promise<void> {
     const check = (isDone: unknown, message: string) => {
-      if (!isWanted()) throw new Error('操作已取消');
+      if (!isOpen()) throw new Error('操作已取消');
       if (!isDone) throw new Error(message);
     };
     check(asset.kind === 'image' || asset.kind === 'video', '这类资产暂不支持放到画布上');
     const hasChosenAnother = watchChoice();
-    const file = await readCanvasAssetFile(asset, isWanted);
+    const file = await readCanvasAssetFile(asset, isOpen);
     const place = { x: 240 + Math.round(Math.random() * 160), y: 160 + Math.round(Math.random() * 160) };
     const node = emptyNodeFor(asset) ?? (await changes.addNode(asset.kind === 'video' ? 'video' : 'image', place));
     check(node, '素材节点未能创建');
@@ -132,7 +127,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
     emptyNodeIds.set(asset.id, node.id);
     if (!hasChosenAnother()) selectArrived(node.id);
     bringIntoSight(node);
-    check(await uploadIntoNode(node.id, [file], isWanted), '素材节点未能保存，请重试');
+    check(await uploadIntoNode(node.id, [file]), '素材节点未能保存，请重试');
     emptyNodeIds.delete(asset.id);
   }
 
@@ -158,7 +153,7 @@ export function createNodeUploads(parts: NodeUploadParts): NodeUploads {
         readCanvasAssetFile(asset, isOpen).catch((cause) => {
           throw new Error(canvasErrorText(cause, '资产读取失败'), { cause });
         });
-      await bring(nodeId, readFile, isOpen);
+      await bring(nodeId, readFile);
     },
   };
 }

@@ -54,7 +54,7 @@ export function useHistoryBatch(canvas: CanvasWorkspace) {
     for (const item of items) {
       if (!isCurrent()) break;
       try {
-        await canvas.placeHistoryAsset(item, isCurrent);
+        await canvas.placeHistoryAsset(item);
       } catch (error) {
         failures.set(item, `${item.name}：${canvasErrorText(error, '添加失败')}`);
       }

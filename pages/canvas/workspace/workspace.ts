@@ -272,8 +272,8 @@ export interface CanvasWorkspace {
   pickReplacementFile: (nodeId: string) => void;
   openAssetPicker: (nodeId: string) => void;
   placeLibraryAsset: (nodeId: string, asset: LibraryAsset) => Promise<void>;
-  /** As a new card. Fails with the message for the panel; `isStillWanted` ends it early. */
-  placeHistoryAsset: (asset: LibraryAsset, isStillWanted?: () => boolean) => Promise<void>;
+  /** As a new card. Fails with the message for the panel, and arrives also when that is closed meanwhile. */
+  placeHistoryAsset: (asset: LibraryAsset) => Promise<void>;
   /** Into the folder of the canvas. */
   downloadHistoryAssets: (assets: readonly LibraryAsset[], isStillWanted: () => boolean) => Promise<Downloads>;
   saveNodeMedia: (nodes: readonly CanvasNode[], to: 'download' | 'library') => Promise<void>;
