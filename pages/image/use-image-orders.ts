@@ -141,7 +141,7 @@ export function useImageOrders(
   return {
     workflow,
     outputDir,
-    chooseFolder: changing((folder: string) => chooseOutputDir(folder)),
+    chooseFolder: changing(chooseOutputDir),
     isBusy,
     isWorking: openPresses > 0 || workflow.pending.some(mayHaveLeft),
     shown,

@@ -6,6 +6,7 @@ import {
   joinWindowsPath,
   rememberDefaultOutputRoot,
   rememberOutputDir,
+  shownFolderOf,
 } from './output-folders.ts';
 
 beforeEach(() => localStorage.clear());
@@ -51,4 +52,28 @@ test('pages without a folder of their own share one', () => {
     'D:\\domestic\\video_batch',
     'D:\\domestic\\result',
   ]);
+});
+
+test('folders that are chosen while the store is full hold until the program ends', () => {
+  rememberDefaultOutputRoot('D:\\out');
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  rememberOutputDir('white', 'domestic', 'E:\\mine');
+  expect(initialOutputDir('white', 'domestic')).toBe('E:\\mine');
+  rememberDefaultOutputRoot('F:\\out');
+  expect(initialOutputDir('white', 'domestic')).toBe('F:\\out\\domestic\\white');
+  full.mockRestore();
+  rememberDefaultOutputRoot('G:\\out');
+  expect(localStorage.getItem('plrn.default.output.root.v1')).toBe('G:\\out');
+});
+
+test.each([
+  ['white', 'D:\\a\\b', 'E:\\new'],
+  ['buyer_show_batch', 'D:\\a\\b\\01_杯子', 'E:\\new\\b\\01_杯子'],
+  ['product_package', 'D:\\a\\杯子/主图', 'E:\\new\\杯子/主图'],
+  ['product_package', 'D:\\alone', 'E:\\new'],
+])('a record of %s that lies in %s belongs into %s once the page shows another folder', (page, outputDir, belongs) => {
+  rememberOutputDir(page, 'domestic', 'E:\\new');
+  expect(shownFolderOf({ page, businessMode: 'domestic', outputDir })).toBe(belongs);
 });

@@ -7,7 +7,7 @@ import { saveStoredTask } from '../../core/tasks/image-requests/save-selected-ta
 import { createSelection } from '../../core/tasks/image-requests/selected-task.ts';
 import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { joinMoves } from '../../core/tasks/saving/move-to-folder.ts';
-import { pressedSave } from '../../core/tasks/saving/save-press.ts';
+import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
 import { outfitLegacyCapability } from './capability.ts';
 import { assertOutfitLegacyRecord } from './check-record.ts';
 import { createOutfitFollowUp } from './follow.ts';
@@ -74,7 +74,8 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
     run.begin();
     if (!run.isCurrent()) return;
     const pending = () => run.view().pending;
-    leaveMoves = joinMoves({ page, businessMode, pending, changeFolder, recoverPending });
+    const save = (id: string, press: SavePress) => followUp.follow(id, true, press);
+    leaveMoves = joinMoves({ page, businessMode, pending, changeFolder, save });
     try {
       const left = run.mirror().filter(mayHaveLeft);
       const resume = ({ id }: OutfitLegacyPendingRequest) => followUp.follow(id);

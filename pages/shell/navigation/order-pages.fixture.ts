@@ -36,7 +36,7 @@ const photos = async (names: string) => {
   for (const name of names) picked.items.add(await photo(name));
   return picked;
 };
-const upload = (label: string) => async (names: string) => {
+export const upload = (label: string) => async (names: string) => {
   const input = page.getByLabelText(label, { exact: true }).first();
   await expect.element(input).toBeInTheDocument();
   (input.element() as HTMLInputElement).files = (await photos(names)).files;

@@ -32,6 +32,10 @@ const newShop = () => ({
   uploading: undefined as Promise<void> | undefined,
   /** Until then nothing that is running is made. */
   drawing: undefined as Promise<void> | undefined,
+  /** Until then the disk writes nothing. */
+  saving: undefined as Promise<void> | undefined,
+  /** By request of the older route: how it stood when it was taken. */
+  taken: new Map<string, 'running' | 'completed'>(),
   /** Addresses of what the service has made or will make. */
   made: [] as string[],
   files: [] as { image: string; path: string }[],
@@ -54,7 +58,7 @@ beforeEach(() => {
     ...disk(),
     ...libraryHost(),
     sliceGeneratedImage,
-    productPackagePrepareDirectory: async () => ({ ok: true, outputDir: 'D:\\图片\\商品' }),
+    productPackagePrepareDirectory: async ({ parentDir = '' }) => ({ ok: true, outputDir: `${parentDir}\\商品` }),
     productPackageWriteFiles: async () => ({ ok: true }),
   });
   return () => {
@@ -69,6 +73,7 @@ function disk() {
   return {
     ...host,
     async saveGeneratedImages(request: SaveImagesRequest): Promise<SaveImagesReply> {
+      await shop.saving;
       const reply = await host.saveGeneratedImages(request);
       for (const [place, path] of reply.savedPaths.entries()) {
         if (path) shop.files.push({ image: String(request.images?.[place]), path });
@@ -100,14 +105,18 @@ function take(id: string): 'running' | 'completed' {
   return end ?? 'completed';
 }
 
-const stateOf = (first: 'running' | 'completed') => shop.drawing?.then(() => 'completed' as const) ?? first;
+const stateOf = (first: 'running' | 'completed' = 'running') => shop.drawing?.then(() => 'completed' as const) ?? first;
 
 const olderAddress = (id: string) => `https://img.example/${id}.png`;
 const olderReply = (id: string, status: 'running' | 'completed') => ({
   task_id: `of-${id}`,
+  client_request_id: id,
+  query_path: `/client/generation/tasks/of-${id}`,
   status,
   ...(status === 'completed' && { result_urls: [olderAddress(id)] }),
 });
+
+const olderTask = async (id: string) => olderReply(id, await stateOf(shop.taken.get(id)));
 
 function service(): ApiClient {
   const { api, answers } = imageService();
@@ -123,6 +132,7 @@ function service(): ApiClient {
     await onBody?.(body);
     const id = String(body.client_request_id);
     const status = take(id);
+    shop.taken.set(id, status);
     shop.made.push(olderAddress(id));
     return olderReply(id, status);
   };
@@ -150,7 +160,7 @@ function service(): ApiClient {
     submitDetailGeneration: submitGeneration,
     generateContentPackage: async ({ client_request_id: id }: Fields) => take(String(id)) && { body: '很好看' },
     queryTask: async (taskId: string, route?: 'v2') =>
-      route === 'v2' ? api.queryTask(taskId, route) : olderReply(taskId.slice('of-'.length), await stateOf('running')),
+      route === 'v2' ? api.queryTask(taskId, route) : olderTask(taskId.slice('of-'.length)),
   } as unknown as ApiClient;
 }
 
@@ -183,7 +193,21 @@ function toolService() {
 function poseService() {
   const { api, answers } = posePage();
   answers.refuse = (id) => (take(id) === 'running' ? 'processing' : 'completed');
-  return api;
+  void shop.drawing?.then(() => answers.statuses.clear());
+  return {
+    ...api,
+    async submitPose(...request: Parameters<typeof api.submitPose>) {
+      const reply = await api.submitPose(...request);
+      shop.made.push(`https://media.example/${reply.mainTaskId}.png`);
+      return reply;
+    },
+  };
+}
+
+/** The program ends. It is begun with the next page that opens. */
+export function quit(): void {
+  render(null);
+  beginAccountScope(session);
 }
 
 export function open(id: PageId, businessMode: BusinessMode = 'domestic') {

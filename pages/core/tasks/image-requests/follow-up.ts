@@ -1,6 +1,7 @@
 import { runWithConcurrency } from '../concurrency.ts';
 import { unlessClaimed, whileClaimed } from '../poll-claims.ts';
 import type { SavePress } from '../saving/save-press.ts';
+import { whilePressed } from '../saving/saving-turns.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import { isToBeFollowed } from './pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState, ImageWorkflowReview } from './request-events.ts';
@@ -176,6 +177,17 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
     recoverNow(ids: readonly string[]): Promise<unknown> {
       for (const id of ids) if (!recovering.has(id)) forget(id);
       return recoverInBackground(ids, true);
+    },
+
+    /** Saves what the service has made, also while the program is trying the same on a drive that has gone. */
+    async bring(id: string, press: SavePress): Promise<void> {
+      const taskId = run.readLedger().find((request) => request.id === id)?.taskId ?? '';
+      await whilePressed(taskId, async () => {
+        if (!run.isCurrent() || !isPending(id)) return;
+        const coordinator = run.createCoordinator();
+        const events = await coordinator.recover([id]);
+        await handleImageRequestEvents(events, { coordinator, followUp: false, holdsClaim: true, press });
+      });
     },
 
     end: () => timers.clear(),

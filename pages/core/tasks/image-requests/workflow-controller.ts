@@ -114,7 +114,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     stopWatching = run.tasks.watchGenerationTasks(letGoOfSaved);
     const { page } = run.pendingWorkflow;
     const pending = () => run.view().pending;
-    leaveMoves = joinMoves({ page, businessMode: run.businessMode, pending, changeFolder, recoverPending });
+    leaveMoves = joinMoves({ page, businessMode: run.businessMode, pending, changeFolder, save: followUp.bring });
     run.tasks.upsertGenerationTasks(requests.map(leftRequest));
     void followUp.recoverInBackground(requests.filter(isToBeFollowed).map(({ id }) => id));
     void refreshCapability();

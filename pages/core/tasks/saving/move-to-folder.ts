@@ -8,7 +8,7 @@ import { pageTasks } from '../store/page-tasks.ts';
 import { isTaskRunning, isUnsaved } from '../store/task-records.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../store/task-store.ts';
 import { imagesOfReply } from './reply-images.ts';
-import { pressedSave } from './save-press.ts';
+import { pressedSave, type SavePress } from './save-press.ts';
 import { saveTaskResults } from './save-task-results.ts';
 import { saveNow, whilePressed } from './saving-turns.ts';
 
@@ -16,8 +16,8 @@ import { saveNow, whilePressed } from './saving-turns.ts';
 interface RequestsOfPage {
   pending: () => readonly StoredGenerationTask[];
   changeFolder: (id: string, folder: string) => void;
-  /** Tries at once to save what the service has made. */
-  recoverPending: (ids: readonly string[]) => Promise<unknown>;
+  /** Brings what the service has made, whoever is trying the same by himself. */
+  save: (id: string, press: SavePress) => Promise<unknown>;
 }
 
 interface Keeper extends RequestsOfPage {
@@ -38,60 +38,53 @@ interface PageOfSeller {
   businessMode: BusinessMode;
 }
 
+/** On a slow line none would arrive in time if all came at once. */
+const mostAtOnce = 3;
+
 /**
  * The seller chooses another folder for a page. What could not be saved comes there at once, and what is still being made
  * for the folder in which that failed goes there, too: it may be waiting for a dead drive. All else stays where it belongs.
  */
 export function chooseOutputDir(page: string, folder: string, { apiClient, businessMode }: PageOfSeller): void {
   rememberOutputDir(page, businessMode, folder);
-  const kept = [...keepers].filter((keeper) => keeper.page === page && keeper.businessMode === businessMode);
-  const keptIds = new Set(kept.flatMap(({ pending }) => pending().map(({ id }) => id)));
-  const listed = pageTasks(page, businessMode).filter((task) => isOpen(task) && !keptIds.has(task.id));
-  const roads = [...kept, listedRequests(listed, apiClient)].map((road) => ({
-    ...road,
-    sent: road.pending().filter(mayHaveLeft),
-  }));
-  const left = new Set(roads.flatMap(({ sent }) => sent.filter(couldNotBeSaved).map(pageFolderOf)));
-  for (const { sent, changeFolder, recoverPending } of roads) {
-    const moving = sent.filter((task) => left.has(pageFolderOf(task)));
-    for (const task of moving) {
-      changeFolder(task.id, shownFolderOf(task));
-      // It may wait for its turn on the other drive.
-      saveNow(task.taskId ?? '');
-    }
-    const made = moving.filter((task) => couldNotBeSaved(task) || task.generationOriginalResultImages?.length);
-    if (made.length > 0) void recoverPending(made.map(({ id }) => id));
-  }
+  const own = [...keepers].filter((keeper) => keeper.page === page && keeper.businessMode === businessMode);
+  const kept = own.flatMap((keeper) => keeper.pending().map((task) => ({ task, keeper })));
+  const keptIds = new Set(kept.map(({ task }) => task.id));
+  const listed = pageTasks(page, businessMode).filter(({ id }) => !keptIds.has(id));
+  const open = [...kept, ...listed.map((task) => ({ task, keeper: taskList }))].filter(({ task }) => isOpen(task));
+  const left = new Set(open.flatMap(({ task }) => (couldNotBeSaved(task) ? pageFolderOf(task) : [])));
+  const moving = open.filter(({ task }) => left.has(pageFolderOf(task)));
+  for (const { task, keeper } of moving) keeper.changeFolder(task.id, shownFolderOf(task));
+  const made = moving.filter(({ task }) => couldNotBeSaved(task) || task.generationOriginalResultImages !== undefined);
+  const press = pressedSave(apiClient, true);
+  void settleWithConcurrency(made, mostAtOnce, ({ task, keeper }) => keeper.save(task.id, press));
+  // Others may wait for their turn on the other drive.
+  for (const { task } of moving) saveNow(task.taskId ?? '');
 }
 
-/** The Agent looks after its own. */
-const isOpen = (task: StoredGenerationTask) => (isTaskRunning(task) || isUnsaved(task)) && !task.details?.agentRunId;
+/**
+ * It has left, and its pictures aren't there. So a record that sums up others isn't meant, which was never sent itself. The
+ * Agent looks after its own.
+ */
+const isOpen = (task: StoredGenerationTask) =>
+  mayHaveLeft(task) && (isTaskRunning(task) || isUnsaved(task)) && !task.details?.agentRunId;
 
 /** The folder is noted at the end of a try: the next one may be going on. */
 const couldNotBeSaved = (task: StoredGenerationTask) => isUnsaved(task) || task.details?.保存目录 !== undefined;
 
-/** On a slow line none would arrive in time if all came at once. */
-const mostAtOnce = 3;
+/** Of most requests of the older route only the list of tasks knows. */
+const taskList: Omit<RequestsOfPage, 'pending'> = {
+  changeFolder: (id, outputDir) => void patchGenerationTask(id, { outputDir }),
 
-/** Of these only the list of tasks knows. What was never sent, such as a record that sums up others, has nothing to save. */
-function listedRequests(
-  tasks: readonly StoredGenerationTask[],
-  apiClient: Pick<ApiClient, 'queryTask'>,
-): RequestsOfPage {
-  const press = pressedSave(apiClient, false);
-  async function save({ id }: StoredGenerationTask): Promise<void> {
-    const task = loadGenerationTasks().find((one) => one.id === id);
-    // The choice before this one may have brought it.
-    if (!task || !isOpen(task)) return;
-    const { generationOriginalResultImages: results = task.resultImages } = task;
-    await saveTaskResults(task, undefined, { press, sources: [() => imagesOfReply(task, { result_urls: results })] });
-  }
-  return {
-    pending: () => tasks,
-    changeFolder: (id, outputDir) => void patchGenerationTask(id, { outputDir }),
-    recoverPending(ids) {
-      const wanted = tasks.filter(({ id }) => ids.includes(id));
-      return settleWithConcurrency(wanted, mostAtOnce, (task) => whilePressed(task.taskId ?? '', () => save(task)));
-    },
-  };
-}
+  async save(id, press) {
+    const recordOf = () => loadGenerationTasks().find((task) => task.id === id);
+    await whilePressed(recordOf()?.taskId ?? '', async () => {
+      const task = recordOf();
+      // The choice before this one may have brought it.
+      if (!task || !isOpen(task)) return;
+      const { generationOriginalResultImages: results = task.resultImages } = task;
+      const sources = [() => imagesOfReply(task, { result_urls: results })];
+      await saveTaskResults(task, undefined, { press, sources });
+    });
+  },
+};

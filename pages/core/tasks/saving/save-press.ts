@@ -1,7 +1,6 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
-import { type AccountScopeSnapshot, currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
+import { currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
-import { shownFolderOf } from '../output-folders.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { queryStoredTask } from '../task-route.ts';
 import { askForFolder, type TaskWithFolder } from './ask-for-folder.ts';
@@ -11,6 +10,7 @@ import { normalizeStoredTaskForRecovery } from './stored-task-spec.ts';
 
 /** Says that the seller has pressed save. One press may be for many pictures: all of them are given the same. */
 export interface SavePress {
+  readonly hasChosen: boolean;
   /** Asks him for another folder than that of the task, once for all pictures of the press; '' when he chooses none. */
   otherFolder: (task: TaskWithFolder) => Promise<string>;
   /** Saves into the folder of the task, or into another one where nothing can be written there. */
@@ -26,26 +26,11 @@ export interface SavedInFolder {
   outputDir: string;
 }
 
-/** Where the program saves by itself, nobody is asked: what can't be written comes into the folder that the page shows by then. */
-export const saveByItself: SavePress['saveIn'] = (task, save) =>
-  saveInEither(task, save, { account: currentAccountScope(), otherFolder: async () => shownFolderOf(task) });
-
-async function saveInEither(
-  { outputDir = '' }: TaskWithFolder,
-  save: SaveIntoFolder,
-  { account, otherFolder }: { account: AccountScopeSnapshot; otherFolder: () => Promise<string> },
-): Promise<SavedInFolder> {
-  const outcome = await save(outputDir);
-  const other = outcome.lacksFolder && (await otherFolder());
-  if (!other || other === outputDir || !isAccountScopeCurrent(account)) return { outcome, outputDir };
-  return { outcome: await save(other), outputDir: other };
-}
-
-/** `isAsked`: false where he has just chosen a folder. */
-export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>, isAsked = true): SavePress {
+/** `hasChosen`: he has just chosen the folder in which they belong now, and isn't asked for another one. */
+export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>, hasChosen = false): SavePress {
   const account = currentAccountScope();
   const gone = new Set<string>();
-  let chosen = isAsked ? undefined : Promise.resolve('');
+  let chosen = hasChosen ? Promise.resolve('') : undefined;
 
   function otherFolder(task: TaskWithFolder): Promise<string> {
     gone.add(task.outputDir ?? '');
@@ -54,12 +39,16 @@ export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>, isAsked = t
   }
 
   return {
+    hasChosen,
     otherFolder,
 
     async saveIn(task, save) {
       const { outputDir: own = '' } = task;
-      const placed = { ...task, outputDir: (gone.has(own) && (await chosen)) || own };
-      return saveInEither(placed, save, { account, otherFolder: () => otherFolder(placed) });
+      const outputDir = (gone.has(own) && (await chosen)) || own;
+      const outcome = await save(outputDir);
+      const other = outcome.lacksFolder && (await otherFolder({ ...task, outputDir }));
+      if (!other || other === outputDir || !isAccountScopeCurrent(account)) return { outcome, outputDir };
+      return { outcome: await save(other), outputDir: other };
     },
 
     async imagesOfService(stored) {

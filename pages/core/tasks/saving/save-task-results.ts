@@ -2,7 +2,7 @@ import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '..
 import { TaskQueryRecoveryError } from '../../base/request-errors.ts';
 import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
-import { initialOutputDir } from '../output-folders.ts';
+import { initialOutputDir, shownFolderOf } from '../output-folders.ts';
 import { makesFilms, pageFacts } from '../page-facts.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { cacheResultImages } from '../store/preview-cache.ts';
@@ -10,7 +10,7 @@ import { patchGenerationTask } from '../store/task-store.ts';
 import { imagesOfReply } from './reply-images.ts';
 import { type CopyName, resultFiles } from './result-files.ts';
 import { saveMissing } from './save-missing.ts';
-import { type SavedInFolder, type SavePress, saveByItself } from './save-press.ts';
+import type { SavedInFolder, SavePress } from './save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage, saveResultsForPreview } from './save-results.ts';
 import { inSavingTurn } from './saving-turns.ts';
 
@@ -61,6 +61,18 @@ export interface SavingOptions {
 /** By record: the save that has brought all of its files last. What others were trying meanwhile changes nothing any more. */
 const lastBrought = new Map<string, SaveOutcome>();
 
+/** By record: how its files come into a folder that was chosen since. Not at once into two. */
+const coming = new Map<string, Promise<unknown>>();
+
+async function afterOthers<Result>(id: string, save: () => Promise<Result>): Promise<Result> {
+  const saving = Promise.resolve(coming.get(id)).then(save);
+  coming.set(
+    id,
+    saving.catch(() => undefined),
+  );
+  return saving;
+}
+
 /**
  * The one way from a finished reply to the seller's files: for every page, for what comes back after a crash, and for what
  * is saved again. Cuts the results, saves them below the task's folder, and notes in its record how it went. All that
@@ -75,22 +87,39 @@ export async function saveTaskResults(
   const { taskId = '' } = task;
   const { isWanted = () => true, press, atOnce = press !== undefined } = options;
   const account = currentAccountScope();
-  const broughtBefore = lastBrought.get(task.id);
+  let brought = lastBrought.get(task.id);
   const isOwn = () => isAccountScopeCurrent(account) && isWanted();
-  const isCurrent = () => isOwn() && lastBrought.get(task.id) === broughtBefore;
+  const isCurrent = () => isOwn() && lastBrought.get(task.id) === brought;
   if (taskAccountScope(task) !== account.accountScope) return undefined;
 
-  const saving = async () => (isCurrent() ? saveFiles(task, reply, options, isCurrent) : undefined);
+  const saveIn = async (outputDir: string) => {
+    const saved = isCurrent() ? await saveFiles({ ...task, outputDir }, reply, options, isCurrent) : undefined;
+    const isComplete = saved?.outcome.complete === true;
+    // What a press has brought is news in any case.
+    if (!isCurrent() && !(press && isComplete && isOwn())) return undefined;
+    if (isComplete) {
+      brought = saved.outcome;
+      lastBrought.set(task.id, brought);
+    }
+    return saved;
+  };
+  const saving = async () => {
+    const { outputDir = '' } = task;
+    if (press?.hasChosen) return afterOthers(task.id, () => saveIn(outputDir));
+    const saved = await saveIn(outputDir);
+    const shown = saved?.outcome.lacksFolder && !press ? shownFolderOf(task) : '';
+    // Nobody is asked where the program saves by itself: they belong into the folder that the page shows by now.
+    return shown && shown !== outputDir ? afterOthers(task.id, () => saveIn(shown)) : saved;
+  };
   const saved = await (atOnce ? saving() : inSavingTurn(task, saving));
-  if (!saved || !(isCurrent() || (press && saved.outcome.complete && isOwn()))) return undefined;
+  if (!saved || !isCurrent()) return undefined;
 
   const { outcome, outputDir } = saved;
-  if (outcome.complete) lastBrought.set(task.id, outcome);
   const { previewImages: resultImages } = outcome;
   const { describe = () => savedState(outcome, task), keepPreviews = cacheResultImages } = options;
   const { note = (fields: SavedFields) => void patchGenerationTask(task.id, fields) } = options;
   // Where nothing was saved, the seller may have chosen another folder meanwhile: that one stays.
-  const isPlace = outcome.savedCount > 0 || press !== undefined || !task.outputDir;
+  const isPlace = outcome.savedCount > 0 || press?.hasChosen === false || !task.outputDir;
   const place = isPlace && { outputDir };
   const fields: SavedFields = { progress: 100, resultImages, ...place, ...describe(outcome, outputDir) };
   note(
@@ -154,7 +183,9 @@ async function saveFrom(
       // What nobody waits for any longer needs no other folder.
       return isCurrent() ? outcome : { ...outcome, lacksFolder: false };
     };
-    const next = await (press?.saveIn ?? saveByItself)({ ...task, outputDir }, saveIn);
+    const next = press
+      ? await press.saveIn({ ...task, outputDir }, saveIn)
+      : { outcome: await saveIn(outputDir), outputDir };
     if (!before || next.outcome.savedCount >= before.savedCount) saved = next;
     if (next.outcome.complete || next.outcome.lacksFolder || !isCurrent()) break;
   }

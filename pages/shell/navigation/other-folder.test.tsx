@@ -1,0 +1,166 @@
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import type { PageId } from '../../core/base/page-id.ts';
+import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
+import { type OrderPage, orderPages, upload } from './order-pages.fixture.ts';
+import { open, quit, shop } from './shop.fixture.tsx';
+
+type Drive = 'D:' | 'E:' | 'F:';
+
+interface Situation {
+  /** The seller chooses in the middle of this. */
+  during?: 'uploading' | 'drawing' | 'saving';
+  /** Drives on which nothing can be saved. */
+  gone?: readonly Drive[];
+  /** Where all pictures of the press lie in the end. */
+  lie: Drive;
+}
+
+/** When the seller chooses E: in place of D:, and then perhaps F: as well. */
+const situations = {
+  'before the press': { lie: 'E:' },
+  'in mid-upload': { during: 'uploading', lie: 'D:' },
+  'in mid-upload, and the old one is gone': { during: 'uploading', gone: ['D:'], lie: 'E:' },
+  'while they are made': { during: 'drawing', lie: 'D:' },
+  'while they are made, and the old one is gone': { during: 'drawing', gone: ['D:'], lie: 'E:' },
+  'after they could not be saved': { gone: ['D:'], lie: 'E:' },
+  'after a restart': { gone: ['D:'], lie: 'E:' },
+  'twice, for the first is no better': { gone: ['D:', 'E:'], lie: 'F:' },
+  'twice, while they come into the first': { during: 'saving', gone: ['D:'], lie: 'E:' },
+} satisfies Record<string, Situation>;
+
+/** False: the folder can't be chosen then. */
+type OwnRules = Partial<Record<keyof typeof situations, Drive | 'taken back' | false>>;
+
+/** Or nothing is uploaded after the press. */
+const isLockedInUpload = { 'in mid-upload': false, 'in mid-upload, and the old one is gone': false } as const;
+const isLockedWhileMade = {
+  'while they are made': false,
+  'while they are made, and the old one is gone': false,
+} as const;
+/** Any change of the form holds back what hasn't left. */
+const isTakenBack = { 'in mid-upload': 'taken back', 'in mid-upload, and the old one is gone': false } as const;
+
+/** By page, or by what the seller calls it. */
+const ownRules: Readonly<Record<string, OwnRules>> = {
+  // The folder is also for the pictures that the page shows.
+  multi_image: { 'in mid-upload': 'E:', 'while they are made': 'E:' },
+  '图片生成 with Ombrix3.5': { 'while they are made': 'E:' },
+  // It saves once, into the folder that it shows then.
+  pose_studio: {
+    ...isLockedInUpload,
+    'while they are made': 'E:',
+    'after they could not be saved': false,
+    'after a restart': false,
+    'twice, for the first is no better': false,
+    'twice, while they come into the first': false,
+  },
+  '白底图 with Ombrix3.5': isTakenBack,
+  'SKU 图片生成 with Ombrix3.5': isTakenBack,
+  '一键复刻爆款 with Ombrix3.5': isTakenBack,
+  '批量任务 with Ombrix3.5': isTakenBack,
+  buyer_show: isLockedInUpload,
+  outfit_batch: isLockedInUpload,
+  pose_generation: isLockedInUpload,
+  buyer_show_batch: { ...isLockedInUpload, ...isLockedWhileMade },
+  product_package: { ...isLockedInUpload, ...isLockedWhileMade, 'twice, while they come into the first': false },
+  '一键商品素材包 with Ombrix3.5': isLockedInUpload,
+  商品套图: { ...isLockedInUpload, ...isLockedWhileMade },
+  '商品套图 with Ombrix3.5': isLockedInUpload,
+};
+
+const buyerShows: OrderPage = {
+  async fill() {
+    await upload('上传商品图')('甲乙');
+    await page.getByLabelText('母图清晰度').selectOptions('1K');
+    await page.getByLabelText('批量商品类型').fill('杯子');
+    await page.getByRole('button', { name: '填入空白商品类型' }).click();
+  },
+  button: /^开始生成/,
+};
+const { video_tools: _, ...savingPages } = orderPages;
+const { 批量换装: outfits, 姿势参考生图: poses } = { ...orderPages.outfit_batch, ...orderPages.pose_generation };
+const pages: Partial<Record<PageId, Readonly<Record<string, OrderPage | undefined>>>> = {
+  ...savingPages,
+  buyer_show_batch: { 买家秀批量: buyerShows },
+  outfit_batch: { 批量换装: outfits, '批量换装 with Ombrix3.0': outfits && { ...outfits, model: 'Ombrix3.0' } },
+  pose_generation: { 姿势参考生图: poses, '姿势参考生图 with Ombrix3.0': poses && { ...poses, model: 'Ombrix3.0' } },
+};
+
+const cases = Object.entries(pages).flatMap(([id, variants]) => {
+  const models = new Map(
+    Object.entries(variants)
+      .toReversed()
+      .map(([name, variant]) => [variant?.model, { ...variant, name }]),
+  );
+  return [...models.values()].flatMap(({ name, ...orderPage }) =>
+    Object.entries<Situation>(situations).flatMap(([when, situation]) => {
+      const own = (ownRules[name] ?? ownRules[id])?.[when as keyof typeof situations];
+      return own === false
+        ? []
+        : [[`${name}: ${when}`, { id: id as PageId, when, ...orderPage, ...situation, own }] as const];
+    }),
+  );
+});
+
+async function choose(folder: string) {
+  Object.assign(window.pelorin ?? {}, { selectDirectory: async () => folder });
+  pressElsewhere();
+  await page.getByRole('button', { name: /^选择.*(保存位置|目录|文件夹)$/ }).click();
+}
+
+/** Of all that isn't done. */
+const states = () => loadGenerationTasks().flatMap(({ status = '' }) => (status === '已完成' ? [] : status));
+
+test.each(cases)('%s', async (_name, { id, when, during, gone = [], lie, own, market, model, fill, button, close }) => {
+  let refusals = 0;
+  shop.refusalOfSave = (folder) => {
+    const isGone = gone.some((drive) => folder.startsWith(drive));
+    refusals += Number(isGone);
+    return isGone ? noFolder : '';
+  };
+  let goOn = () => {};
+  const held = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  if (during === 'drawing') Object.assign(shop, { drawing: held, ends: Array(9).fill('running') });
+  open(id, market);
+  await fill?.();
+  if (model) await page.getByLabelText(/模型$/).selectOptions(model);
+  if (during === 'uploading') shop.uploading = held;
+  const press = page.getByRole('button', { name: button });
+
+  if (when === 'before the press') await choose('E:\\新');
+  await press.click();
+  if (during === 'drawing') await expect.poll(() => shop.made.length).toBeGreaterThan(0);
+  const isUnsaved = gone.length > 0 && during !== 'uploading' && during !== 'drawing';
+  if (isUnsaved) {
+    await expect.poll(() => refusals).toBeGreaterThan(0);
+    await expect.poll(() => states().filter((state) => !state.includes('保存'))).toEqual([]);
+  }
+  if (close && isUnsaved) await page.getByRole('button', { name: close }).click();
+  if (when === 'after a restart') {
+    quit();
+    open(id, market);
+  }
+  if (during === 'saving') shop.saving = held;
+  if (when !== 'before the press') await choose('E:\\新');
+  if (when.startsWith('twice')) await choose('F:\\新');
+  goOn();
+  if (own === 'taken back') {
+    await expect.element(page.getByText(/参数已变化/)).toBeVisible();
+    expect(shop.charges).toEqual([]);
+    await press.click();
+  }
+
+  await expect.poll(() => shop.made.length).toBeGreaterThan(0);
+  await expect.poll(states).toEqual([]);
+  const drivesOf = (made: string) => {
+    const files = shop.files.filter(({ image }) => image.includes(made));
+    return [...new Set(files.map(({ path }) => path.slice(0, 2)))];
+  };
+  const drive = own === 'taken back' ? 'E:' : (own ?? lie);
+  await expect.poll(() => shop.made.map(drivesOf)).toEqual(shop.made.map(() => [drive]));
+});
