@@ -7,7 +7,14 @@ import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts'
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import type { TaskParts } from '../../core/tasks/task-parts.ts';
 import { leftBehind } from './package-batch.ts';
-import { effectiveSkuSizes, enabledSteps, type PackageOrder, type PackageProduct } from './package-options.ts';
+import {
+  effectiveSkuSizes,
+  enabledSteps,
+  type PackageOrder,
+  type PackageProduct,
+  productNameOf,
+} from './package-options.ts';
+import { promptOfStep } from './package-prompts.ts';
 import { packageRequestSignature, textSignature } from './package-signature.ts';
 import type { PackageStep } from './package-steps.ts';
 
@@ -59,15 +66,17 @@ export function thingsOf(order: PackageOrder): string[] {
   return order.products.flatMap((product) => steps.flatMap((thingsOfProduct) => thingsOfProduct(product)));
 }
 
-/** With other words for one step, the pictures of the others are still the same. */
+/** With other words for one step or product, the pictures of the others are still the same. */
 export function thingsOfStep({ options, references }: PackageOrder, step: PackageStep) {
-  const { model, enabled, skuSizes, hasCustomSkuSize, customSkuSize, resolutions, ratios, models, ...words } = options;
   const isSku = step === 'sku_images';
-  // They are named after their step.
-  const own = Object.entries(words).filter(([name]) => name.startsWith(step.split('_')[0] ?? ''));
-  const asked = [resolutions[step], ratios[step], models[step], own, isSku && references.map(fileSignature)];
-  const wishes = textSignature(JSON.stringify(asked));
+  const { model, skuStyle, skuReferenceMode } = options;
+  const look = [options.ratios[step], (model === 'legacy' ? options.models : options.resolutions)[step]];
+  const style = [skuStyle, references.length > 0 && skuReferenceMode, references.map(fileSignature)];
   const sizes = isSku ? effectiveSkuSizes(options) : [1];
-  return ({ file }: PackageProduct): string[] =>
-    sizes.map((size) => JSON.stringify([fileSignature(file), step, size, wishes]));
+  return (product: PackageProduct): string[] => {
+    // Each market has a page of its own.
+    const words = isSku ? style : promptOfStep[step](options, productNameOf(product), 'domestic');
+    const asked = textSignature(JSON.stringify([look, words]));
+    return sizes.map((size) => JSON.stringify([fileSignature(product.file), step, size, asked]));
+  };
 }

@@ -37,3 +37,6 @@ export function detailPrompt(options: PackageOptions, productName: string, busin
     manualPrompts: detailManualPrompts(options),
   });
 }
+
+/** The packs have none. */
+export const promptOfStep = { main_images: mainPrompt, white_bg: whitePrompt, detail_images: detailPrompt };

@@ -19,7 +19,7 @@ async function randomSeller(seed: number, model: PackageModel) {
   const { answers, press, buyPoints, unread } = carelessOrders({
     random,
     tasks: page.tasks,
-    pictureOf: ({ title, regenerateRequest }) => `${title} ${/保温|轻便/.exec(JSON.stringify(regenerateRequest))}`,
+    pictureOf: ({ regenerateRequest }) => JSON.stringify({ ...regenerateRequest?.payload, client_request_id: '' }),
   });
   Object.assign(page.answers, answers);
   const work = page.open();
@@ -27,10 +27,15 @@ async function randomSeller(seed: number, model: PackageModel) {
 
   const whole = packageOrder(['杯子', '鞋子', '台灯'], { model });
   function anyOrder(): PackageOrder {
-    const steps = oneOf<PackageStep[]>(['main_images'], ['main_images', 'white_bg']);
-    const { options } = packageOrder([], { model, steps, mainSellingPoints: oneOf('保温', '轻便') });
+    const steps = oneOf<PackageStep[]>(['main_images'], ['main_images', 'white_bg'], ['white_bg', 'sku_images']);
+    const { options } = packageOrder([], {
+      ...{ model, steps, mainSellingPoints: oneOf('保温', '轻便'), mainPromptMode: oneOf('auto', 'combined') },
+      mainCombinedPrompt: oneOf('晨光', '黄昏'),
+      skuReferenceMode: oneOf('auto', 'style'),
+    });
     const places = oneOf([0], [1], [0, 1], [0, 1, 2]);
-    return { ...whole, options, products: places.flatMap((place) => whole.products[place] ?? []) };
+    const named = whole.products.map((product) => ({ ...product, name: oneOf(product.name, '新品') }));
+    return { ...whole, options, products: places.flatMap((place) => named[place] ?? []) };
   }
   /** What was on the page, and what is there now. */
   const orders = [anyOrder()];
