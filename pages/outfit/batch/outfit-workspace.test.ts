@@ -204,6 +204,8 @@ test('a picture that only has to be saved isn’t said to be in work', async () 
   await page.submit();
   await page.passMinutes(1);
   expect(page.button()).toEqual({ count: 0, label: '图片已生成，请重新保存', warning: '' });
+  await page.allocatePairs();
+  expect([page.button().count, page.view().message]).toEqual([0, '已分配2张。']);
 });
 
 test('a piece that was removed and comes back was made all the same', async () => {

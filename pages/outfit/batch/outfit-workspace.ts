@@ -104,7 +104,9 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
         allocationBatchId: newBatchId(),
         orderedBy: [],
       });
-      return allocatedText({ pairs });
+      // An earlier batch may be making all of them: the button is grey then.
+      const { newPairs } = pairStates(form(), work.readPending());
+      return newPairs.length > 0 ? allocatedText(pairs) : `已分配${pairs.length}张。`;
     });
   }
 
@@ -157,7 +159,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       refuseUnless(isDistinct, '配对记录重复，尚未提交；请调整组合');
       refuseUnless(pairs.length > 0, '请先选择新组合；已提交或已完成的组合会自动跳过');
       // An earlier batch is still making some of them: the button says first how many are left to pay for.
-      if (pairs.length < promised) return allocatedText(arranged);
+      if (pairs.length < promised) return allocatedText(arranged.pairs);
       if (!pairIds) work.keepNoted(withRunningPairs(arranged, pending));
       const batchId = arranged.allocationBatchId || newBatchId();
       const batch = { form: arranged, pairs, batchId, outputDir, isRegenerated: isRegenerating };
@@ -216,4 +218,4 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
 
 export type OutfitWorkspace = ReturnType<typeof createOutfitWorkspace>;
 
-const allocatedText = ({ pairs }: Pick<OutfitForm, 'pairs'>) => `已分配${pairs.length}张，点击开始生成即可提交。`;
+const allocatedText = ({ length }: readonly unknown[]) => `已分配${length}张，点击开始生成即可提交。`;
