@@ -20,6 +20,9 @@ export function warningBefore(
   const comment = commentOf(last?.requests);
   const photos = lastOrders.standing({ things: [product], wishes: draftKey });
   const failed = comment === 'failed' ? 1 : 0;
-  const running = comment === 'submitting' && last?.wishes === draftKey ? 1 : 0;
-  return repeatWarning({ ...photos, failed, running }, '评语生成失败；再次生成会重做照片并重新扣点');
+  const isAlike = last?.wishes === draftKey;
+  const running = isAlike && comment === 'submitting' ? 1 : 0;
+  /** The photos were ordered without one. */
+  const added = isAlike && withComment && !comment ? 1 : 0;
+  return repeatWarning({ ...photos, failed, running, added }, '评语生成失败；再次生成会重做照片并重新扣点');
 }

@@ -23,7 +23,7 @@ const cases = Object.entries(orderPages).flatMap(([id, variants]) =>
   ),
 );
 
-test.each(cases)('%s', async (_, { id, situation, text, market, model, fill, add, redo, isFilm, button, close }) => {
+test.each(cases)('%s', async (_, { id, situation, text, market, model, fill, add, redo, isSingle, button, close }) => {
   open(id, market);
   await fill();
   if (model) await page.getByLabelText(/模型$/).selectOptions(model);
@@ -36,7 +36,7 @@ test.each(cases)('%s', async (_, { id, situation, text, market, model, fill, add
   if (situation === 'they are still being made') shop.ends = ['running', 'running'];
   if (situation === 'their folder was gone') shop.refusalOfSave = () => noFolder;
   await press.click();
-  const wanted = isFilm ? 1 : 2;
+  const wanted = isSingle ? 1 : 2;
   const paid = situation === 'one failed' ? 1 : wanted;
   await expect.poll(() => shop.charges.length).toBe(paid);
   if (close && situation !== 'they are still being made') await page.getByRole('button', { name: close }).click();

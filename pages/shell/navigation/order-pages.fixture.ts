@@ -15,13 +15,13 @@ export type Situation =
 export interface OrderPage {
   market?: BusinessMode;
   model?: string;
-  /** Brings two things that are paid for one by one, or a film. */
+  /** Brings two things that are paid for one by one, or a single one. */
   fill: () => Promise<void>;
   /** Brings another one. */
   add?: () => Promise<void>;
   /** What changes nothing in the end, such as the same file once more. */
   redo?: () => Promise<void>;
-  isFilm?: true;
+  isSingle?: true;
   button: string | RegExp;
   /** Closes what tells that all has ended. */
   close?: string;
@@ -155,8 +155,18 @@ const films = {
   close: '知道了',
   says: { 'their folder was gone': '视频已生成，只需重新保存；再次生成会重新扣点' },
 } as const;
+const buyerShow = {
+  async fill() {
+    await upload('上传商品图')('甲');
+    await page.getByLabelText('商品名称').fill('杯子');
+    await page.getByLabelText('母图清晰度').selectOptions('1K');
+  },
+  button: '生成 4 张买家秀',
+  // The photos and their comment.
+  says: { ...isLocked, 'one failed': '评语生成失败；再次生成会重做照片并重新扣点', 'one is added': false },
+} as const;
 
-const isOneFilm = { isFilm: true, says: { 'one failed': false, 'one is added': false } } as const;
+const isOneFilm = { isSingle: true, says: { 'one failed': false, 'one is added': false } } as const;
 const film = {
   ...isOneFilm,
   fill: () => page.getByRole('textbox', { name: '提示词' }).fill('杯子转动'),
@@ -329,15 +339,16 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
     },
   },
   buyer_show: {
-    买家秀: {
+    买家秀: buyerShow,
+    '买家秀, first without a comment': {
+      ...buyerShow,
+      isSingle: true,
       async fill() {
-        await upload('上传商品图')('甲');
-        await page.getByLabelText('商品名称').fill('杯子');
-        await page.getByLabelText('母图清晰度').selectOptions('1K');
+        await buyerShow.fill();
+        await check('同时生成评语');
       },
-      button: '生成 4 张买家秀',
-      // The photos and their comment.
-      says: { ...isLocked, 'one failed': '评语生成失败；再次生成会重做照片并重新扣点', 'one is added': false },
+      add: () => check('同时生成评语'),
+      says: { ...isLocked, 'one failed': false },
     },
   },
   ecommerce_set_designer: {
