@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { Button, SavePlace } from '../../ui/index.ts';
@@ -26,11 +26,17 @@ export function OutputFolderRow(props: OutputFolderRowProps) {
   const { missing = '请选择保存目录' } = props;
   const latest = useLatest({ owner, onChoose });
 
+  /** It may be a while until the dialog shows, and it comes once. */
+  const isOpening = useRef(false);
+
   async function choose() {
+    if (isOpening.current) return;
+    isOpening.current = true;
     const account = currentAccountScope();
     const answer = await desktopBridge()
       ?.selectDirectory?.(folder)
       .catch(() => '');
+    isOpening.current = false;
     const isWanted = isAccountScopeCurrent(account) && latest().owner === owner;
     if (answer && isWanted) latest().onChoose(answer);
   }

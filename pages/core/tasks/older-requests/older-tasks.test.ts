@@ -4,8 +4,8 @@ import { beginAccountScope } from '../../base/account-scope.ts';
 import type { Fields } from '../../base/read-first.ts';
 import { ApiRequestError } from '../../base/request-errors.ts';
 import { movedClock, settled } from '../moved-clock.fixture.ts';
-import { savingHost } from '../saving/saving-host.fixture.ts';
-import { memoryStorage } from '../store/memory-storage.fixture.ts';
+import { noFolder, savingHost } from '../saving/saving-host.fixture.ts';
+import { pageStore } from '../store/memory-storage.fixture.ts';
 import { createTaskStore } from '../store/task-store.ts';
 import { newOlderTask } from './older-task.ts';
 import { endsOf, type PressCounts, runOlderTasks } from './older-tasks.ts';
@@ -17,7 +17,7 @@ beforeEach(() => {
 /** Orders so many pictures. The test answers the requests that have left, one after another. */
 function order(count: number) {
   const { clock, pass } = movedClock();
-  const tasks = createTaskStore({ storage: memoryStorage(), now: clock.now, announce: () => undefined });
+  const tasks = createTaskStore({ storage: pageStore(), now: clock.now, announce: () => undefined });
   const waiting: { id: string; answer: (reply: unknown) => void; refuse: (error: unknown) => void }[] = [];
   const api = {
     submitGeneration: async (body: Fields, onBody?: OnBody) => {
@@ -30,11 +30,19 @@ function order(count: number) {
   const own = { businessMode: 'domestic', page: 'white', workspace: '白底图', outputDir: 'D:\\out' } as const;
   const requests = ids.map((id) => ({ task: newOlderTask({ ...own, id }), body: { id } }));
   const counts: PressCounts[] = [];
-  const parts = { tasks, clock, ...savingHost(), keepPreviews: () => undefined, announceQuotaChange: () => undefined };
+  const answers = { save: '' };
+  const parts = {
+    tasks,
+    clock,
+    ...savingHost(() => answers.save),
+    keepPreviews: () => undefined,
+    announceQuotaChange: () => undefined,
+  };
   const onCount = (count: PressCounts) => counts.push(count);
   const run = runOlderTasks(api, requests, { atOnce: 3, onCount }, parts);
   const close = (id = '') => tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter((task) => task.id !== id));
-  return { run, ids, waiting, pass, tasks: tasks.loadGenerationTasks, close, counts };
+  const { loadGenerationTasks, patchGenerationTask: patch } = tasks;
+  return { run, ids, waiting, pass, tasks: loadGenerationTasks, patch, close, counts, answers };
 }
 
 test('seven requests leave three at a time, are followed together, and stand each for itself', async () => {
@@ -58,6 +66,21 @@ test('seven requests leave three at a time, are followed together, and stand eac
   await pass(1_000);
   expect(endsOf(await run)).toMatchObject({ saved: 5, open: 1, failed: 1, reason: '点数不足' });
   expect(counts.at(-1)?.made).toBe(5);
+});
+
+test('the end of a press counts what has come into another folder before the last picture', async () => {
+  const { run, ids, waiting, pass, tasks, patch, answers } = order(3);
+  await settled();
+  answers.save = noFolder;
+  for (const { answer } of waiting.splice(0, 2))
+    answer({ status: 'completed', result_urls: ['https://img.example/1.png'] });
+  await settled();
+  expect(tasks().filter(({ status }) => status === '保存失败')).toHaveLength(2);
+  patch(ids[0] ?? '', { status: '已完成' });
+  waiting[0]?.answer({ task_id: 't' });
+  await settled();
+  await pass(1_000);
+  expect(endsOf(await run)).toMatchObject({ saved: 1, failed: 2 });
 });
 
 test('what waits for its turn stays here once another account has signed in', async () => {
