@@ -251,7 +251,7 @@ test('where the folder of a set is gone, one press asks for another one, once, a
   await Promise.all([work.resaveShownSet(), page.pass(10)]);
   vi.unstubAllGlobals();
   expect(selectDirectory).toHaveBeenCalledTimes(1);
-  expect(page.set().set).toMatchObject({ status: '已完成' });
+  expect(page.set().set).toMatchObject({ status: '已完成', outputDir: 'E:\\new' });
   expect(page.set().images).toMatchObject(Array(4).fill({ outputDir: 'E:\\new', details: { 保存目录: 'E:\\new' } }));
 });
 

@@ -1,6 +1,7 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { sumDecimalPoints } from '../../core/tasks/image-requests/request-points.ts';
+import { folderOfParts } from '../../core/tasks/store/summed-up.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { SetPageStatus } from './designer-state.ts';
 import type { SetSlots } from './image-results.ts';
@@ -60,6 +61,7 @@ export function aggregateSetChildren(
   const points = isWhole ? sumDecimalPoints(places.map((place) => place.points)) : null;
   const changes: Changes = {
     ...outcomeOf(set, places),
+    ...folderOfParts(images),
     resultImages: found.map(({ url }) => url),
     generationOriginalResultImages: found.map(({ source }) => source),
     generationResultIndexes: found.map(({ index }) => index),

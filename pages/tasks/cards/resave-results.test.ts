@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { cloneDetails, summaryDetails } from '../../core/tasks/store/clone-summary.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
@@ -72,4 +73,24 @@ test('one picture of several of a single request comes back, too, and no other i
   available = [1, 2, 3, 4].map(newer);
   await press(third);
   expect(savedImages().at(-1)).toEqual([newer(3)]);
+});
+
+test('whoever saves clones again on the card that sums them up has saved each of them, and the card says so', async () => {
+  const [one, other] = [0, 1].map((place) =>
+    storedTask({
+      id: `clone-${place}`,
+      status: '保存失败',
+      resultImages: [address(place + 1)],
+      details: cloneDetails('whole', place),
+    }),
+  );
+  const selectDirectory = vi.fn(async () => 'E:\\new');
+  vi.stubGlobal('window', { pelorin: { ...host, selectDirectory }, dispatchEvent: () => true });
+  available = [address(1), address(2)];
+  for (const task of [one, other]) if (task) upsertGenerationTask(task);
+  const details = summaryDetails;
+  await press({ id: 'whole', taskId: undefined, status: '部分失败', outputCount: '2', details });
+  expect(selectDirectory).toHaveBeenCalledTimes(1);
+  expect(savedImages().flat().sort()).toEqual([address(1), address(2)]);
+  expect(loadGenerationTasks()).toMatchObject(Array(3).fill({ status: '已完成', outputDir: 'E:\\new' }));
 });

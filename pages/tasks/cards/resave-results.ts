@@ -9,6 +9,8 @@ import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { collageOf } from '../../core/tasks/saving/stored-task-spec.ts';
+import { unsavedPartsOf } from '../../core/tasks/store/summed-up.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 
 export type OnResave = (task: StoredGenerationTask, folder: string, press: SavePress) => unknown;
 
@@ -21,13 +23,19 @@ interface CardPage {
 export async function resaveResults(
   task: StoredGenerationTask,
   images: readonly string[],
-  { apiClient, onResave }: CardPage,
+  cardPage: CardPage,
+  press = pressedSave(cardPage.apiClient),
 ): Promise<string | undefined> {
   const account = currentAccountScope();
   if (taskAccountScope(task) !== account.accountScope) return undefined;
   const { id, page = '', businessMode, status = '' } = task;
+  const parts = unsavedPartsOf(id, loadGenerationTasks());
+  if (parts.length > 0) {
+    for (const part of parts) await resaveResults(part, part.resultImages ?? [], cardPage, press);
+    return undefined;
+  }
+  const { onResave } = cardPage;
   const isAboutSaving = status.includes('保存');
-  const press = pressedSave(apiClient);
 
   let folder = task.outputDir || initialOutputDir(page, businessMode);
   if (isTaskFailed(status) && isAboutSaving) {

@@ -1,23 +1,30 @@
 import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { generationFailure, restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { normalizeStoredTaskForRecovery } from '../../core/tasks/saving/stored-task-spec.ts';
-import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { folderOfParts, unsavedPartsOf } from '../../core/tasks/store/summed-up.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
+import { loadGenerationTasks, patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
-import { type HistoryWork, historyCopy, resavedText } from './history-work.ts';
+import { type HistoryWork, historyCopy, resavedText, storedTask } from './history-work.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
 import { isV2ImageRequest } from './v2-request.ts';
 
 const savedForOther = '账号已切换，请返回原账号查看保存结果';
+const mostAtOnce = 3;
 
 /** Saves the results of a task of this computer once more, without generating anything. Gives the line to show. */
 export async function resaveHistoryTask(work: HistoryWork, task: StoredGenerationTask): Promise<string> {
   const { id, taskId, generationTerminalReceipt: receipt } = task;
+  const parts = unsavedPartsOf(id, loadGenerationTasks());
+  if (parts.length > 0) return resaveParts(work, task, parts);
   if (isV2ImageRequest(task)) return resaveHistoryV2Task(work, task);
   if (taskId && receipt && taskQueryRouteFromRecord(taskId, task) === 'v2') {
     return resaveHistoryRecord(work, {
@@ -35,6 +42,30 @@ export async function resaveHistoryTask(work: HistoryWork, task: StoredGeneratio
   // Results that were only found again are as the service made them: a collage has yet to be cut.
   const message = task.status === '待保存结果' ? undefined : await saveKnownImages(work, task, outputDir);
   return message ?? saveFromService(work, task, outputDir);
+}
+
+async function resaveParts(
+  work: HistoryWork,
+  whole: StoredGenerationTask,
+  parts: readonly StoredGenerationTask[],
+): Promise<string> {
+  await settleWithConcurrency(parts, mostAtOnce, ({ id, taskId = '' }) =>
+    whilePressed(taskId, async () => {
+      const part = storedTask(id);
+      // Whoever followed it until now may have saved it.
+      if (part && isUnsaved(part)) await resaveHistoryTask(work, part);
+    }),
+  );
+  if (!work.isCurrent()) return savedForOther;
+  const tasks = loadGenerationTasks();
+  const isComplete = unsavedPartsOf(whole.id, tasks).length === 0;
+  const message = resavedText(isComplete);
+  // Its page may not be open, which says more.
+  if (isComplete && isUnsaved(storedTask(whole.id) ?? {})) {
+    const saved = tasks.filter(({ id }) => parts.some((part) => part.id === id));
+    patchGenerationTask(whole.id, { status: '已完成', message, ...folderOfParts(saved) });
+  }
+  return message;
 }
 
 /** Undefined when there is nothing to save, or when some of it is gone and the service has to help. */

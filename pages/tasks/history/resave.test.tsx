@@ -385,3 +385,27 @@ test('an older entry of the service is saved by its own address when the task no
   await expect(resaveHistoryRecord(historyWork(), item)).rejects.toThrow('任务仍在处理中');
   expect(loadGenerationTasks()).toEqual([]);
 });
+
+test.each<[what: string, part: Partial<StoredGenerationTask>]>([
+  ['a set', { page: 'ecommerce_set_designer', generationBatchId: 'whole' }],
+  ['several clones', { page: 'hot_clone', details: { parentRequestId: 'whole' } }],
+])(
+  'whoever saves %s again has saved each of the pictures, in the one folder that he was asked for',
+  async (_, part) => {
+    const unsaved = { status: '保存失败', outputDir: goneFolder };
+    const pictures = ['https://img.example/1.png', 'https://img.example/2.png'];
+    const whole = storedTask({ ...unsaved, page: part.page, id: 'whole', resultImages: pictures });
+    const parts = pictures.map((image, place) =>
+      storedTask({ ...unsaved, ...part, id: `p${place}`, taskId: `t${place}`, resultImages: [image] }),
+    );
+    for (const task of [whole, ...parts]) upsertGenerationTask(task);
+    selectDirectory.mockResolvedValue('E:\\new');
+    const work = historyWork();
+    const press = pressedSave(work.apiClient);
+    expect(await resaveHistoryTask({ ...work, press }, whole)).toBe('已重新保存历史结果');
+    expect(selectDirectory).toHaveBeenCalledTimes(1);
+    expect(disk.size).toBe(2);
+    const saved = { status: '已完成', outputDir: 'E:\\new' };
+    expect(['whole', 'p0', 'p1'].map(stored)).toMatchObject([saved, saved, saved]);
+  },
+);

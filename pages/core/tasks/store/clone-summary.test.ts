@@ -46,8 +46,9 @@ test('nothing is said before anything was sent', () => {
 
 test('once the seller has saved what could not be saved, nothing has failed', () => {
   const ended = { ...summary, status: '部分失败', outputCount: '2' };
-  const [, ...clones] = listOf([saved, saved]);
-  expect(changedSummaries([ended, ...clones])).toMatchObject([{ id: 's', state: { status: '已完成' } }]);
+  const [, ...clones] = listOf([saved, saved]).map((task) => ({ ...task, outputDir: 'E:\\new' }));
+  const state = { status: '已完成', outputDir: 'E:\\new' };
+  expect(changedSummaries([ended, ...clones])).toMatchObject([{ id: 's', state }]);
   // What the seller has closed says nothing about it.
   expect(changedSummaries([ended, ...clones.slice(1)])).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { folderOfParts } from './summed-up.ts';
 import { isTaskRunning, isUnsaved } from './task-records.ts';
 
 /**
@@ -17,7 +18,7 @@ export const cloneDetails = (summaryId: string, index: number) => ({
   taskRole: 'split_child',
 });
 
-type SummaryState = Pick<StoredGenerationTask, 'status' | 'progress' | 'message' | 'resultImages'>;
+type SummaryState = Pick<StoredGenerationTask, 'status' | 'progress' | 'message' | 'resultImages' | 'outputDir'>;
 
 /**
  * What has changed about the summaries of a list. Of those that have ended only one that had failed may change: the service
@@ -50,7 +51,7 @@ export function summaryOf(clones: readonly StoredGenerationTask[]): SummaryState
   const lost = running.filter(({ status = '' }) => status.includes('恢复'));
   const made = saved.length + unsaved.length;
   const resultImages = clones.flatMap((clone) => clone.resultImages ?? []);
-  const pictures = resultImages.length > 0 ? { resultImages } : {};
+  const pictures = resultImages.length > 0 ? { resultImages, ...folderOfParts(clones) } : {};
 
   if (running.length > lost.length) {
     const ended = clones.length - running.length + lost.length;

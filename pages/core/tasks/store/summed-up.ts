@@ -1,0 +1,18 @@
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isUnsaved } from './task-records.ts';
+
+/**
+ * A set, and several clones of one press, have a record that only sums them up. It has no files but theirs: these are the
+ * records whose pictures are still to come into the seller's folder.
+ */
+export const unsavedPartsOf = (whole: string, tasks: readonly StoredGenerationTask[]): StoredGenerationTask[] =>
+  tasks.filter((task) => isUnsaved(task) && isPartOf(whole, task));
+
+const isPartOf = (whole: string, { id, generationBatchId, details }: StoredGenerationTask): boolean =>
+  id !== whole && [generationBatchId, details?.parentRequestId].includes(whole);
+
+/** Where all of them lie. Nothing while they lie apart. */
+export function folderOfParts(parts: readonly StoredGenerationTask[]): Pick<StoredGenerationTask, 'outputDir'> {
+  const [outputDir, ...others] = new Set(parts.map((part) => part.outputDir));
+  return outputDir && others.length === 0 ? { outputDir } : {};
+}
