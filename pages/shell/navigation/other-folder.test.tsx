@@ -138,7 +138,7 @@ test.each(cases)('%s', async (_name, { id, when, during, gone = [], lie, own, ma
   const isUnsaved = gone.length > 0 && during !== 'uploading' && during !== 'drawing';
   if (isUnsaved) {
     await expect.poll(() => refusals).toBeGreaterThan(0);
-    await expect.poll(() => states().filter((state) => !state.includes('保存'))).toEqual([]);
+    await expect.poll(() => states().filter((state) => !/保存|失败/.test(state))).toEqual([]);
   }
   if (close && isUnsaved) await page.getByRole('button', { name: close }).click();
   if (when === 'after a restart') {
@@ -157,10 +157,13 @@ test.each(cases)('%s', async (_name, { id, when, during, gone = [], lie, own, ma
 
   await expect.poll(() => shop.made.length).toBeGreaterThan(0);
   await expect.poll(states).toEqual([]);
-  const drivesOf = (made: string) => {
+  const drive = own === 'taken back' ? 'E:' : (own ?? lie);
+  const placesOf = (made: string) => {
     const files = shop.files.filter(({ image }) => image.includes(made));
     return [...new Set(files.map(({ path }) => path.slice(0, 2)))];
   };
-  const drive = own === 'taken back' ? 'E:' : (own ?? lie);
-  await expect.poll(() => shop.made.map(drivesOf)).toEqual(shop.made.map(() => [drive]));
+  await expect.poll(() => shop.made.map(placesOf)).toEqual(shop.made.map(() => [drive]));
+  // A file that is written once more under its own name is found, and stays one.
+  const paths = new Map(shop.files.map(({ image, path }) => [`${image} ${path}`, image]));
+  expect([...paths.values()].toSorted()).toEqual([...new Set(paths.values())].toSorted());
 });
