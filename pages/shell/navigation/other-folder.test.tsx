@@ -144,6 +144,8 @@ test.each(cases)('%s', async (_name, { id, when, during, gone = [], lie, own, ma
   if (when === 'after a restart') {
     quit();
     open(id, market);
+    // Its folder stands on the last of its tabs.
+    if (id === 'product_package') await page.getByRole('tab', { name: '执行' }).click();
   }
   if (during === 'saving') shop.saving = held;
   if (when !== 'before the press') await choose('E:\\新');

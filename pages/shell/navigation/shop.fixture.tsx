@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { beforeEach, vi } from 'vitest';
 import type { ImportAssetsRequest } from '../../../bridge/assets.ts';
 import type { SaveImagesReply, SaveImagesRequest } from '../../../bridge/images.ts';
@@ -206,7 +207,8 @@ function poseService() {
 
 /** The program ends. It is begun with the next page that opens. */
 export function quit(): void {
-  render(null);
+  // At once: otherwise the next page takes over the state of this one.
+  flushSync(() => render(null));
   beginAccountScope(session);
 }
 
