@@ -87,9 +87,12 @@ export function digitalHumanRoutes(app: Routes, context: ServiceContext, samples
     const body = await bodyOf(c);
     const points_ = Array.isArray(body.selling_points) ? body.selling_points.join('，') : '';
     const name = text(body.product_name) || '这款好物';
-    const { createdAt } = order(c, 'presenter-script', body, scriptPrice);
-    const opening = ['出门也想喝一口新鲜的？', '用过的人都回来找我要链接。', '先别划走，三秒钟告诉你为什么值得。'];
-    const script = `${opening[createdAt % opening.length]}今天给大家看${name}，${points_ || '好用又好看'}。放在包里不占地方，清洗只要倒水摇一摇，办公室和露营都合适。现在下单还有小礼物，喜欢的朋友点下方链接带走。`;
+    order(c, 'presenter-script', body, scriptPrice);
+    // Twelve in a row differ: audios of the same text are paid for once.
+    const { length: count } = state.records.tasks.filter(({ route }) => route === 'presenter-script');
+    const openings = ['出门也想喝一口新鲜的？', '用过的人都回来找我要链接。', '先别划走，三秒钟告诉你为什么值得。'];
+    const places = ['办公室和露营', '宿舍和自驾', '健身房和出差', '早餐和下午茶'];
+    const script = `${openings[count % openings.length]}今天给大家看${name}，${points_ || '好用又好看'}。放在包里不占地方，清洗只要倒水摇一摇，${places[count % places.length]}都合适。现在下单还有小礼物，喜欢的朋友点下方链接带走。`;
     return c.json({ script, charged_points: points(scriptPrice) });
   });
 
