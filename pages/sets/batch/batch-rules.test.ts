@@ -69,9 +69,9 @@ test.each([
   expect([row?.status, row?.progress?.toString()]).toEqual([status, progress]);
 });
 
-test('a line that its folder did not take says where else it can be saved', () => {
+test('a line that its folder did not take asks for another one, which brings it', () => {
   const message = '无法创建保存目录，请重新选择目录';
   const task = storedTask({ id: 'batch-0', page: 'batch', workspace: '详情页图片', status: '保存失败', message });
   const [row] = batchRows('domestic', batchOrder([]), [], [task]);
-  expect(row?.failure).toBe('无法创建保存目录，可在历史记录中保存到其他目录');
+  expect(row?.failure).toBe(message);
 });

@@ -46,11 +46,9 @@ const waiting = (status: string): LineState => ({ badge: 'idle', status });
 
 function stateOfLine(task: StoredGenerationTask | undefined): LineState {
   if (!task) return waiting('等待创建');
-  const { completed, failed, badge, statusText, failureText } = taskCardState(task);
+  const { completed, failed, badge, statusText, failureText: failure } = taskCardState(task);
   // The service never had it, so nothing was generated that could have failed.
   const unsentStatus = ['提交失败', '准备失败'].find((status) => status === task.status);
-  // The page has no button for it.
-  const failure = failureText.replace(/，(?:请|请清理空间或)重新选择目录/, '，可在历史记录中保存到其他目录');
   if (failed) return { badge, status: unsentStatus ?? statusText, failure };
   if (completed) return { badge, status: `已保存 ${task.outputCount} 个结果` };
   const status = task.status === '上传素材' ? '上传中' : statusText;

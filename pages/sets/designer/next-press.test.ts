@@ -133,6 +133,29 @@ test('what was left of a set is not sent beside new requests for the same images
   expect([charged.length, work.view.getState().perImageWorkflow.pending]).toEqual([4 + 9, []]);
 });
 
+test('an image that an analysis has written is known again after a restart, which the analysis does not outlive', async () => {
+  const photos = () => [materialOf('cup', 'product'), materialOf('lid', 'product')];
+  const page = designerPage();
+  page.answers.queryAnalysis = () => {
+    const items = [1, 2, 3, 4].map((index) => ({ index, prompt: `@图片1 在第 ${index} 屏`, references: ['@图片1'] }));
+    return { status: 'completed', data: { analysis_id: 'a1', items } };
+  };
+  const { queryOlder } = page.answers;
+  page.answers.queryOlder = (id) => (id.endsWith('-2') ? { status: 'failed' } : queryOlder(id));
+  const work = page.open();
+  await page.pass(1);
+  work.updateMaterials(photos);
+  await Promise.all([work.startAnalysis(), page.pass(5)]);
+  await Promise.all([work.startSetGeneration(), page.pass(30)]);
+  expect(page.sentOlder).toMatchObject([1, 2, 3, 4].map(() => ({ urls: ['https://up.example/cup.png'] })));
+  expect(warningOf(work)).toBe(ofOneRow);
+
+  page.leave(work);
+  const later = page.open();
+  later.updateMaterials(photos);
+  expect(warningOf(later)).toBe(ofOneRow);
+});
+
 type Page = ReturnType<typeof designerPage>;
 test.each<
   [what: string, before: (page: Page) => void, change: (work: DesignerWork) => void, inSession: string, later: string]

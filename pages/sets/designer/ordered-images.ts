@@ -3,12 +3,17 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { type KnownOrders, type LastOrders, ordersOfTasks, type ShownOrder } from '../../core/tasks/last-orders.ts';
 import type { DesignerState } from './designer-state.ts';
 import type { SetPromptItem } from './image-types.ts';
-import { preparedRow } from './materials.ts';
+import { preparedRow, referencesForRow } from './materials.ts';
 
-/** What is paid for one by one: a prompt in its place, with the photos that go along. */
-function imageOf({ mode, materials }: DesignerState, { index, prompt, references }: SetPromptItem): string {
-  const photos = materials.filter(({ token }) => references.includes(token)).map(({ signature }) => signature);
-  return digest(JSON.stringify([mode, index, prompt, photos.sort()]));
+/**
+ * What is paid for one by one: a prompt in its place, with the photos of the product and those that it names. An analysis may
+ * send fewer along; it is gone after a restart, and the image is the same.
+ */
+function imageOf(state: DesignerState, row: SetPromptItem): string {
+  const { mode, materials } = state;
+  const named = referencesForRow(row, { ...state, analysisId: '' });
+  const photos = materials.filter(({ token }) => named.includes(token)).map(({ signature }) => signature);
+  return digest(JSON.stringify([mode, row.index, row.prompt, photos.sort()]));
 }
 
 const wishesOf = ({ model, ratio, resolution }: DesignerState): string => [model, ratio, resolution].join();

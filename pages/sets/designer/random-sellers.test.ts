@@ -18,10 +18,20 @@ async function randomSeller(seed: number, model: string) {
     tasks: page.tasks,
     pictureOf({ regenerateRequest }) {
       const { prompt, aspect_ratio: ratio, image_refs: refs } = recordOrEmpty(regenerateRequest?.payload);
-      return [prompt, ratio, ...(JSON.stringify(refs).match(/asset-[a-z]+/g) ?? [])].join();
+      // An analysis may send one photo of a product alone.
+      return [prompt, ratio, /asset-[a-z]+/.exec(JSON.stringify(refs))].join();
     },
   });
-  Object.assign(page.answers, orders.answers);
+  Object.assign(page.answers, orders.answers, {
+    queryAnalysis() {
+      const items = state().rows.map(({ index }) => ({
+        index,
+        prompt: `@图片1 在第 ${index} 屏`,
+        references: ['@图片1'],
+      }));
+      return { status: 'completed', data: { analysis_id: 'a1', items } };
+    },
+  });
 
   let work = page.open();
   let starts = 0;
@@ -31,11 +41,12 @@ async function randomSeller(seed: number, model: string) {
     ...materialOf(name, role),
     asset_id: `asset-${name}-${starts}`,
   });
+  const cup = () => [photo('cup'), photo('lid')];
   const write = (index: number) => work.updateSetItem(index, `第 ${index} 屏，${oneOf('晨光', '黄昏')}`);
   async function begin(): Promise<void> {
     await page.pass(1);
     work.changeSetModel(model);
-    work.updateMaterials(() => [photo('cup')]);
+    work.updateMaterials(cup);
   }
   const press = (read: string, go: () => Promise<void>, isWhole = false) =>
     orders.press(read, isWhole, () => {
@@ -67,10 +78,15 @@ async function randomSeller(seed: number, model: string) {
     'change the number': () => work.changeSetCount(oneOf(2, 3, 4)),
     'change the ratio': () => work.changeChoice({ ratio: oneOf('1:1', '3:4') }),
     'change the photos': () => {
-      const photos = oneOf([photo('cup')], [photo('lamp')], [photo('cup'), photo('room', 'scene')]);
+      const photos = oneOf(cup(), [photo('lamp')], [...cup(), photo('room', 'scene')]);
       work.updateMaterials(() => photos);
     },
     'change back': () => drafts.length > 0 && oneOf(...drafts)(),
+    async analyse() {
+      void work.startAnalysis();
+      await page.pass(5);
+    },
+    'write by hand': () => work.writeByHand(),
     'make one anew': () => press('重新生成', () => work.regenerateSetImage(oneOf(1, 2))),
     'send the rest': () => press('', work.sendUnsent),
     'buy points': orders.buyPoints,

@@ -1,6 +1,7 @@
 import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { someMadeText } from '../../core/tasks/repeated-order.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { Button, Message, Points } from '../../ui/index.ts';
 import { analysisHint, countUnsent, generationBlocker, generationHints } from './button-rules.ts';
@@ -160,6 +161,7 @@ function SavedMessage({ work }: { work: DesignerWork }) {
 
 /** Requests of which the page doesn't speak already: those that were never sent, and those of other sets. */
 function OpenRequests({ work }: { work: DesignerWork }) {
+  useStore(work.lastOrders.known);
   const perImageWorkflow = useDesigner(work, (state) => state.perImageWorkflow);
   const wholeSetWorkflow = useDesigner(work, (state) => state.wholeSetWorkflow);
   const group = useDesigner(work, (state) => state.shownGroup);
@@ -170,6 +172,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const left = perImageWorkflow.pending.filter(isUnsent).length;
   const pending = [...perImageWorkflow.pending, ...wholeSetWorkflow.pending];
   const unsent = sending ? [] : pending.filter(isUnsent);
+  const isMadeSince = work.lastOrders.isPaidElsewhere(unsent);
   const others = pending.filter((request) => !isUnsent(request) && ![group, setId].includes(request.generationBatchId));
   const messages = [...new Set([workflowMessage(perImageWorkflow), workflowMessage(wholeSetWorkflow)])].filter(Boolean);
   const hasFailed = perImageWorkflow.hasFailed || wholeSetWorkflow.hasFailed;
@@ -201,7 +204,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
             </>
           }
         >
-          {`${unsent.length} 张尚未提交`}
+          {`${unsent.length} 张尚未提交${isMadeSince ? `，${someMadeText}` : ''}`}
         </Message>
       )}
     </>

@@ -51,7 +51,7 @@ test.each(cases)('%s', async (_, { id, situation, text, market, model, fill, add
   await expect.poll(() => shop.charges.length).toBe(paid + wanted + (situation === 'one is added' ? 1 : 0));
 });
 
-test.each(['white', 'sku_image', 'hot_clone', 'batch'] as const)(
+test.each(['white', 'sku_image', 'hot_clone', 'batch', 'ecommerce_set_designer'] as const)(
   '%s: before the rest is sent, the seller reads when some of it has been made since',
   async (id) => {
     const [{ fill, button, close }] = Object.values(orderPages[id]) as [OrderPage];
