@@ -33,11 +33,8 @@ export async function canvasComputer(service: Service, outputDir = () => '') {
   };
   let account = beginAccountScope({ actor_user_id: 1001 });
 
-  /** A second window on the same canvas, or the first. */
-  async function open(
-    apiClient: ApiClient = client,
-    parts: Partial<WorkspaceSetup['parts']> = {},
-  ): Promise<CanvasWorkspace> {
+  /** As the seller finds it, before it has loaded. */
+  function beginToOpen(apiClient = client, parts: Partial<WorkspaceSetup['parts']> = {}): CanvasWorkspace {
     const opened = createCanvasWorkspace({
       account,
       apiClient,
@@ -55,9 +52,15 @@ export async function canvasComputer(service: Service, outputDir = () => '') {
       }),
     });
     opened.open();
-    const { document } = opened.workspace;
-    await until(() => document.getState().record && document.getState().models);
     return opened.workspace;
+  }
+
+  /** A second window on the same canvas, or the first. */
+  async function open(...setup: Parameters<typeof beginToOpen>): Promise<CanvasWorkspace> {
+    const workspace = beginToOpen(...setup);
+    const { document } = workspace;
+    await until(() => document.getState().record && document.getState().models);
+    return workspace;
   }
 
   /** Lets time pass in steps in which the program can act. */
@@ -73,6 +76,7 @@ export async function canvasComputer(service: Service, outputDir = () => '') {
     canvasId,
     storage,
     open,
+    beginToOpen,
     quotaChanges: () => quotaChanges,
     charges: () => service.state.records.charges,
 

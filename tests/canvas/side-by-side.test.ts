@@ -263,6 +263,14 @@ test('what was typed into a card that was still being made when the program died
   await until(() => texts()?.[1] === '米白鞋底');
 });
 
+test('what was typed into a card that is still being made when its canvas is left stands in that one alone', async () => {
+  const { done } = write('米白鞋底');
+  const later = computer.beginToOpen();
+  await Promise.all([done, later.insertNode('markdown')]);
+  await later.reload();
+  expect(texts()).toEqual(['米白鞋底', undefined]);
+});
+
 test('a text that has come back is kept until it is saved, can be written on at once, and feeds runs then', async () => {
   service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 503, body: {} });
   await write('米白鞋底').done;

@@ -15,6 +15,11 @@ import { nodeTypeLabel } from './node-reading.ts';
 import { nextCanvasOpId } from './operation-ids.ts';
 import { madeCanvasNode } from './read-records.ts';
 
+/** Also those of a canvas that was left meanwhile. */
+const beingMade = new Set<string>();
+
+export const isBeingMade = (localId: string): boolean => beingMade.has(localId);
+
 /** Cards that show before the service knows them. `onNamed` follows when the service has given one its id. */
 export function createLocalNodes(
   document: CanvasDocumentBase,
@@ -83,6 +88,7 @@ export function createLocalNodes(
     kept: (local: CanvasNode) => Partial<CanvasNode> = () => ({}),
     change = document.change,
   ): Promise<CanvasNode | undefined> {
+    beingMade.add(localId);
     const created = await change(fallback, send, (reply) => {
       const made = madeCanvasNode(reply);
       const { nodes, edges, selectedId } = state.getState();
@@ -97,6 +103,7 @@ export function createLocalNodes(
       onNamed(localId, node.id);
       return node;
     });
+    beingMade.delete(localId);
     if (!created) removeNodeLocal(localId);
     return created;
   }

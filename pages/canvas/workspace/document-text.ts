@@ -4,6 +4,7 @@ import { canvasErrorText } from '../document/canvas-error-text.ts';
 import { isLocalNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
+import { isBeingMade } from '../document/local-nodes.ts';
 import { isDeletedNode, nodeDocumentText } from '../document/node-reading.ts';
 import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import type { Say } from './say.ts';
@@ -169,7 +170,8 @@ export function createDocumentText(parts: DocumentTextParts) {
     ...texts,
     /** Goes on in this new card with what was typed into those that the service has not made. */
     restoreText(nodeId: string): void {
-      const unmade = unsavedTexts.all().filter(([id]) => isLocalNode(id) && !document.nodeOf(id));
+      const isGone = (id: string) => isLocalNode(id) && !document.nodeOf(id) && !isBeingMade(id);
+      const unmade = unsavedTexts.all().filter(([id]) => isGone(id));
       const written = unmade.map(([, { text }]) => text).filter((text) => text.trim() !== '');
       if (written.length > 0) void texts.saveCardText(nodeId, written.join('\n\n'), ['']);
       for (const [id] of unmade) unsavedTexts.keep(id);
