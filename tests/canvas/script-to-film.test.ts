@@ -4,6 +4,7 @@ import type { CanvasDraftImage, CanvasWorkspace } from '../../pages/canvas/works
 import type { ScriptSettings } from '../../pages/forms/workspace-page.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 import { samples } from '../video/video-page.ts';
 import { type CanvasComputer, canvasComputer, cardOf, noticeOf } from './canvas-computer.ts';
 import { CanvasPage } from './canvas-page.ts';
@@ -98,9 +99,26 @@ test('what the model can’t take is named and left out, also photos beside thos
   await canvas.runSelectedNode();
   expect(ordered()).toEqual([{ ...withBoth, pictures: [addressOf('front')] }]);
   expect(cardOf(canvas, film).editor_state).toMatchObject({ ...settings, duration_seconds: 10 });
+  for (const { id } of made()) await canvas.duplicateNode(id);
+  for (const { id } of made().slice(-2)) await canvas.addEdge(id, film);
   await canvas.placeScript(film, scriptOf(['front']));
   const leftOut = 'MiniMax H3 不支持脚本中的：参考图、15 秒时长，已改用该模型的设置';
   expect(noticeOf(canvas)).toBe(`${leftOut}；${otherTexts}`);
+});
+
+test('a second script takes the place of the first, whose photos stay until one brings others', async () => {
+  await canvas.placeScript(film, scriptOf(['front', 'back']));
+  void canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' });
+  await canvas.runSelectedNode();
+  await canvas.placeScript(film, scriptOf(['side']));
+  service.clock.advance(30_000);
+  await until(() => cardOf(canvas, film).status === 'ready');
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([
+    { ...withBoth, prompt: '转到侧面' },
+    { ...withBoth, pictures: [addressOf('side')] },
+  ]);
+  expect([made().length, noticeOf(canvas)]).toEqual([6, '']);
 });
 
 /** The first photo comes after the text, and each change gets a second try. */
@@ -153,7 +171,6 @@ test('a script becomes the prompt when there can be no card; a second one hides 
   expect([made().length, canvas.nodePrompt(film)]).toEqual([1, '转到侧面']);
   await canvas.placeScript(film, scriptOf([]));
   expect(made()[1]?.position).toEqual({ x: -320, y: 288 });
-  expect(canvas.screen.getState().notice).toBe(otherTexts);
 });
 
 test('one whose film was deleted meanwhile is kept, with its pictures', async () => {

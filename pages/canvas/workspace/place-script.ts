@@ -35,16 +35,26 @@ const pictureSize = { width: 320, height: 427 };
 /** What the director desk has written comes onto the board, and feeds the film for which it was written. */
 export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace, 'placeScript'> {
   const { board, document, local, changes, say } = parts;
+  const { state } = document;
+  /** The cards that scripts have brought, by their keys. */
+  const broughtKeys = new Set<string>();
+
+  /** Earlier pictures stay where the script has none: they may be all that shows the product. */
+  const givesWay = ({ id, type }: CanvasNode, { imageRefs }: DirectorScript) =>
+    broughtKeys.has(document.keyOf(id)) && (type === 'markdown' || imageRefs.length > 0);
 
   /** What the film's model can take of the pictures, once the card has the settings of the script. */
-  function takeSettings(film: CanvasNode, script: DirectorScript): readonly ScriptPicture[] {
+  function takeSettings(
+    film: CanvasNode,
+    script: DirectorScript,
+    sources: readonly CanvasNode[],
+  ): readonly ScriptPicture[] {
     const { payload, images } = parts.draftOf(film);
-    const sources = parts.upstreamReferenceNodes(film.id);
     const pictureCount = sources.filter(({ type }) => type === 'image').length + images.length;
     const taken = settingsOfScript(film, parts.routesOf(film), payload, script, pictureCount);
     parts.setDraft(film.id, { payload: taken.form, images });
     void changes.patchNode(film.id, { editor_state: taken.settings });
-    // An earlier script, say: the film would be made from both.
+    // The film would be made from both.
     const isFedByText = sources.some((node) => nodeDocumentText(node).trim() !== '');
     const notice = [taken.leftOut, isFedByText && otherTexts].filter(Boolean).join('；');
     if (notice) say(notice);
@@ -53,7 +63,7 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
 
   /** Shows at once, with its line to the film. */
   function showCard(content: Pick<CanvasNode, 'type' | 'size'> & Partial<CanvasNode>, film?: CanvasNode): CanvasNode {
-    const { nodes } = document.state.getState();
+    const { nodes } = state.getState();
     const { type, size } = content;
     const wanted = film
       ? { x: film.position.x - size.width - besideFilm, y: film.position.y }
@@ -95,16 +105,25 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
       const found = document.nodeOf(filmId);
       const film = found && !isDeletedNode(found) ? found : undefined;
       const { scriptText } = script;
-      const pictures = film ? takeSettings(film, script) : script.imageRefs;
+      const sources = film ? parts.upstreamReferenceNodes(film.id) : [];
+      const replaced = sources.filter((node) => givesWay(node, script));
+      const others = sources.filter((node) => !replaced.includes(node));
+      const pictures = film ? takeSettings(film, script, others) : script.imageRefs;
       const written = { markdown: scriptText, text: scriptText };
       const text = showCard({ type: 'markdown', size: canvasNodeDefaultSize, current_payload: written }, film);
       const cards = pictures.map((picture) => showCard(pictureCard(picture), film));
+      for (const { id } of [text, ...cards]) broughtKeys.add(id);
       board.bringIntoSight(text);
       // All of it in one turn: a film that is ordered meanwhile waits for its pictures.
       await document.turn(async () => {
         const missing = new Set<string>();
         for (const card of [text, ...cards]) {
           if (!(await saveCard(card, film?.id))) missing.add(card === text ? textMissing : picturesMissing);
+        }
+        const oldKeys = replaced.map(({ id }) => document.keyOf(id));
+        for (const { id, source_node_id: source, target_node_id: target } of state.getState().edges) {
+          const isOld = target === film?.id && oldKeys.includes(document.keyOf(source));
+          if (isOld) await changes.inTurn.removeEdge(id);
         }
         // It was paid for.
         if (missing.has(textMissing)) parts.setNodePrompt(filmId, scriptText);
