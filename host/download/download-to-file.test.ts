@@ -55,10 +55,11 @@ test('tries again after a broken connection while nothing was written', async ()
 
 test('keeps a half-written file and does not try again', async () => {
   let requests = 0;
-  const reply = download((_request, response) => {
+  const reply = download(async (_request, response) => {
     requests += 1;
     response.writeHead(200, { 'content-length': 100 }).write('half');
-    setTimeout(() => response.destroy(), 50);
+    await expect.poll(() => readFile(output, 'utf8').catch(() => '')).toBe('half');
+    response.destroy();
   });
   await expect(reply).rejects.toMatchObject({ code: 'ECONNRESET' });
   expect(await readFile(output, 'utf8')).toBe('half');

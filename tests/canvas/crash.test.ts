@@ -71,7 +71,7 @@ test.concurrent.each(Object.entries(crashPoints))('the program dies %s', async (
   await canvas.select('主图');
   // The service may take its time with a request that nobody has heard of again.
   const isWorking = () => canvas.page.getByRole('toolbar').getByText('处理中').isVisible();
-  for (let minute = 0; minute < 10 && (await isWorking()); minute += 1) {
+  while (await isWorking()) {
     await canvas.page.clock.runFor(60_000);
     await pause(300);
   }

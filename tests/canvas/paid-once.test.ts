@@ -152,8 +152,8 @@ test('a card that is deleted before its run was found leaves nothing open', asyn
   service.faults.order({ path: '/run', kind: 'drop-reply' });
   await generate(canvas, card);
   await canvas.removeNode(card);
-  await computer.pass(10);
-  expect([journal(), computer.quotaChanges(), noticeOf(canvas)]).toEqual(['[]', 1, '']);
+  await computer.passUntil(() => journal() === '[]');
+  expect([computer.quotaChanges(), noticeOf(canvas)]).toEqual([1, '']);
 });
 
 test('a refusal shows its reason and leaves the card free', async () => {

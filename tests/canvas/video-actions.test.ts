@@ -231,9 +231,9 @@ test.each(Object.entries(deaths))('the program dies %s, and the pictures come af
   service.faults.clear();
   const later = await restarted;
   service.clock.advance(60_000);
-  await computer.pass(6);
+  await computer.passUntil(() => journal() === '[]' && made(later).every(({ status }) => status !== 'running'));
   expect(made(later).map(numberOf)).toEqual([0, 1, 2, 3]);
-  expect([computer.charges().length, journal()]).toEqual([1, '[]']);
+  expect(computer.charges()).toHaveLength(1);
 });
 
 test("when a line can't be drawn, nothing is ordered and no card stays", async () => {

@@ -119,7 +119,7 @@ test('signing out in the middle of ten texts stops the rest', async () => {
   expect(charges('presenter-audio').length).toBeLessThanOrEqual(paid + 1);
   // The reply that came after signing out has settled its request.
   const journal = () => localStorage.getItem('plrn.digitalHuman.pending.account-1001');
-  expect(await page.evaluate(journal)).toBe('[]');
+  await expect.poll(() => page.evaluate(journal)).toBe('[]');
   await program.closeWindow();
 });
 
