@@ -120,6 +120,20 @@ test('a text that is added to a finished batch is paid for alone, and a part of 
   expect(page.sentTexts()).toEqual(['甲', '乙', '丙', '甲', '甲', '乙']);
 });
 
+test('a text that stands twice in the list is spoken once with every press', async () => {
+  const page = presenterPage();
+  const work = await page.open();
+  work.change({ drafts: draftsOf('甲', '乙', '甲') });
+  for (const sent of [
+    ['甲', '乙'],
+    ['甲', '乙', '甲', '乙'],
+  ]) {
+    await work.submitAudioBatch();
+    expect(work.view.getState().notice?.text).toBe('已提交 2 个音频生成任务。');
+    expect(page.sentTexts()).toEqual(sent);
+  }
+});
+
 test('before a press that makes again what is still being made, the seller reads so', async () => {
   const page = presenterPage();
   const work = await page.open();

@@ -87,16 +87,17 @@ export function sentNumbers({ seconds, scriptCount, speed, volume }: PresenterFo
 
 export const isServiceAddress = (address: string | undefined): boolean => /^https?:\/\//i.test(address?.trim() ?? '');
 
-/** Without a list the current text is spoken. */
+/** Without a list the current text is spoken. What the service has written twice is spoken once. */
 export function scriptsToVoice({ drafts, script }: Pick<PresenterForm, 'drafts' | 'script'>): readonly ScriptDraft[] {
-  const text = script.trim();
-  if (drafts.length > 0 || !text) return drafts;
-  return [{ id: 'current-script', text, source: 'manual', createdAt: '' }];
+  const current = script.trim();
+  if (drafts.length === 0 && current) return [{ id: 'current-script', text: current, source: 'manual', createdAt: '' }];
+  return drafts.filter(({ text }, place) => drafts.findIndex((draft) => draft.text === text) === place);
 }
 
 /** What the seller reads while his text isn't among those that are spoken. */
-export function leftOutText({ drafts, script }: Pick<PresenterForm, 'drafts' | 'script'>): string {
-  const text = script.trim();
-  const isSpoken = text === '' || drafts.length === 0 || drafts.some((draft) => draft.text === text);
-  return isSpoken ? '' : `将为文案清单中的 ${drafts.length} 条文案配音，不含当前文案`;
+export function leftOutText(form: Pick<PresenterForm, 'drafts' | 'script'>): string {
+  const text = form.script.trim();
+  const spoken = scriptsToVoice(form);
+  const isSpoken = text === '' || spoken.some((draft) => draft.text === text);
+  return isSpoken ? '' : `将为文案清单中的 ${spoken.length} 条文案配音，不含当前文案`;
 }

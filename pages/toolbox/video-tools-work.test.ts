@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import type { Fields } from '../core/base/read-first.ts';
@@ -17,12 +17,12 @@ function workWith(
   listVideoToolJobs: (before?: number) => Promise<unknown>,
   {
     journal = createToolJournal(memoryStorage(), 'journal'),
-    submitVideoTool,
     now = () => 0,
+    ...calls
   }: { journal?: ToolJournal; submitVideoTool?: (order: Fields) => Promise<unknown>; now?: () => number } = {},
 ) {
   const getVideoToolsCapabilities = async () => ({});
-  const apiClient = { listVideoToolJobs, getVideoToolsCapabilities, submitVideoTool } as unknown as ApiClient;
+  const apiClient = { listVideoToolJobs, getVideoToolsCapabilities, ...calls } as unknown as ApiClient;
   const clock = { now, pause: async () => {} };
   const account = beginAccountScope({ actor_user_id: 1 });
   return createVideoToolsWork({ account, apiClient, journal, clock, onTaskSettled() {} });
@@ -158,9 +158,58 @@ test('what may have left bars the same order, and after twenty minutes the selle
   expect(warningBefore('erase_standard', 'source')).toBe('');
   view.setState({ preparation });
   now = 20 * 60_000;
-  expect(await says()).toBe('上次提交的结果正在核对，不会重复扣点，请稍候。重新读取视频后可再次处理，会重新扣点');
+  expect(await says()).toBe('上次提交的结果正在核对，不会重复扣点，请稍候。重新选择视频后可再次处理，会重新扣点');
   readAgain();
   expect(warningBefore('erase_standard', 'source')).toBe('上次提交的结果正在核对，再次生成会重新扣点');
   await says();
+  expect(view.getState().cards).toHaveLength(2);
+});
+
+test('a film that comes from the canvas again is known while its job waits, also after a restart', async () => {
+  const jobs: Fields[] = [];
+  let metadata: Fields = {};
+  const service = {
+    async prepareVideoToolsUpload({ fileName, size }: Fields) {
+      metadata = { file_name: fileName, size };
+      return { uploadUrl: 'https://up.example', objectKey: 'film' };
+    },
+    uploadVideoToolsFile: async () => {},
+    completeVideoToolsUpload: async () => ({ asset_id: 'film' }),
+    prepareVideoTool: async () => preparation,
+    async submitVideoTool(order: Fields) {
+      jobs.unshift({ ...order, job_id: `j${jobs.length}`, status: 'queued', metadata });
+      return jobs[0];
+    },
+  };
+  const readPublicMediaFile = async ({ name }: Fields) => ({ ok: true, name: `${name}.mp4`, bytes: new Uint8Array(3) });
+  vi.stubGlobal('window', { pelorin: { readPublicMediaFile } });
+  for (const said of ['', '同样的任务正在处理，完成后会显示在这里']) {
+    const { notice, chooseRemote, refresh, submit } = workWith(async () => ({ items: jobs }), service);
+    await refresh();
+    await chooseRemote({ url: 'https://media.example/1.mp4', name: '镜头 1' });
+    await submit('erase_standard', 'source');
+    expect(notice.said.getState().message).toBe(said);
+  }
+  expect(jobs).toHaveLength(1);
+  vi.unstubAllGlobals();
+});
+
+test('a job that never ends bars its film for a day, and then the seller reads that it is paid for again', async () => {
+  let now = 0;
+  const jobs: Fields[] = [
+    { job_id: 'j1', tool: 'erase_standard', resolution: 'source', status: 'succeeded', created_at: '1970-01-01T08:00:01' },
+  ];
+  const submitVideoTool = async () => ({ job_id: 'j2', status: 'queued' });
+  const { view, notice, refresh, submit, warningBefore } = workWith(async () => ({ items: jobs }), {
+    submitVideoTool,
+    now: () => now,
+  });
+  await refresh();
+  view.setState({ preparation });
+  await submit('erase_standard', 'source');
+  expect(notice.said.getState().message).toBe('同样的任务正在处理，完成后会显示在这里');
+  now = 86_400_000;
+  expect(warningBefore('erase_standard', 'source')).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+  await submit('erase_standard', 'source');
   expect(view.getState().cards).toHaveLength(2);
 });

@@ -82,7 +82,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     try {
       const file = await fileOf();
       if (signal.aborted) return;
-      show({ file });
+      // The service calls it by this name, too: the canvas leaves out how it ends.
+      show({ file, fileName: file.name });
       const uploaded = await uploadToolVideo(apiClient, file, signal);
       if (signal.aborted) return;
       assetId = uploaded;
@@ -125,14 +126,16 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
 
   /** Why the same job isn't ordered once more while it is under way, or may be; '' when it can be ordered. */
   function whyBarred(order: ReturnType<typeof orderNow>): string {
-    const { running, lost } = earlierJobs(state().cards, orders, order);
+    // What hasn't ended after so long never will.
+    const recent = state().cards.filter((job) => !isExpired(job));
+    const { running, lost } = earlierJobs(recent, orders, order);
     if (running > lost) return '同样的任务正在处理，完成后会显示在这里';
     const waitedMs = ({ createdAt }: ToolRequest) => clock.now() - createdAt;
     const isOpen = (request: ToolRequest) =>
       orderSignature(request) === orderSignature(order) &&
       (request.preparationId === order.preparationId || mayStillCome(waitedMs(request)));
     const open = journal.read().find(isOpen);
-    const way = '重新读取视频后可再次处理，会重新扣点';
+    const way = '重新选择视频后可再次处理，会重新扣点';
     return open ? repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', waitedMs(open), way) : '';
   }
 
