@@ -36,7 +36,8 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
   const { work, view } = useVideoTools(props);
   const [{ tool, resolution }, setChoice] = useState(() => choiceFor('enhance_fast'));
   const { capabilities, preparation, cards, submitting, loadingHistory, isListed, listFailure, nextCursor } = view;
-  const notice = useNotice({ video: view.fileName, tool, resolution }, work.notice);
+  const isBarred = work.isBarred(tool, resolution);
+  const notice = useNotice({ video: view.fileName, tool, resolution, isBarred }, work.notice);
   const isFirstLoading = loadingHistory && !isListed;
   const isExpired = preparation !== null && work.isExpired(preparation);
   const quote = preparation && !isExpired ? videoToolQuote(preparation, tool, resolution) : undefined;

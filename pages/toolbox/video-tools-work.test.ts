@@ -197,7 +197,10 @@ test('a film that comes from the canvas again is known while its job waits, also
 test('a job that never ends bars its film for a day, and then the seller reads that it is paid for again', async () => {
   let now = 0;
   const jobs: Fields[] = [
-    { job_id: 'j1', tool: 'erase_standard', resolution: 'source', status: 'succeeded', created_at: '1970-01-01T08:00:01' },
+    {
+      ...{ job_id: 'j1', tool: 'erase_standard', resolution: 'source' },
+      ...{ status: 'succeeded', created_at: '1970-01-01T08:00:01' },
+    },
   ];
   const submitVideoTool = async () => ({ job_id: 'j2', status: 'queued' });
   const { view, notice, refresh, submit, warningBefore } = workWith(async () => ({ items: jobs }), {

@@ -49,7 +49,7 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   const show = (changes: Partial<VideoToolsState>) => {
     if (isWanted()) view.setState(changes);
   };
-  const notice = createNotice<'video' | 'tool' | 'resolution'>();
+  const notice = createNotice<'video' | 'tool' | 'resolution' | 'isBarred'>();
   const fail = (error: unknown, fallback: string) => {
     if (isWanted()) notice.tell(messageForSeller(error, fallback), true);
   };
@@ -139,6 +139,16 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     return open ? repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', waitedMs(open), way) : '';
   }
 
+  /** The next press is refused, and says why. */
+  function isBarred(tool: string, resolution: string): boolean {
+    const { preparation } = state();
+    try {
+      return preparation !== null && whyBarred(orderNow(preparation, tool, resolution)) !== '';
+    } catch {
+      return true;
+    }
+  }
+
   /** One press, one request: its record lies in the journal before it leaves, and what may have arrived is only looked up. */
   async function submit(tool: string, resolution: string): Promise<void> {
     const { preparation, submitting } = state();
@@ -214,18 +224,13 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     view,
     notice,
     isExpired,
+    isBarred,
 
     /** What the seller reads before a press that pays for the same job again. */
     warningBefore(tool: string, resolution: string): string {
       const { preparation, cards } = state();
-      if (!preparation) return '';
-      const order = orderNow(preparation, tool, resolution);
-      try {
-        if (whyBarred(order)) return '';
-      } catch {
-        return ''; // The press says why nothing can be ordered.
-      }
-      const standing = earlierJobs(cards, orders, order);
+      if (!preparation || isBarred(tool, resolution)) return '';
+      const standing = earlierJobs(cards, orders, orderNow(preparation, tool, resolution));
       return repeatWarning(standing) || (standing.paid > 0 ? '这个视频已处理过，再次处理会重新扣点' : '');
     },
 

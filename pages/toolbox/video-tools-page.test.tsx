@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import type { ApiClient } from '../core/api/client/create-client.ts';
+import { beginAccountScope } from '../core/base/account-scope.ts';
+import type { Fields } from '../core/base/read-first.ts';
+import { render } from '../ui/render.fixture.ts';
+import { pressElsewhere } from '../ui/second-click.fixture.ts';
+import { VideoToolsPage } from './video-tools-page.tsx';
+
+test('that the same job is under way is said until it has ended', async () => {
+  const session = { access_token: 't', actor_user_id: 7 };
+  beginAccountScope(session);
+  const job: Fields = { job_id: 'j1', tool: 'enhance_fast', resolution: '1080p', status: 'queued' };
+  const apiClient = {
+    prepareVideoToolsUpload: async () => ({ uploadUrl: 'https://up.example', objectKey: 'o' }),
+    uploadVideoToolsFile: async () => {},
+    completeVideoToolsUpload: async () => ({ asset_id: 'a' }),
+    prepareVideoTool: async () => ({ preparation_id: 'p', status: 'ready', quotes: [{ ...job, points: 6 }] }),
+    getVideoToolsCapabilities: async () => ({}),
+    listVideoToolJobs: async () => ({ items: job.client_request_id ? [{ ...job }] : [] }),
+    submitVideoTool: async ({ client_request_id }: Fields) => ({ ...Object.assign(job, { client_request_id }) }),
+  } as unknown as ApiClient;
+  const inputs = { businessMode: 'domestic', apiClient, session, active: true, openRequest: undefined } as const;
+  render(<VideoToolsPage {...inputs} onTaskSettled={() => {}} />);
+  await page.getByLabelText('上传视频').upload(new File(['x'], '杯.mp4', { type: 'video/mp4' }));
+
+  const press = page.getByRole('button', { name: '开始处理' });
+  await press.click();
+  await expect.element(page.getByText('排队中').first()).toBeVisible();
+  pressElsewhere();
+  await press.click();
+  const refusal = page.getByText('同样的任务正在处理，完成后会显示在这里');
+  await expect.element(refusal).toBeVisible();
+  job.status = 'failed';
+  await page.getByRole('button', { name: '刷新' }).click();
+  await expect.element(page.getByText('处理失败').first()).toBeVisible();
+  await expect.element(refusal).not.toBeInTheDocument();
+});
