@@ -115,6 +115,21 @@ test('where the folder is gone, one press asks for another one, once for all ima
   expect(page.tasks().map(fields('status', 'outputDir'))).toEqual(Array(4).fill(['已完成', 'E:\\new']));
 });
 
+test('a finished image stays where it lies when the folder for a copy is gone and no other one is chosen', async () => {
+  const page = imagePage();
+  const work = page.open();
+  await work.submitImageRequest(submission('image_gpt', { count: 1 }));
+  const [finished] = page.tasks();
+  work.chooseFolder('E:\\gone');
+  page.answers.save = () => noFolder;
+  const selectDirectory = sellerWhoChooses('');
+  await work.saveCurrent();
+  vi.unstubAllGlobals();
+  expect(selectDirectory).toHaveBeenCalledTimes(1);
+  expect(work.view.getState()).toMatchObject({ message: `${noFolder}，请重新选择目录`, hasFailed: true });
+  expect(page.tasks()).toEqual([{ ...finished, updatedAt: expect.anything() }]);
+});
+
 test('a press fetches an image whose address has run out from a new one', async () => {
   const page = imagePage();
   const work = page.open();

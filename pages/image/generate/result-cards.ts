@@ -1,5 +1,6 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
+import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
 import { pointsOfReply } from '../../core/tasks/older-requests/older-replies.ts';
@@ -53,6 +54,7 @@ export function createResultCards(work: PageWorkBase) {
 
   async function save(task: StoredGenerationTask, images: readonly string[], { reply, press }: Saving): Promise<void> {
     const { id } = task;
+    const before = press && work.storedTask(id);
     const outputDir = task.outputDir || work.outputDir();
     const partialText = partialTextOf(task, images.length);
     const keptStatus = partialText ? '' : keptFailure(task.status);
@@ -73,11 +75,15 @@ export function createResultCards(work: PageWorkBase) {
       press,
       sources: [press ? async () => images : latestImages(work.apiClient, task, reply, work.clock, imagesOfTask)],
       copy: press && { baseName: `${work.businessMode}_${pageId}` },
-      describe: (saved) => ({
-        status: keptStatus || (saved.complete ? savedStatus : '保存部分失败'),
-        chargedPoints,
-        message: saved.complete && partialText ? `${partialText}，已自动保存` : saveOutcomeMessage(saved, '张图片'),
-      }),
+      describe(saved) {
+        // A copy that can't be made takes nothing from a picture that is there.
+        if (saved.savedCount === 0 && isTaskDone(before?.status ?? '')) return { ...before };
+        return {
+          status: keptStatus || (saved.complete ? savedStatus : '保存部分失败'),
+          chargedPoints,
+          message: saved.complete && partialText ? `${partialText}，已自动保存` : saveOutcomeMessage(saved, '张图片'),
+        };
+      },
       note: (fields) => void tasks.patchGenerationTask(id, fields),
       isWanted: work.isWanted,
       save: work.save,
