@@ -20,6 +20,7 @@ import {
   shownTier,
   tierOptions,
   usedReferences,
+  wishesOf,
   withModel,
 } from './clone-choices.ts';
 import { newerCloneRequests, olderCloneOrder, page } from './clone-orders.ts';
@@ -51,7 +52,7 @@ export function HotClonePage(props: HotClonePageProps) {
   const values = [page, businessMode, ...pictures, mode, ratio, tier, keepPose, keepMood, prompt.trim()];
   const draftKey = draftSignature(values, others);
   const things = used.map((reference) => JSON.stringify([product, reference].map(fileSignature)));
-  const wishes = JSON.stringify([model, ratio, tier, keepPose, keepMood, prompt.trim()]);
+  const wishes = wishesOf(prompt, choices);
   const form = { choices, prompt, images };
   const orders = useImageOrders(props, clones, form, { things, wishes, newer: isNewer && { draftKey, tier } });
   const { changing, outputDir, button } = orders;

@@ -117,9 +117,10 @@ function keyOf(form: SkuForm, businessMode: string): string {
 
 /** Each pack size of a product is paid for by itself. */
 function thingsOf(form: SkuForm) {
-  const { product, sizes, hasCustomSize, customSize, references, ...wishes } = form;
+  const { product, sizes, hasCustomSize, customSize, references, referenceMode, ...wishes } = form;
+  const style = references.length > 0 && [referenceMode, references.map(fileSignature)];
   return {
     things: sizesOf(form).map((size) => JSON.stringify([fileSignature(product), size])),
-    wishes: JSON.stringify([wishes, references.map(fileSignature)]),
+    wishes: JSON.stringify([wishes, style]),
   };
 }

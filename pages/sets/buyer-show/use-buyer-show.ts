@@ -17,7 +17,7 @@ import { buildBuyerShowRequest } from './buyer-show-request.ts';
 import { useBuyerShowWorkflow } from './buyer-show-workflow.ts';
 import { createBuyerComments } from './comment-cards.ts';
 import { warningBefore } from './order-again.ts';
-import { firstChoices, nameFault, type ShowChoices, type ShowTexts } from './show-choices.ts';
+import { firstChoices, nameFault, type ShowChoices, type ShowTexts, trimmedTexts } from './show-choices.ts';
 import { uploadShowPhotos } from './upload-photos.ts';
 
 const page = 'buyer_show';
@@ -62,6 +62,9 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     ...[strength, requirePerson, regenerateModel, style, ratio, resolution],
   ];
   const draftKey = draftSignature(values, others);
+  // What the service is told: a blank more changes nothing, nor does what speaks of a buyer's photo that isn't there.
+  const ofReference = reference && [fileSignature(reference), strength, requirePerson && regenerateModel];
+  const wishes = JSON.stringify([trimmedTexts(form), ratio, resolution, requirePerson, style, ofReference]);
   const unsent = busy ? [] : unsentOfDraft(pending, draftKey);
   const isSent = draftHasSentTask(pending, draftKey);
   const tier = tierOption(capability, resolution);
@@ -69,7 +72,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   const isOpen = isTierOpen(capability, resolution) && ratioFault === '';
   const isUnfinished = unsent.length > 0;
   const canGenerate = !isSent && isOpen && Boolean(session?.access_token);
-  const shown = { product: JSON.stringify(fileSignature(product)), draftKey, withComment };
+  const shown = { product: JSON.stringify(fileSignature(product)), wishes, withComment };
 
   /** Why the form can't be sent; '' when it can. */
   function fault(): string {
@@ -100,7 +103,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
       const id = makeClientRequestId(`${businessMode}-buyer-show-v2`, session);
       const request = buildBuyerShowRequest({ ...form, ...addresses, id, page, businessMode, session, outputDir });
       if (withComment) comments.want(id, form);
-      lastOrders.note([{ thing: shown.product, id }], draftKey);
+      lastOrders.note([{ thing: shown.product, id }], wishes);
       return [{ ...request, details: { ...request.details, generationDraftKey: draftKey } }];
     };
     await workflow.beginQuote(build, { draftKey });

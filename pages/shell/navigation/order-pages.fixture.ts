@@ -69,6 +69,11 @@ const sku = {
     await check('两支装');
   },
   add: () => check('三支装'),
+  async redo() {
+    await upload('添加风格参考图')('丁');
+    await page.getByLabelText('参考方式').selectOptions('只参考背景');
+    await page.getByRole('button', { name: '删除参考图1' }).click();
+  },
   button: /生成 SKU 图$/,
 } as const;
 const clone = {
@@ -161,9 +166,11 @@ const buyerShow = {
     await page.getByLabelText('商品名称').fill('杯子');
     await page.getByLabelText('母图清晰度').selectOptions('1K');
   },
+  // The press is refused until something is typed.
+  redo: () => page.getByLabelText('商品名称').fill('杯子 '),
   button: '生成 4 张买家秀',
   // The photos and their comment.
-  says: { ...isLocked, 'one failed': '评语生成失败；再次生成会重做照片并重新扣点', 'one is added': false },
+  says: { 'one failed': '评语生成失败；再次生成会重做照片并重新扣点', 'one is added': false },
 } as const;
 
 const isOneFilm = { isSingle: true, says: { 'one failed': false, 'one is added': false } } as const;
