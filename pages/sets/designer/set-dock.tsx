@@ -172,7 +172,6 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const left = perImageWorkflow.pending.filter(isUnsent).length;
   const pending = [...perImageWorkflow.pending, ...wholeSetWorkflow.pending];
   const unsent = sending ? [] : pending.filter(isUnsent);
-  const isMadeSince = work.lastOrders.isPaidElsewhere(unsent);
   const others = pending.filter((request) => !isUnsent(request) && ![group, setId].includes(request.generationBatchId));
   const messages = [...new Set([workflowMessage(perImageWorkflow), workflowMessage(wholeSetWorkflow)])].filter(Boolean);
   const hasFailed = perImageWorkflow.hasFailed || wholeSetWorkflow.hasFailed;
@@ -204,9 +203,12 @@ function OpenRequests({ work }: { work: DesignerWork }) {
             </>
           }
         >
-          {`${unsent.length} 张尚未提交${isMadeSince ? `，${someMadeText}` : ''}`}
+          {`${unsent.length} 张尚未提交`}
         </Message>
       )}
+      <Message bare tone="warning">
+        {work.lastOrders.isPaidElsewhere(unsent) && someMadeText}
+      </Message>
     </>
   );
 }
