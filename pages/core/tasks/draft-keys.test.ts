@@ -10,6 +10,13 @@ test('a file counts by what tells it apart, never by its contents', () => {
   expect(draftSignature(fileSignature({ name: 'b.png' }), {})).toBe('["b.png",null,null,""]');
 });
 
+test('a picture that is pasted once more is known again, and another one isn’t', () => {
+  const paste = (bytes: string, lastModified: number) =>
+    fileSignature(new File([bytes], 'image.png', { lastModified }));
+  expect(paste('x', 1)).toEqual(paste('x', 2));
+  expect(paste('xy', 1)).not.toEqual(paste('x', 1));
+});
+
 const draft = (id: string, changes: Partial<StoredGenerationTask> = {}, key = 'k') => ({
   id,
   details: { generationDraftKey: key },

@@ -11,9 +11,14 @@ export function draftSignature(values: unknown, _others: Readonly<Record<string,
   return JSON.stringify(values);
 }
 
+/** What the browser calls a pasted picture that lies in no file. Its time is that of the paste. */
+const pastedName = 'image.png';
+
 /** A picked file as it goes into a draft's key: never its contents. */
 export function fileSignature(file: Partial<Pick<File, 'name' | 'size' | 'lastModified' | 'type'>> | null | undefined) {
-  return file ? [file.name, file.size ?? null, file.lastModified ?? null, file.type ?? ''] : null;
+  if (!file) return null;
+  const { name, size = null, lastModified = null, type = '' } = file;
+  return [name, size, name === pastedName ? null : lastModified, type];
 }
 
 type DraftTask = Pick<
