@@ -27,10 +27,11 @@ test('a product photo and one of a buyer become four photos with a comment that 
   await pages.bring('上传买家参考图', photo('mug-sand.jpg'));
   await pages.fill('商品名称', '红色小羊皮手提包');
   await pages.fill('使用场景', '下班路上和朋友见面');
-  service.state.taskMs = 5_000;
+  service.state.taskMs = 60_000;
   await pages.order('生成 4 张买家秀');
   await pages.says('这份任务正在处理').waitFor();
   await pages.shell.picture('buyer-show-running');
+  service.clock.advance(60_000);
   await expect.poll(() => pages.files('buyer_show')).toEqual({ buyer_show: 4 });
   await expect.poll(pages.shownPhotos).toBe(4);
 

@@ -19,6 +19,7 @@ async function open(home?: string) {
 }
 
 const patiently = { timeout: 200_000 };
+const minute = 60_000;
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
 
 // A request for all images, one for each of them, and one for each of them through the ledger.
@@ -31,9 +32,13 @@ test.each([
   await images.shell.picture('image-page-empty');
   await images.fill({ model, photo: 'shoe-white.jpg' });
   await images.shell.picture('image-page-filled');
+  service.state.taskMs = minute;
   await images.generate();
   await images.cards('生成中').first().waitFor();
   await images.shell.picture('image-page-busy');
+  // Whatever is accepted from now on must end too.
+  service.state.taskMs = 500;
+  service.clock.advance(minute);
 
   await expect.poll(images.pictures, patiently).toBe(4);
   await expect.poll(() => images.cards('生成完成').count(), patiently).toBe(4);

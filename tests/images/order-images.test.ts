@@ -21,6 +21,7 @@ async function open(name: OrderPageName) {
 }
 
 const patiently = { timeout: 200_000 };
+const minute = 60_000;
 /** That one press makes. */
 const imagesOf: Record<OrderPageName, number> = { hot_clone: 3, sku_image: 2, white: 7 };
 const charges = () => service.state.records.charges.filter(({ refunded }) => !refunded);
@@ -40,9 +41,13 @@ test.each<[name: OrderPageName, model: string]>([
   await page.fill();
   await page.chooseModel(model);
   await page.shell.picture(`${name}-filled`);
+  service.state.taskMs = minute;
   await page.order();
   await page.cards('生成中').first().waitFor();
   await page.shell.picture(`${name}-busy`);
+  // Whatever is accepted from now on must end too.
+  service.state.taskMs = 500;
+  service.clock.advance(minute);
 
   await expect.poll(() => page.files().length, patiently).toBe(images);
   await expect.poll(() => page.cards('生成完成').count(), patiently).toBeGreaterThanOrEqual(images);
