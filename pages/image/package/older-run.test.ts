@@ -159,6 +159,24 @@ test('a picture that comes late, or is saved again, reaches table and reports, t
   expect(statuses().toSorted()).toEqual(['失败', '已完成', '已完成']);
 });
 
+test('a picture that is saved from its card while others are still made counts at the end', async () => {
+  const page = packagePage();
+  page.answers.save = () => (page.saved.length === 1 ? '磁盘空间不足' : '');
+  const { queryOlder } = page.answers;
+  let first = '';
+  page.answers.queryOlder = (taskId) => {
+    first ||= taskId;
+    const unsaved = page.tasks.loadGenerationTasks().find(({ status }) => status === '保存失败');
+    if (taskId !== first && !unsaved) return { task_id: taskId, status: 'processing' };
+    if (unsaved) page.tasks.patchGenerationTask(unsaved.id, { status: '已完成' });
+    return queryOlder(taskId);
+  };
+  const work = page.open();
+  await work.submit(packageOrder(['杯子', '鞋子'], { steps: ['white_bg'] }));
+  expect(work.view.getState().message).toBe('一键商品素材包已完成');
+  expect(work.view.getState().rows.map(({ statuses }) => statuses.white_bg)).toEqual(['已完成', '已完成']);
+});
+
 test('what an earlier start has left running is said before a press, also without photos', async () => {
   const page = packagePage();
   page.answers.submitOlder = () => {

@@ -74,8 +74,9 @@ export function createOlderRun(work: PackageWorkBase) {
     await settleWithConcurrency(made, uploadsAtOnce, (product) => begin(product).catch(breakOff(product)));
     await Promise.all(ends);
     if (!work.isWanted()) return;
-    tellEnd(made);
+    // What was saved from its card meanwhile hasn't failed.
     follow(made);
+    tellEnd(made);
   }
 
   /** Pictures may come late, or be saved again, for as long as the table of the run stands. */
