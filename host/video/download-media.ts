@@ -13,7 +13,7 @@ export const filmLimits = { maxBytes: 10 * gibibyte, timeoutMs: 60 * minute };
 
 /**
  * Fetches a file from the public internet into a temporary one beside its target, and hands it over with its first bytes.
- * Afterwards it is gone: whoever wants it has given it a name by then.
+ * Afterwards it is gone: whoever wants it has given it a name by then. One that stands still is given up.
  */
 export async function withDownloadedMedia<Result>(
   address: string,
@@ -26,7 +26,7 @@ export async function withDownloadedMedia<Result>(
   void removeOldWorkFiles(folder);
   const temporary = await makeWorkFile(path.resolve(folder), 'media', sellerFiles);
   try {
-    const { bytes } = await download(address, temporary, limits);
+    const { bytes } = await unlessStalled(download)(address, temporary, limits);
     return await use(temporary, bytes);
   } finally {
     await removeWorkFile(temporary, sellerFiles);
@@ -37,15 +37,15 @@ const localWatermarkDownloadStallTimeoutMs = 30_000;
 const lookMs = 1_000;
 
 /** Gives up a download that has brought nothing for a while, however much time it still has. */
-export const unlessStalled =
-  (download: Download = downloadPublicHttpAssetToFile): Download =>
+const unlessStalled =
+  (download: Download): Download =>
   async (address, file, options) => {
     const stalled = new AbortController();
-    let [size, grownAt] = [0, Date.now()];
+    let [size, grownAt] = [0, performance.now()];
     const watch = setInterval(async () => {
-      const askedAt = Date.now(); // its drive may be busy for longer
+      const askedAt = performance.now(); // its drive may be busy for longer
       const found = await sellerFiles.stat(file).catch(() => ({ size: 0 }));
-      if (found.size > size) [size, grownAt] = [found.size, Date.now()];
+      if (found.size > size) [size, grownAt] = [found.size, performance.now()];
       if (askedAt - grownAt > localWatermarkDownloadStallTimeoutMs)
         stalled.abort(new Error('视频下载超时，请检查网络后重试'));
     }, lookMs);

@@ -10,7 +10,7 @@ import { sellerFiles } from '../files/seller-files.ts';
 import type { Platform } from '../platform/platform.ts';
 import { maskedSellerMessage } from '../text/error-text.ts';
 import { uniqueStamp } from '../text/file-stamp.ts';
-import { type Download, minute, unlessStalled, withDownloadedMedia } from './download-media.ts';
+import { type Download, minute, withDownloadedMedia } from './download-media.ts';
 import { findPageVideo, localWatermarkBrowserUserAgent } from './find-page-video.ts';
 
 const maxBytes = 800 * 1024 ** 2;
@@ -55,7 +55,7 @@ export async function localWatermarkRemove(request: unknown, tools: ShareTools):
       maxBytes,
       headers,
       timeoutMs: localWatermarkDownloadTimeoutMs,
-      download: unlessStalled(download),
+      download,
       ...(lookup && { lookup }),
     };
     const filePath = await withDownloadedMedia(video.address, outputDir, limits, async (temporary, bytes) => {

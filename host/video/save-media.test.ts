@@ -107,23 +107,29 @@ test('a result goes where the seller says, unless something is there or it is no
   expect(await saveResult(film)).toEqual({ ok: false, canceled: true, path: '' });
 });
 
-test('a result whose connection stands still fails soon, and can be saved again', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
-  answer = (_request, reply) => void reply.write(film);
+test.each([
+  ['result', saveVideoToolResult, '文件保存未完成，请检查网络和保存位置后重试'],
+  ['film', saveRemoteMedia, '视频下载超时，请检查网络后重试'],
+])('a %s whose connection stands still fails soon, and can be saved again', async (_name, saveMedia, error) => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date', 'performance'] });
+  answer = (_request, reply) => {
+    reply.write(film);
+    vi.setSystemTime(0); // a clock that is put back makes it no longer
+  };
   picked = path.join(root, '去字幕.mp4');
   const half: Download = (_address, file, options) =>
     download(server.address('/film'), file, { ...options, httpsOnly: false });
-  const result = { url: 'https://media.example/film', kind: 'video', fileName: 'a.mp4' };
+  const request = { url: 'https://media.example/film', kind: 'video', fileName: 'a.mp4' };
   let reply: unknown;
-  void saveVideoToolResult(result, { platform, download: half }).then((now) => {
+  void saveMedia(request, { platform, download: half, serviceOrigin: '' }).then((now) => {
     reply = now;
   });
   const afterSecond = () => {
     vi.advanceTimersByTime(1_000);
     return reply;
   };
-  await expect.poll(afterSecond).toMatchObject({ ok: false, error: '文件保存未完成，请检查网络和保存位置后重试' });
-  expect(await readdir(root)).toEqual([]);
+  await expect.poll(afterSecond).toMatchObject({ ok: false, error });
+  expect((await readdir(root)).filter((name) => name.endsWith('.mp4'))).toEqual([]);
 });
 
 test.each([

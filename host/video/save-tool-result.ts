@@ -5,7 +5,7 @@ import { detectVideoExtension, isMp3 } from '../files/media-type.ts';
 import { takeName } from '../files/publish-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
 import { sellerFiles } from '../files/seller-files.ts';
-import { filmLimits, gibibyte, unlessStalled, withDownloadedMedia } from './download-media.ts';
+import { filmLimits, gibibyte, withDownloadedMedia } from './download-media.ts';
 import type { VideoTools } from './save-remote-media.ts';
 
 const film = {
@@ -52,7 +52,7 @@ export async function saveVideoToolResult(
       () => false,
     );
     if (isThere) return failure(takenName);
-    const limits = { ...filmLimits, maxBytes, httpsOnly: true, download: unlessStalled(download) };
+    const limits = { ...filmLimits, maxBytes, httpsOnly: true, download };
     return await withDownloadedMedia(address.href, path.dirname(target), limits, async (temporary, bytes) => {
       if (!isFitting(bytes)) return failure(notSaved);
       const isNew = await takeName(temporary, target, false);
