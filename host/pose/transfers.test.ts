@@ -93,6 +93,11 @@ describe('a private picture', () => {
     expect(await read(good, { expiresAt }, undefined, { date }).reading).toBe(text);
   });
 
+  it('comes also when the service was still writing the second before', async () => {
+    const date = new Date(Date.now() - 1_000).toUTCString();
+    expect(await read(good, {}, undefined, { date }).reading).toBe('picture');
+  });
+
   it('of any size costs no more memory than the limit', async () => {
     let sent = 0;
     const endless = new ReadableStream({
