@@ -49,6 +49,7 @@ test('scripts are read with or without shots and settings; one without words is 
 test.each([
   [{ code: 402, message: '视频点余额不足，请充值。' }, '视频点余额不足，请充值'],
   [{ success: false, error: 'insufficient balance' }, '额度不足或扣点校验未通过'],
+  [{ code: 0, message: '操作成功', data: { success: false, message: '点数不足，请充值' } }, '点数不足，请充值'],
   [{ code: 0, message: '成功', data: { scripts: [] } }, '服务端未返回脚本，请稍后重试'],
 ])('a reply without scripts, %j, says "%s"', (reply, text) => {
   expect(reasonWithoutScripts(reply)).toBe(text);

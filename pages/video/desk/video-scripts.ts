@@ -1,5 +1,5 @@
 import { apiErrorMessage, reasonForSeller } from '../../core/api/error-texts/cloud-failure.ts';
-import { isRefusal } from '../../core/api/transport/reply-envelope.ts';
+import { isRefusal, refusedPart } from '../../core/api/transport/reply-envelope.ts';
 import { type BusinessMode, businessModeWireName } from '../../core/base/business-mode.ts';
 import { type Fields, isRecord, readFirst, readFirstText } from '../../core/base/read-first.ts';
 import { listFromReply } from '../../core/base/reply-lists.ts';
@@ -67,7 +67,8 @@ export function scriptsOfReply(reply: unknown): VideoScript[] {
 /** Why a reply brings none. Some refusals, such as that of too few points, come with the status of a success. */
 export function reasonWithoutScripts(reply: unknown): string {
   if (!isRefusal(reply)) return '服务端未返回脚本，请稍后重试';
-  return reasonForSeller(reply) || apiErrorMessage(200, reply);
+  const part = refusedPart(reply);
+  return reasonForSeller(part) || apiErrorMessage(200, part);
 }
 
 function scriptOf(fields: Fields, index: number): VideoScript {

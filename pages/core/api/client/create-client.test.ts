@@ -59,6 +59,7 @@ it.each([
   [{ code: 0, message: '操作成功', data: { access_token: '', reason: '账号已被停用' } }, '账号已被停用。'],
   [{ success: false, data: { message: '账号已被停用' } }, '账号已被停用。'],
   [{ code: 0, message: '登录成功', data: {} }, '操作失败，请稍后重试'],
+  [{ code: 0, message: 'success', data: null }, '操作失败，请稍后重试'],
   [[], '操作失败，请稍后重试'],
 ])('a sign-in that brings no session is refused: %j', async (reply, message) => {
   const { client } = recordedClient([200, reply]);

@@ -9,7 +9,7 @@ function errorPayloadText(payload: unknown): string {
 }
 
 /** What the reply says about its failure. Lists and records under these names hold no sentence. */
-function errorPayloadMessage(payload: unknown): string {
+export function errorPayloadMessage(payload: unknown): string {
   if (typeof payload === 'string') return payload;
   return isRecord(payload) ? readFirstText(payload, ['detail', 'reason', 'message', 'msg', 'error']) : '';
 }

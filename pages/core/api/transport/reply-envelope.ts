@@ -1,6 +1,6 @@
 import { isRecord } from '../../base/read-first.ts';
 import { ApiRequestError } from '../../base/request-errors.ts';
-import { apiErrorMessage, reasonForSeller } from '../error-texts/cloud-failure.ts';
+import { apiErrorMessage, errorPayloadMessage, reasonForSeller } from '../error-texts/cloud-failure.ts';
 
 /** The service's reply frame: a code, the value in `data`, and other fields beside it. */
 export interface ApiEnvelope {
@@ -9,14 +9,18 @@ export interface ApiEnvelope {
   [field: string]: unknown;
 }
 
-/** A successful HTTP reply that says no. The reason may stand in `data`, in a frame that reports success. */
-export function refusal(reply: unknown): ApiRequestError {
+/** What of a refusal says why: that may stand in `data`, in a frame that reports success. */
+export function refusedPart(reply: unknown): unknown {
   const data = isRecord(reply) ? reply.data : undefined;
-  const frame = isPraise(reasonForSeller(reply)) ? undefined : reply;
-  return new ApiRequestError(200, reply, apiErrorMessage(200, [frame, data].find(reasonForSeller) ?? frame));
+  const frame = isPraise(errorPayloadMessage(reply)) ? undefined : reply;
+  return [frame, data].find(reasonForSeller) ?? frame;
 }
 
-const isPraise = (reason: string) => /^(?:操作|请求|登录)?成功$/.test(reason);
+const isPraise = (message: string) => /^(?:(?:操作|请求|登录)?成功|success|ok)。?$/i.test(message.trim());
+
+/** A successful HTTP reply that says no. */
+export const refusal = (reply: unknown): ApiRequestError =>
+  new ApiRequestError(200, reply, apiErrorMessage(200, refusedPart(reply)));
 
 /**
  * Ids, points, account names and addresses are kept with the tasks, where an endless one would leave no room for paid
