@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { type PointerEvent, useEffect, useEffectEvent } from 'react';
-import { Button, IconButton } from '../../ui/index.ts';
+import { Button, IconButton, useLayerActive } from '../../ui/index.ts';
 import { isEditable } from '../workspace/typing.ts';
 import { followDrag } from './drag.ts';
 import s from './editor.module.css';
@@ -32,9 +32,10 @@ export function MultiTrackTimeline(props: MultiTrackTimelineProps) {
   const { tracks, selectedClipId, playheadUs, pixelsPerSecond = 48, onRemoveClip } = props;
   const totalUs = Math.max(second, ...tracks.map(trackDuration));
   const pixels = (timeUs: number) => (timeUs / second) * pixelsPerSecond;
+  const isShown = useLayerActive();
 
   const removeSelected = useEffectEvent((event: KeyboardEvent) => {
-    if ((event.key !== 'Delete' && event.key !== 'Backspace') || isEditable(event.target)) return;
+    if (!isShown || !['Delete', 'Backspace'].includes(event.key) || isEditable(event.target)) return;
     const track = tracks.find(({ clips }) => clips.some(({ id }) => id === selectedClipId));
     if (track) onRemoveClip?.(track.id, selectedClipId);
   });

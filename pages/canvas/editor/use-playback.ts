@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useLayerActive } from '../../ui/index.ts';
 import { isEditable } from '../workspace/typing.ts';
 import { clamp, second } from './editor-tracks.ts';
 
@@ -16,6 +17,7 @@ export function usePlayback({ sourceInUs, sourceOutUs, onChange }: PlaybackOptio
   const video = useRef<HTMLVideoElement>(null);
   const [playheadUs, setPlayhead] = useState(0);
   const [isPlaying, setPlaying] = useState(false);
+  const isShown = useLayerActive();
 
   function preview(timeUs: number): void {
     if (video.current) video.current.currentTime = timeUs / second;
@@ -40,7 +42,7 @@ export function usePlayback({ sourceInUs, sourceOutUs, onChange }: PlaybackOptio
     return key === ' ' || step !== undefined;
   }
   const press = useEffectEvent((event: KeyboardEvent) => {
-    if (isEditable(event.target) || !runKey(event)) return;
+    if (!isShown || isEditable(event.target) || !runKey(event)) return;
     event.preventDefault();
     event.stopPropagation();
   });
