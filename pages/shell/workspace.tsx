@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { rememberedDefaultOutputRoot } from '../core/tasks/output-folders.ts';
 import { Layer } from '../ui/index.ts';
@@ -9,6 +9,7 @@ import { TopBar } from './chrome/top-bar.tsx';
 import { DefaultOutputSetupDialog } from './dialogs/output-folder-dialog.tsx';
 import { routeTabKey } from './navigation/navigation-state.ts';
 import { RouteTabs } from './navigation/route-tabs.tsx';
+import { isEditableTarget } from './protected-text.ts';
 import type { SignedInAccount } from './session/client-session.ts';
 import { useWorkSessionLoops } from './session/use-work-session-loops.ts';
 import { createWorkSession } from './session/work-session.ts';
@@ -32,6 +33,17 @@ export function Workspace({ account, active, endSession }: WorkspaceProps) {
   const [asksForFolder, setAsksForFolder] = useState(
     () => Boolean(session.access_token) && !rememberedDefaultOutputRoot(),
   );
+
+  const left = useRef<Element>(null);
+  // Whoever was typing when the sign-in view came goes on there: beside the field, his keys would delete cards of a canvas. A
+  // button isn't given back: the key that has left the view would press it.
+  useLayoutEffect(() => {
+    if (!active) return undefined;
+    if (isEditableTarget(left.current)) left.current.focus({ preventScroll: true });
+    return () => {
+      left.current = document.activeElement;
+    };
+  }, [active]);
 
   return (
     <Layer active={active} scheme={scheme ?? undefined}>

@@ -115,13 +115,20 @@ test('links from outside start the program, open a page, and end the sign-in aft
   await program.launchAgain('plrn://account/register-success?phone=13900139000');
   await shell.page.getByText('注册成功，请登录').waitFor();
   await shell.picture('sign-in-before-work');
-  // Who was typing goes on.
+  // What was still being typed goes nowhere.
   await shell.page.keyboard.type('，薄雾');
   await shell.page.keyboard.press('Enter');
   await shell.page.getByRole('heading', { name: '工单中心' }).waitFor();
   await images.show();
   expect(await images.prompt.textContent()).toBe('雨后的石阶');
   expect(await shell.page.getByText('商品图1').first().isVisible()).toBe(true);
+
+  await images.prompt.press('End');
+  await program.launchAgain('plrn://account/register-success?phone=13900139000');
+  await shell.page.getByRole('button', { name: '返回工作台' }).press('Enter');
+  await images.prompt.waitFor();
+  await shell.page.keyboard.type('，薄雾');
+  expect(await images.prompt.textContent()).toBe('雨后的石阶，薄雾');
 
   await program.launchAgain('plrn://account/register-success?phone=13900139000');
   expect(await shell.page.getByLabel('账号').inputValue()).toBe('13900139000');

@@ -37,3 +37,15 @@ test('an account that the host could not check is checked again, more and more s
   await settled();
   expect(clear).toHaveBeenCalledOnce();
 });
+
+test('after a way back to the work, the phone of whoever has registered meanwhile is forgotten', () => {
+  const onRegisterSuccess = vi.fn<(listener: (account: { phone: string }) => void) => void>();
+  Object.assign(window, { pelorin: { onRegisterSuccess } });
+  const session = createClientSession();
+  session.signIn(account(7));
+  onRegisterSuccess.mock.lastCall?.[0]({ phone: '13900139000' });
+  expect(session.state.getState()).toMatchObject({ view: 'login', prefillPhone: '13900139000' });
+  session.returnToWork();
+  session.endSession('登录状态已失效，请重新登录后重试');
+  expect(session.state.getState()).toMatchObject({ view: 'login', prefillPhone: '' });
+});

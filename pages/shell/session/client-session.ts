@@ -74,7 +74,8 @@ export function createClientSession(clock = pageClock) {
     endSession: (reason: string) =>
       enterWorkspaceSession(null, { view: 'login', message: reason ? { tone: 'danger', text: reason } : undefined }),
 
-    returnToWork: () => state.setState({ view: null, message: undefined }),
+    /** Whoever has registered meanwhile isn't the one who signs in next. */
+    returnToWork: () => state.setState({ view: null, prefillPhone: '', message: undefined }),
 
     switchView: (view: SignInView, text: string) => state.setState({ view, prefillPhone: text, message: undefined }),
   };
