@@ -5,7 +5,7 @@ import { allocatePoseReferences } from './draw-poses.ts';
 import { importOwnPose, listOwnPoses } from './own-poses.ts';
 import { distinctPoses, type PoseEntry, poseEntryKey } from './pose-entry.ts';
 import { poseGenerationPromptMaxCharacters, poseReferencePromptPreamble } from './pose-task.ts';
-import { listPoseLibraryTemplates } from './pose-templates.ts';
+import { importPoseTemplate, listPoseLibraryTemplates } from './pose-templates.ts';
 
 const pool = ['a', 'b', 'c'].map((templateId): PoseEntry => ({ templateId, name: templateId }));
 const names = (entries: readonly PoseEntry[]) => entries.map(({ name }) => name).join('');
@@ -80,6 +80,8 @@ test('the library gives its open poses, each once', async () => {
   };
   const poses = await listPoseLibraryTemplates({ listPoseTemplates }, wanted);
   expect(poses.map(({ templateId }) => templateId)).toEqual(['a', 'c']);
+  const withdrawn = importPoseTemplate({ listPoseTemplates }, 'b', wanted);
+  await expect(withdrawn).rejects.toThrow('姿势模板已失效，请刷新姿势库：点“更换”重新绑定');
   const broken = { listPoseTemplates: async () => ({ items: [], nextCursor: '12a' }) };
   await expect(listPoseLibraryTemplates(broken, wanted)).rejects.toThrow('姿势库分页异常');
   const down = {
