@@ -3,9 +3,10 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { OnBody } from '../../core/api/client/send.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { Fields } from '../../core/base/read-first.ts';
-import { transportError } from '../../core/base/request-errors.ts';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { parseMotionTransferCapability } from '../../core/contracts/video/motion-transfer/capability.ts';
 import { buildMotionTransferRequest } from '../../core/contracts/video/motion-transfer/request-body.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { motionCapability } from './motion-capability.fixture.ts';
 import { useMotionButton } from './use-motion-button.ts';
@@ -69,6 +70,21 @@ test('an order that got no connection is placed by the next press, and then foll
   };
   await expect.poll(pressAgain).toMatch('正在生成');
   expect(ordered).toHaveLength(2);
+});
+
+test('an order that is placed again after a refusal no longer counts as free once its reply is lost', async () => {
+  const { ordered, says, press } = await motionButton(
+    {},
+    () => Promise.reject(new ApiRequestError(402, {}, '点数不足')),
+    () => Promise.reject(transportError('network_error')),
+  );
+  const record = () => loadGenerationTasks().find(({ id }) => id === ordered[0]);
+  await press();
+  await expect.poll(says).toMatch('点数不足');
+  expect(record()?.chargedPoints).toBe('0');
+  await press();
+  await expect.poll(() => record()?.status).toBe('等待恢复');
+  expect([record()?.chargedPoints, ordered[1]]).toEqual([undefined, ordered[0]]);
 });
 
 test('a picture under an id that no order can name goes by its address', async () => {

@@ -105,8 +105,8 @@ export function useMotionButton(
         estimatedPoints,
         details: { model: '动作迁移', seconds: String(Math.round(draft.seconds)), film, signature },
       });
-      // A refused one stands in the list already, with its end.
-      upsertGenerationTask(task);
+      // A refused one stands in the list already, with its end: the reason, and that it cost nothing.
+      upsertGenerationTask({ ...task, message: undefined, chargedPoints: undefined });
       orders.note([{ thing: film, id }], '');
       void orderFilm(apiClient, {
         task,
