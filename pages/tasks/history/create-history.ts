@@ -128,6 +128,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   return {
     view,
     resave,
+    refresh: refreshHistory,
 
     refreshNow(): Promise<void> {
       const { savingKey, message } = view.getState();

@@ -32,11 +32,15 @@ function show() {
   };
   const network = { bridge: { apiRequest }, fetch: () => Promise.reject(new TypeError('Failed to fetch')) };
   const apiClient = createApiClient({ accessToken: session.access_token, network });
-  render(
-    <Layer>
-      <HistoryPage title="历史结果" businessMode="domestic" apiClient={apiClient} session={session} active />
-    </Layer>,
-  );
+  const inputs = { title: '历史结果', businessMode: 'domestic', apiClient, session } as const;
+  const turn = (active: boolean) =>
+    render(
+      <Layer active={active}>
+        <HistoryPage {...inputs} active={active} />
+      </Layer>,
+    );
+  turn(true);
+  return turn;
 }
 
 const store = (changes: Partial<StoredGenerationTask>) =>
@@ -66,6 +70,19 @@ test('a result is saved again once the page that made it has finished', async ()
   releaseBatchPollTask('t1');
   await expect.element(page.getByText(/^已自动保存 1 个结果：/)).toBeVisible();
   expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
+});
+
+test('what was made elsewhere meanwhile is listed as soon as the page shows again', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  replies = { '/account/history': { items: [{ id: '1', task_name: '白底图' }] } };
+  const turn = show();
+  await expect.element(row('白底图')).toBeInTheDocument();
+  turn(false);
+  await expect.element(page.getByText('白底图')).not.toBeVisible();
+  replies = { '/account/history': { items: [{ id: '2', task_name: 'Agent 的图' }] } };
+  turn(true);
+  await expect.element(row('Agent 的图')).toBeInTheDocument();
+  vi.useRealTimers();
 });
 
 test('a long list shows the rest when it is scrolled to, and a failure stays to be read', async () => {

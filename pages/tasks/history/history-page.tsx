@@ -1,6 +1,7 @@
 import { RefreshCw } from 'lucide-react';
 import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
+import { useWhenShown } from '../../forms/use-when-shown.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { Button, ListPage, Message } from '../../ui/index.ts';
 import { createHistory } from './create-history.ts';
@@ -18,6 +19,7 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
   );
   useEffect(() => history.start(), [history]);
   useEffect(() => (active ? history.followStore() : undefined), [active, history]);
+  useWhenShown(active, history.refresh);
 
   const { tasks, items, loading, isUnread, savingKey, message } = useStore(history.view);
 
