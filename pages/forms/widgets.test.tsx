@@ -80,8 +80,9 @@ test('a feedback button shows the outcome for a moment and runs its action once'
   await expect.element(page.getByText('已取消')).toBeVisible();
   await expect.element(page.getByText('删除')).toBeVisible();
 
+  const hasFailed = expect.element(page.getByText('网络连接失败，请检查网络后重试')).toBeVisible();
   await page.getByText('同步').click();
-  await expect.element(page.getByText('网络连接失败，请检查网络后重试')).toBeVisible();
+  await hasFailed;
 });
 
 test('a picked file is shown, and its address ends with it', async () => {

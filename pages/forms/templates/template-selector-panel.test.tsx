@@ -49,8 +49,10 @@ test('the form in use becomes a template, which fills it again', async () => {
   await page.getByText('取消').click();
 
   await prompt.fill('白底棚拍');
+  // It closes by itself, perhaps before a busy machine has told the end of the click.
+  const isSaved = expect.element(page.getByText('已保存：棚拍，云端稍后同步')).toBeVisible();
   await save('棚拍');
-  await expect.element(page.getByText('已保存：棚拍，云端稍后同步')).toBeVisible();
+  await isSaved;
   await expect.poll(() => document.querySelector('[role=dialog]')).toBeNull();
   const [template] = loadSavedTemplates();
   expect(template).toMatchObject({
