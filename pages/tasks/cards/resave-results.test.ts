@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { chooseOutputDir } from '../../core/tasks/saving/move-to-folder.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { cloneDetails, summaryDetails } from '../../core/tasks/store/clone-summary.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
@@ -93,4 +94,28 @@ test('whoever saves clones again on the card that sums them up has saved each of
   expect(selectDirectory).toHaveBeenCalledTimes(1);
   expect(savedImages().flat().sort()).toEqual([address(1), address(2)]);
   expect(loadGenerationTasks()).toMatchObject(Array(3).fill({ status: '已完成', outputDir: 'E:\\new' }));
+});
+
+test('what comes into a folder that was chosen on its card doesn’t also come into one chosen for the page meanwhile', async () => {
+  const images = [address(1)];
+  const task = { page: 'white', outputDir: 'D:\\gone', resultImages: images, generationOriginalResultImages: images };
+  let fetched = () => {};
+  const fetching = new Promise<void>((resolve) => {
+    fetched = resolve;
+  });
+  const saveGeneratedImages: typeof host.saveGeneratedImages = vi.fn(async (request) => {
+    await fetching;
+    return host.saveGeneratedImages(request);
+  });
+  const pelorin = { ...host, saveGeneratedImages, selectDirectory: async () => 'E:\\card' };
+  vi.stubGlobal('window', { pelorin, dispatchEvent: () => true });
+  available = images;
+  const pressed = press({ ...task, status: '保存失败' });
+  await expect.poll(() => saveGeneratedImages).toHaveBeenCalled();
+  chooseOutputDir('white', 'F:\\page', { apiClient: { queryTask }, businessMode: 'domestic' });
+  fetched();
+  await pressed;
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(host.saveGeneratedImages.mock.calls.map(([{ outputDir }]) => outputDir)).toEqual(['E:\\card']);
+  expect(loadGenerationTasks()).toMatchObject([{ status: '已完成', outputDir: 'E:\\card' }]);
 });

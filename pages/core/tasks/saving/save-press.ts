@@ -13,6 +13,8 @@ export interface SavePress {
   readonly hasChosen: boolean;
   /** Asks him for another folder than that of the task, once for all pictures of the press; '' when he chooses none. */
   otherFolder: (task: TaskWithFolder) => Promise<string>;
+  /** Whether that was his answer. */
+  isAnswer: (folder: string) => boolean;
   /** Saves into the folder of the task, or into another one where nothing can be written there. */
   saveIn: (task: TaskWithFolder, save: SaveIntoFolder) => Promise<SavedInFolder>;
   /** The pictures as the service has them now: files may be gone, and the addresses in the record have run out. */
@@ -31,16 +33,21 @@ export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>, hasChosen =
   const account = currentAccountScope();
   const gone = new Set<string>();
   let chosen = hasChosen ? Promise.resolve('') : undefined;
+  let answer = '';
 
   function otherFolder(task: TaskWithFolder): Promise<string> {
     gone.add(task.outputDir ?? '');
-    chosen ??= askForFolder(task);
+    chosen ??= askForFolder(task).then((folder) => {
+      answer = folder;
+      return folder;
+    });
     return chosen;
   }
 
   return {
     hasChosen,
     otherFolder,
+    isAnswer: (folder) => folder !== '' && folder === answer,
 
     async saveIn(task, save) {
       const { outputDir: own = '' } = task;

@@ -64,14 +64,16 @@ const lastBrought = new Map<string, SaveOutcome>();
 /** By record: how its files come into a folder that was chosen since. Not at once into two. */
 const coming = new Map<string, Promise<unknown>>();
 
-async function afterOthers<Result>(id: string, save: () => Promise<Result>): Promise<Result> {
-  const saving = Promise.resolve(coming.get(id)).then(save);
+function beforeOthers<Result>(id: string, saving: Promise<Result>): Promise<Result> {
   coming.set(
     id,
     saving.catch(() => undefined),
   );
   return saving;
 }
+
+const afterOthers = <Result>(id: string, save: () => Promise<Result>): Promise<Result> =>
+  beforeOthers(id, Promise.resolve(coming.get(id)).then(save));
 
 /**
  * The one way from a finished reply to the seller's files: for every page, for what comes back after a crash, and for what
@@ -106,6 +108,8 @@ export async function saveTaskResults(
   const saving = async () => {
     const { outputDir = '' } = task;
     if (press?.hasChosen) return afterOthers(task.id, () => saveIn(outputDir));
+    // Chosen on a card, for this press alone: it waits for none, for they may be trying a dead drive.
+    if (press?.isAnswer(outputDir)) return beforeOthers(task.id, saveIn(outputDir));
     const saved = await saveIn(outputDir);
     const shown = saved?.outcome.lacksFolder && !press ? shownFolderOf(task) : '';
     // Nobody is asked where the program saves by itself: they belong into the folder that the page shows by now.
