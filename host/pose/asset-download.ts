@@ -29,9 +29,10 @@ export async function downloadPoseAsset(
   });
   const record = recordIn(await readBounded(access, mostRecordBytes, 'POSE_ASSET'));
   assertCurrent();
-  // Either may decide: the computer's clock can be minutes off, and the service's, which comes in whole seconds, one behind.
-  const clocks = [Date.now(), Date.parse(access.headers.get('date') ?? '') + 999];
-  const address = signedPoseUrl(record, assetId, { ...context, clocks });
+  // The service's own time, where it says it: the computer's clock may be some minutes off. It comes in whole seconds, and
+  // may be that of the second before.
+  const now = Date.parse(access.headers.get('date') ?? '') + 1_999 || Date.now();
+  const address = signedPoseUrl(record, assetId, { ...context, now });
   const picture = await fetch(address.href, { ...readOnce, signal });
   const bytes = await readBounded(picture, mostImageBytes, 'POSE_ASSET');
   assertCurrent();
@@ -41,13 +42,12 @@ export async function downloadPoseAsset(
 function signedPoseUrl(
   { assetId, expiresAt, url }: Record<string, unknown> = {},
   expected: string,
-  { actorId, storageDomain, clocks }: { actorId: number; storageDomain: string; clocks: number[] },
+  { actorId, storageDomain, now }: { actorId: number; storageDomain: string; now: number },
 ): URL {
-  const end = typeof expiresAt === 'string' ? Date.parse(expiresAt) : Number.NaN;
-  const isOpen = clocks.some((now) => now < end && end <= now + longestAccess);
+  const timeLeft = typeof expiresAt === 'string' ? Date.parse(expiresAt) - now : Number.NaN;
   const object = new RegExp(`^/dwen/pose/${actorId}/(?:customer|reference|depth)/[0-9a-f]{32}\\.(?:png|jpg|avif)$`);
   const address = storedObjectAddress(url, storageDomain, object);
-  if (assetId !== expected || !isOpen || !address) {
+  if (assetId !== expected || !(timeLeft > 0 && timeLeft <= longestAccess) || !address) {
     throw new Error('POSE_ASSET_ACCESS_INVALID');
   }
   return address;

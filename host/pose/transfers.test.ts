@@ -86,7 +86,7 @@ describe('a private picture', () => {
 
   it.each([
     ['2030-01-01T08:10:00.999Z', 'picture'],
-    ['2030-01-01T08:10:01Z', 'POSE_ASSET_ACCESS_INVALID'],
+    ['2030-01-01T08:10:02Z', 'POSE_ASSET_ACCESS_INVALID'],
     ['2030-01-01T08:00:00Z', 'POSE_ASSET_ACCESS_INVALID'],
   ])('of a service whose clock says 8:00 until %s', async (expiresAt, text) => {
     const date = 'Tue, 01 Jan 2030 08:00:00 GMT';
