@@ -58,17 +58,19 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-function Names() {
-  library = useAssetLibrary();
+function Names({ active }: { active: boolean }) {
+  library = useAssetLibrary(active);
   return <output>{library.assets.map(({ name }) => name).join()}</output>;
 }
-async function open() {
-  library = { loading: true } as AssetLibrary;
+const turn = (active: boolean) =>
   render(
-    <Layer>
-      <Names />
+    <Layer active={active}>
+      <Names active={active} />
     </Layer>,
   );
+async function open() {
+  library = { loading: true } as AssetLibrary;
+  turn(true);
   await expect.poll(() => library.loading).toBe(false);
   bridge.listLocalAssets.mockClear();
 }
@@ -90,6 +92,15 @@ test('files and results are listed together, each content once, and new results 
   library.setKind('all');
   library.setQuery(' PNG ');
   await expect.poll(names).toEqual(['鞋', '包']);
+});
+
+test('what another page has saved in the library is there when the library shows again', async () => {
+  await open();
+  turn(false);
+  await expect.element(page.getByText('鞋')).not.toBeVisible();
+  entries = [entry('画布的图'), ...entries];
+  turn(true);
+  await expect.element(page.getByText('画布的图,鞋,包')).toBeVisible();
 });
 
 test('the first cards show while the whole library is still on its way', async () => {

@@ -5,6 +5,7 @@ import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/acco
 import { newestOnly } from '../../core/base/newest-only.ts';
 import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 import { useConfirm } from '../../ui/index.ts';
+import { useWhenShown } from '../use-when-shown.ts';
 import { dedupeAssets, filterAssets } from './asset-list.ts';
 import { generatedAssetsFromTasks, type LibraryAsset } from './library-asset.ts';
 import { deleteLibraryAsset, importAssetsToLibrary, listLibraryAssets } from './library-bridge.ts';
@@ -16,8 +17,11 @@ const firstCards = 100;
 
 const nothing: Awaited<ReturnType<typeof listLibraryAssets>> = { items: [], root: '' };
 
-/** The files of the local library together with the results of the account's tasks, for the account that opened it. */
-export function useAssetLibrary() {
+/**
+ * The files of the local library together with the results of the account's tasks, for the account that opened it. Read anew
+ * whenever it shows: other pages save files there.
+ */
+export function useAssetLibrary(active = true) {
   const [account] = useState(currentAccountScope);
   const [library, setLibrary] = useState(nothing);
   const [results, setResults] = useState<readonly LibraryAsset[]>([]);
@@ -92,13 +96,11 @@ export function useAssetLibrary() {
     }
   }
 
-  const open = useEffectEvent(refresh);
   const showResults = useEffectEvent(() => {
     if (isCurrent()) setResults(generatedAssetsFromTasks());
   });
   useEffect(() => {
     isMounted.current = true;
-    void open();
     const follow = () => showResults();
     window.addEventListener(taskStoreChangeEvent, follow);
     return () => {
@@ -106,6 +108,8 @@ export function useAssetLibrary() {
       window.removeEventListener(taskStoreChangeEvent, follow);
     };
   }, []);
+
+  useWhenShown(active, refresh);
 
   const all = useMemo(() => dedupeAssets(library.items, results), [library, results]);
   const shown = useMemo(() => filterAssets(all, { query, kind, source }), [all, query, kind, source]);
