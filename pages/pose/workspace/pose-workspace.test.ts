@@ -234,6 +234,23 @@ describe('a run', () => {
     expect(work.shown().notice?.text).toMatch('目录没有写入权限');
   });
 
+  it('of one picture that is not saved says so before it is ordered again, until the seller saves it', async () => {
+    const work = await open();
+    work.selectMode('text');
+    work.loadMode();
+    await settled();
+    work.changeCustomerImages([photo()]);
+    work.changeTextPrompt('叉腰');
+    page.host.saveGeneratedImages.mockRejectedValueOnce(new Error('目录没有写入权限'));
+    await work.submitPoseChange();
+    await savedNames(work);
+    expect(work.repeatWarning()).toBe('图片已生成，只需重新保存；再次生成会重新扣点');
+    await work.show();
+    expect(work.repeatWarning()).toBe('图片已生成，只需重新保存；再次生成会重新扣点');
+    await work.saveCurrentTaskResults();
+    expect([work.shown().notice?.text, work.repeatWarning()]).toEqual(['已保存 1 张图片', '']);
+  });
+
   it('says nothing of a failure when it was changed and may have left', async () => {
     const work = await open();
     work.changeCustomerImages([photo()]);

@@ -45,10 +45,19 @@ async function randomSeller(seed: number) {
     if (random() < 0.1) throw lostReply();
   };
 
+  /** What has reached his folder, which is away at times. */
+  const saved = new Set<unknown>();
+  let isAway = () => random() < 0.2;
+  const write = host.saveGeneratedImages.getMockImplementation();
+  host.saveGeneratedImages.mockImplementation(async (request) => {
+    if (!write || isAway()) throw new Error('目录没有写入权限');
+    saved.add(request.baseName);
+    return write(request);
+  });
+
   let work = await page.open();
   const statusOf = ({ taskId }: Paid) => answers.statuses.get(taskId);
-  const isSaved = ({ taskId }: Paid) =>
-    host.saveGeneratedImages.mock.calls.some(([{ baseName }]) => baseName === `pose_studio_${taskId}`);
+  const isSaved = ({ taskId }: Paid) => saved.has(`pose_studio_${taskId}`);
   /** The page does it at every change. */
   const save = () => {
     work.saveFinishedTasks();
@@ -152,6 +161,7 @@ async function randomSeller(seed: number) {
   }
   // Whatever he has paid for gets into his folder, though he never comes back to the page.
   work.end();
+  isAway = () => false;
   endAll();
   work = await page.open(false);
   for (let round = 0; round < 3; round += 1) await later();

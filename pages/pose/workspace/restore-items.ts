@@ -70,7 +70,10 @@ export function folderTaskItem(
 }
 
 /** A run of one picture, for as long as that isn't saved. */
-export const singleTaskItem = ({ body, status, mainTaskId, queryRoute }: PosePendingRecord): PoseTaskItem => ({
+export const singleTaskItem = (
+  { body, status, mainTaskId, queryRoute }: PosePendingRecord,
+  known: PoseTaskItem | undefined,
+): PoseTaskItem => ({
   clientRequestId: body.clientRequestId,
   receiptId: '',
   batchId: body.clientRequestId,
@@ -79,4 +82,5 @@ export const singleTaskItem = ({ body, status, mainTaskId, queryRoute }: PosePen
   isSingle: true,
   mainTaskId,
   queryRoute,
+  ...keptOf(known),
 });

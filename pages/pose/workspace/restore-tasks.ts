@@ -28,7 +28,7 @@ export function createTaskRestore(
   const openSingles = (): PoseTaskItem[] =>
     openRecords()
       .filter((record) => !hasCard(record))
-      .map((record) => ({ ...singleTaskItem(record), task: items.find(record.body.clientRequestId)?.task }));
+      .map((record) => singleTaskItem(record, items.find(record.body.clientRequestId)));
 
   /** Lists all that nobody has saved yet. The other cards wait until the page shows. */
   function listOpen(): void {

@@ -62,6 +62,12 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
     return (await pressedSave(apiClient).saveIn({ page: 'pose_studio', businessMode, outputDir }, saveIn)).outcome;
   }
 
+  /** What the seller reads before he orders a run of one picture again depends on it. */
+  function noteOfSingle({ mainTaskId }: PoseTaskView, saved: SaveReport): void {
+    const single = view.getState().taskItems.find((item) => item.isSingle && item.mainTaskId === mainTaskId);
+    if (single) items.patchTaskItem(single.clientRequestId, { saved });
+  }
+
   return {
     async selectHistoryTask(taskId: string): Promise<void> {
       try {
@@ -79,7 +85,9 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
       const tell = ({ text, tone }: SaveReport) => (tone === 'danger' || base.isShown()) && base.show(text, tone);
       if (currentTask) {
         void autoSaver.saveTask(currentTask, outputDir).then((saved) => {
-          if (saved) tell(saved);
+          if (!saved) return;
+          tell(saved);
+          noteOfSingle(currentTask, saved);
         });
       }
       for (const { clientRequestId, task, isSingle } of taskItems) {
@@ -88,7 +96,7 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
           if (!saved) return;
           // It has no card that could say so.
           if (isSingle) tell(saved);
-          else items.patchTaskItem(clientRequestId, { saved });
+          items.patchTaskItem(clientRequestId, { saved });
         });
       }
     },
@@ -105,8 +113,13 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
         const outcome = await savePressed({ images, baseName: 'pose_studio' });
         if (outcome.complete) markSaved(storage, accountScope, task);
         if (!isSame()) return;
-        if (outcome.complete) base.show(`已保存 ${outcome.savedCount} 张图片`);
-        else base.show(outcome.failureMessage || '保存未完成，请检查保存目录', 'danger');
+        if (!outcome.complete) {
+          base.show(outcome.failureMessage || '保存未完成，请检查保存目录', 'danger');
+          return;
+        }
+        const text = `已保存 ${outcome.savedCount} 张图片`;
+        base.show(text);
+        noteOfSingle(task, { text, tone: 'info' });
       } catch (error) {
         if (isSame()) base.showFailure(error);
       } finally {
