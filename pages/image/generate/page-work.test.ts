@@ -121,10 +121,15 @@ test('a finished image stays where it lies when the folder for a copy is gone an
   await work.submitImageRequest(submission('image_gpt', { count: 1 }));
   const [finished] = page.tasks();
   work.chooseFolder('E:\\gone');
-  page.answers.save = () => noFolder;
+  let meanwhile: unknown;
+  page.answers.save = () => {
+    meanwhile = page.tasks();
+    return noFolder;
+  };
   const selectDirectory = sellerWhoChooses('');
   await work.saveCurrent();
   vi.unstubAllGlobals();
+  expect(meanwhile).toEqual([finished]);
   expect(selectDirectory).toHaveBeenCalledTimes(1);
   expect(work.view.getState()).toMatchObject({ message: `${noFolder}，请重新选择目录`, hasFailed: true });
   expect(page.tasks()).toEqual([{ ...finished, updatedAt: expect.anything() }]);

@@ -55,6 +55,8 @@ export function createResultCards(work: PageWorkBase) {
   async function save(task: StoredGenerationTask, images: readonly string[], { reply, press }: Saving): Promise<void> {
     const { id } = task;
     const before = press && work.storedTask(id);
+    /** A copy takes nothing from a picture that is there, also when it can't be made. */
+    const isCopy = isTaskDone(before?.status ?? '');
     const outputDir = task.outputDir || work.outputDir();
     const partialText = partialTextOf(task, images.length);
     const keptStatus = partialText ? '' : keptFailure(task.status);
@@ -66,7 +68,7 @@ export function createResultCards(work: PageWorkBase) {
       message: `已显示 ${images.length} 张图片，正在并行保存`,
     };
     work.keepPreviews(id, images, work.account.accountScope);
-    tasks.patchGenerationTask(id, saving);
+    if (!isCopy) tasks.patchGenerationTask(id, saving);
     work.showMessageFor(id, saving.message);
 
     const chargedPoints = pointsOfReply(reply).chargedPoints || task.chargedPoints;
@@ -76,8 +78,7 @@ export function createResultCards(work: PageWorkBase) {
       sources: [press ? async () => images : latestImages(work.apiClient, task, reply, work.clock, imagesOfTask)],
       copy: press && { baseName: `${work.businessMode}_${pageId}` },
       describe(saved) {
-        // A copy that can't be made takes nothing from a picture that is there.
-        if (saved.savedCount === 0 && isTaskDone(before?.status ?? '')) return { ...before };
+        if (isCopy && saved.savedCount === 0) return { ...before };
         return {
           status: keptStatus || (saved.complete ? savedStatus : '保存部分失败'),
           chargedPoints,
