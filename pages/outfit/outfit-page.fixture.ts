@@ -23,6 +23,9 @@ const requestOf = (taskId: string) => taskId.slice('old_'.length);
 export const assetOf = (name: string): LibraryAsset =>
   ({ id: name, name, originalFileName: `${name}.png`, kind: 'image', thumbnailUrl: '' }) as LibraryAsset;
 
+/** The older route's answer to a look-up. */
+export const unknownRequest = { kind: 'unresolved', source: 'lookup', reason: 'not_found', retryAfterSeconds: 3 };
+
 /** What the pages of this folder stand on, without a screen: a service, a host, and a clock that the test moves. */
 export function outfitComputer() {
   let account = beginAccountScope(session);
@@ -46,7 +49,7 @@ export function outfitComputer() {
     lookUpOlder: (requestId: string): unknown =>
       sent.some((body) => body.client_request_id === requestId)
         ? { kind: 'accepted', source: 'lookup', taskId: taskIdOf(requestId) }
-        : { kind: 'unresolved', source: 'lookup', reason: 'not_found', retryAfterSeconds: 3 },
+        : unknownRequest,
     /** The reason why a picture can't be saved. */
     save: (_folder: string): string => '',
     /** How long that takes. */

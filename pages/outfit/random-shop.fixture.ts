@@ -3,7 +3,7 @@ import { isTaskDone } from '../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { lookupAnswer, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { isUnsent } from '../core/tasks/image-requests/pending-request.ts';
-import { outfitComputer } from './outfit-page.fixture.ts';
+import { outfitComputer, unknownRequest } from './outfit-page.fixture.ts';
 import type { TwoRoadSetup } from './workspace/two-road-view.ts';
 
 interface Page {
@@ -20,6 +20,8 @@ interface Picture {
 const inOrder = {
   points: Number.POSITIVE_INFINITY,
   isConnected: true,
+  /** False: requests leave, and get lost on their way. */
+  isReached: true,
   losesReplies: false,
   onOrder: (_request: StoredGenerationTask): void => undefined,
 };
@@ -47,6 +49,7 @@ export async function randomShop<Own extends Page>(random: () => number, open: (
     const request = page.readPending().find((one) => one.id === id);
     if (request) service.onOrder(request);
     if (!service.isConnected) throw transportError('network_error', { neverLeft: true });
+    if (!service.isReached) throw transportError('network_error');
     if (service.points === 0) throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
     service.points -= 1;
     if (request) charged.push({ request, hasFailed: false });
@@ -62,7 +65,7 @@ export async function randomShop<Own extends Page>(random: () => number, open: (
     picture.hasFailed = true;
     return 'failed';
   }
-  const { queryOlder } = answers;
+  const { queryOlder, lookUpOlder } = answers;
   Object.assign(answers, {
     submit: (id: string) => order(id, taskReply(id, 'running')),
     submitOlder: (id: string) => order(id, computer.reply(id, 'processing')),
@@ -72,6 +75,7 @@ export async function randomShop<Own extends Page>(random: () => number, open: (
       return state === 'completed' ? queryOlder(id) : computer.reply(id, state === 'failed' ? state : 'processing');
     },
     lookup: (id: string) => lookupAnswer(id, chargedFor(id) ? 'accepted' : 'not_found'),
+    lookUpOlder: (id: string) => (chargedFor(id) ? lookUpOlder(id) : unknownRequest),
     save: () => (isDiskFull ? '磁盘空间不足' : ''),
   });
 
@@ -137,11 +141,13 @@ export async function randomShop<Own extends Page>(random: () => number, open: (
         [2, 'presses with two points', () => press({ points: 2 }, (count) => Math.max(count - 2, 0))],
         [1, 'presses without a connection', () => press({ isConnected: false }, (count) => count)],
         [1, 'presses and gets no replies', () => press({ losesReplies: true })],
+        [1, 'presses, and nothing arrives', () => press({ isReached: false }, (count) => count)],
         [2, 'presses, and the program dies', () => pressAndDie(press)],
         [4, 'closes a card', () => closeCard(({ status = '', taskId }) => isTaskDone(status) || !taskId)],
         [1, 'fills or clears the disk', () => (isDiskFull = !isDiskFull)],
         [2, 'starts the program anew', start],
         [6, 'waits', () => computer.pass(60_000)],
+        [1, 'waits half an hour', () => computer.pass(30 * 60_000)],
       ];
       const steps = hands.flatMap((hand) => Array<Hand>(hand[0]).fill(hand));
       for (let step = 0; step < 40; step += 1) {

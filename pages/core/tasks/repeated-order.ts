@@ -6,6 +6,14 @@ const replyLimitMs = 20 * 60_000;
 
 export const mayStillCome = (waitedMs: number): boolean => waitedMs < replyLimitMs;
 
+type SentOrder = Pick<StoredGenerationTask, 'taskId' | 'createdAt' | 'generationSubmissionState'>;
+
+/** May have left, and the service hasn't been found to have it in all that time: the same may be ordered once more. */
+export const isLostForLong = (
+  { taskId, createdAt, generationSubmissionState: state }: SentOrder,
+  now: number,
+): boolean => !taskId && state === 'unknown' && !mayStillCome(now - Date.parse(createdAt ?? ''));
+
 /**
  * Why an order isn't sent again while nobody knows what became of it. That may stay open for good, so in the end the seller
  * also reads how to place it all the same.

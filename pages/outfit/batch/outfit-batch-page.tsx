@@ -4,7 +4,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
-import { Button, WorkPage } from '../../ui/index.ts';
+import { Button, useConfirm, WorkPage } from '../../ui/index.ts';
 import { BatchDock } from '../workspace/batch-dock.tsx';
 import { ResultsHead } from '../workspace/results-head.tsx';
 import { sharedValues } from '../workspace/view-values.ts';
@@ -33,7 +33,7 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
   );
   const { available, message: reason, priceLabel } = work.capabilityOf(form.settings.model);
   const isReady = form.garments.length > 0 && form.models.length > 0;
-  const { count, label, warning } = submitButton(form, pending);
+  const { count, label, warning } = submitButton(form, pending, work.clock.now());
   const hint = label === allMade ? '如需再生成一批，请点重新分配。' : '实际扣点以最终结果为准';
 
   return (
@@ -72,6 +72,8 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
   );
 }
 
+const lostQuestion = { title: '上次提交的结果仍在核对', body: '再次生成会重新扣点。', action: '仍然生成' };
+
 type ResultsProps = Pick<WorkspacePageProps, 'businessMode'> & {
   work: OutfitWorkspace;
   tasks: readonly StoredGenerationTask[];
@@ -81,14 +83,18 @@ type ResultsProps = Pick<WorkspacePageProps, 'businessMode'> & {
 };
 
 function Results({ work, tasks, businessMode, isLocked, price }: ResultsProps) {
+  const confirm = useConfirm();
   const [pickedId, pickId] = useState('');
   const picked = tasks.find(({ id }) => id === pickedId);
   const handlers = useMemo(
     () => ({
       onRestore: ({ id }: StoredGenerationTask) => pickId(id),
-      onRegenerate: ({ details }: StoredGenerationTask) => void work.regenerate(details?.outfitPairId ?? ''),
+      async onRegenerate({ details }: StoredGenerationTask) {
+        const pairId = details?.outfitPairId ?? '';
+        if (!work.isLost(pairId) || (await confirm(lostQuestion))) await work.regenerate(pairId);
+      },
     }),
-    [work],
+    [work, confirm],
   );
   const hasResults = Boolean(picked?.resultImages?.length || picked?.generationOriginalResultImages?.length);
   return (

@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { Refusal } from '../../core/base/refusal.ts';
-import { taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { assetOf, outfitComputer } from '../outfit-page.fixture.ts';
+import { assetOf, outfitComputer, unknownRequest } from '../outfit-page.fixture.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
 import { outfitPair } from '../pairs.ts';
 import { followMadePairs } from './follow-made-pairs.ts';
@@ -26,7 +27,7 @@ async function openPage(computer = outfitComputer()) {
     view,
     message: () => view().message || view().older.message || view().newer.message,
     pending,
-    button: () => submitButton(view().form, pending()),
+    button: () => submitButton(view().form, pending(), workspace.clock.now()),
     charged: () => computer.sent.length + computer.sentIds.length,
     async arrange(pieces: number, models: number, each: number, settings: Partial<OutfitSettings> = {}) {
       const assets = (name: string, count: number) =>
@@ -162,7 +163,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     const later = await openPage(computer);
     expect(later.button()).toEqual(again);
     // One picture from its card makes the others no less new.
-    const [made] = pairStates(later.form(), later.pending()).newPairs;
+    const [made] = pairStates(later.form(), later.pending(), later.clock.now()).newPairs;
     await computer.passWhile(later.regenerate(made?.id ?? ''));
     await later.passMinutes(1);
     expect(later.button()).toEqual({ count: 3, label: '开始生成（3 张）', warning: remade });
@@ -194,6 +195,78 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     await later.passMinutes(2);
     expect(later.charged()).toBe(6);
     expect(later.view().tasks.map(({ status }) => status)).toEqual(Array(6).fill('已完成'));
+  },
+);
+
+/** The first request is cut off on its way, and the service refuses the second. Gives what lets the first arrive. */
+function loseFirst({ answers }: ReturnType<typeof outfitComputer>): () => void {
+  const { submit, submitOlder, lookup, lookUpOlder } = answers;
+  const sent: string[] = [];
+  const failing = (reply: typeof submit) => (id: string) => {
+    sent.push(id);
+    if (sent.length === 1) throw transportError('network_error');
+    if (sent.length === 2) throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+    return reply(id);
+  };
+  const isCharged = (id: string) => sent.indexOf(id) > 1;
+  Object.assign(answers, {
+    submit: failing(submit),
+    submitOlder: failing(submitOlder),
+    lookup: (id: string) => (isCharged(id) ? lookup(id) : lookupAnswer(id, 'not_found')),
+    lookUpOlder: (id: string) => (isCharged(id) ? lookUpOlder(id) : unknownRequest),
+  });
+  return () => Object.assign(answers, { lookup, lookUpOlder });
+}
+
+const lostAgain = { count: 1, label: '开始生成（1 张）', warning: '上次提交的结果正在核对，再次生成会重新扣点' };
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'a request of %s that never reached the service holds its pair for twenty minutes, and may arrive all the same',
+  async (model) => {
+    const { computer, ...first } = await openPage();
+    const letArrive = loseFirst(computer);
+    await first.arrange(2, 1, 1, { model });
+    await first.submit();
+    await first.passMinutes(15);
+    const rest = { count: 1, label: '开始生成（1 张）', warning: '' };
+    expect(first.button()).toEqual(rest);
+    first.stop();
+
+    const later = await openPage(computer);
+    await later.passMinutes(6);
+    // What has failed is ordered alone.
+    expect(later.button()).toEqual(rest);
+    await later.submit();
+    await later.passMinutes(1);
+    expect([later.charged(), later.button()]).toEqual([3, lostAgain]);
+    await later.submit();
+    await later.passMinutes(1);
+    expect([later.charged(), later.button()]).toEqual([4, { count: 0, label: '所选组合均已完成', warning: '' }]);
+    expect(later.form().pairs.filter(({ id }) => later.isLost(id))).toHaveLength(1);
+
+    letArrive();
+    await later.passMinutes(6);
+    expect([later.pending(), computer.saved.length, later.charged()]).toEqual([[], 3, 4]);
+  },
+);
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'a request of %s that is found while its pair is being ordered once more isn’t paid for again',
+  async (model) => {
+    const page = await openPage();
+    const letArrive = loseFirst(page.computer);
+    await page.arrange(1, 1, 1, { model });
+    await page.submit();
+    await page.passMinutes(21);
+    expect(page.button()).toEqual(lostAgain);
+    page.computer.answers.query = (id) => taskReply(id, 'running');
+    page.computer.answers.queryOlder = (id) => page.computer.reply(id, 'processing');
+    page.computer.answers.upload = async () => {
+      letArrive();
+      await page.passMinutes(6);
+    };
+    await page.submit();
+    expect([page.charged(), page.button().label]).toEqual([1, '所选组合正在处理']);
   },
 );
 

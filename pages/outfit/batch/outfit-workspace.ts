@@ -105,7 +105,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
         orderedBy: [],
       });
       // An earlier batch may be making all of them: the button is grey then.
-      const { newPairs } = pairStates(form(), work.readPending());
+      const { newPairs } = pairStates(form(), work.readPending(), work.clock.now());
       return newPairs.length > 0 ? allocatedText(pairs) : `已分配${pairs.length}张。`;
     });
   }
@@ -149,10 +149,9 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       work.assertOffered(settings);
 
       const pending = work.readPending();
-      const { isDone, isProcessing } = pairStates(arranged, pending);
-      const pairs = arranged.pairs.filter(
-        (pair) => (pairIds?.includes(pair.id) ?? true) && !isProcessing(pair) && (isRegenerating || !isDone(pair)),
-      );
+      const { isProcessing, newPairs } = pairStates(arranged, pending, work.clock.now());
+      const orderable = isRegenerating ? arranged.pairs.filter((pair) => !isProcessing(pair)) : newPairs;
+      const pairs = orderable.filter(({ id }) => pairIds?.includes(id) ?? true);
       const isAllocated = arranged.pairs.some(({ id }) => pairIds?.includes(id));
       refuseUnless(!isRegenerating || isAllocated, '这张图片的组合已不在当前分配中，不能单独重新生成');
       const isDistinct = new Set(pairs.map(({ id }) => id)).size === pairs.length;
@@ -206,6 +205,12 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       }),
 
     submit: (pairIds?: readonly string[]) => submit(pairIds),
+    /** Nobody knows what became of the last picture that was ordered of the pair, and it may have been paid for. */
+    isLost(pairId: string): boolean {
+      const { newer, older } = work.view.getState();
+      const { isLost } = pairStates(form(), [...newer.pending, ...older.pending], work.clock.now());
+      return form().pairs.some((pair) => pair.id === pairId && isLost(pair));
+    },
     /** The picture of a pair once more, with the settings of the moment. */
     regenerate: (pairId: string) => submit([pairId], true),
 

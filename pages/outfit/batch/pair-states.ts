@@ -1,14 +1,20 @@
 import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
-import { repeatWarning } from '../../core/tasks/repeated-order.ts';
+import { isLostForLong, repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { OutfitPair } from '../pairs.ts';
 import type { OutfitForm } from './outfit-form.ts';
 
 type Task = Pick<
   StoredGenerationTask,
-  'details' | 'selectedClientModel' | 'status' | 'generationBatchId' | 'taskId' | 'generationSubmissionState'
+  | 'details'
+  | 'selectedClientModel'
+  | 'status'
+  | 'generationBatchId'
+  | 'taskId'
+  | 'generationSubmissionState'
+  | 'createdAt'
 >;
 type Allocation = Pick<OutfitForm, 'pairs' | 'settings'>;
 
@@ -19,17 +25,27 @@ export const regenerated = 'outfitRegenerated';
 const openTasks = <Open extends Task>({ settings }: Pick<OutfitForm, 'settings'>, pending: readonly Open[]): Open[] =>
   pending.filter((task) => task.selectedClientModel === settings.model && !isUnsent(task));
 
-/** Which pairs need a picture. What another model has made counts as new. */
-export function pairStates(form: Allocation, pending: readonly Task[]) {
+/**
+ * Which pairs need a picture. What another model has made counts as new. Where nobody has heard of a request for long, it
+ * may have been paid for: such pairs come after all others, and alone.
+ */
+export function pairStates(form: Allocation, pending: readonly Task[], now: number) {
   const { pairs, settings } = form;
-  const processing = new Set(openTasks(form, pending).map(({ details }) => details?.outfitPairId));
-  const isDone = ({ madeBy }: OutfitPair) => madeBy?.includes(settings.model) === true;
-  const isProcessing = ({ id }: OutfitPair) => processing.has(id);
+  const open = openTasks(form, pending);
+  const isOf = (tasks: readonly Task[]) => {
+    const ids = new Set(tasks.map(({ details }) => details?.outfitPairId));
+    return ({ id }: OutfitPair) => ids.has(id);
+  };
+  const isOrdered = isOf(open);
+  const isProcessing = isOf(open.filter((task) => !isLostForLong(task, now)));
+  const isLost = (pair: OutfitPair) => isOrdered(pair) && !isProcessing(pair);
+  const missing = pairs.filter(({ madeBy }) => !madeBy?.includes(settings.model));
+  const added = missing.filter((pair) => !isOrdered(pair));
   return {
-    isDone,
     isProcessing,
-    newPairs: pairs.filter((pair) => !isDone(pair) && !isProcessing(pair)),
-    processingPairs: pairs.filter((pair) => !isDone(pair) && isProcessing(pair)),
+    isLost,
+    newPairs: added.length > 0 ? added : missing.filter(isLost),
+    processingPairs: missing.filter(isProcessing),
   };
 }
 
@@ -37,19 +53,24 @@ export function pairStates(form: Allocation, pending: readonly Task[]) {
  * What the seller reads before a new batch makes again what he has. What is missing of an allocation that 开始生成 has ordered
  * already is ordered alone.
  */
-export function remadePieces(form: OutfitForm, pending: readonly StoredGenerationTask[]): string {
+export function remadePieces(form: OutfitForm, pending: readonly StoredGenerationTask[], now: number): string {
   const { garments, quantities, settings, madePieces, orderedBy, allocationDirty } = form;
+  const { newPairs, isLost } = pairStates(form, pending, now);
+  const again = allocationDirty ? 0 : newPairs.filter(isLost).length;
+  if (again > 0) return repeatWarning({ paid: again, failed: 0, added: 0, running: again, unsaved: 0, lost: again });
   const open = openTasks(form, pending);
   const isOrdered = orderedBy.includes(settings.model) || open.some((task) => isOfAllocation(task, form));
   if (isOrdered && !allocationDirty) return '';
   const wanted = allocationDirty
     ? garments.filter(({ id }) => (quantities[id] ?? 0) > 0).map(({ id }) => id)
-    : pairStates(form, pending).newPairs.map(({ garmentId }) => garmentId);
+    : newPairs.map(({ garmentId }) => garmentId);
   const pieces = [...new Set(wanted)];
   const made = pieces.filter((id) => madePieces[id]?.includes(settings.model)).length;
   const ofPieces = open.filter(({ details }) => pieces.includes(details?.outfitGarmentId ?? ''));
   const unsaved = ofPieces.filter(isUnsaved).length;
-  const lost = ofPieces.filter(({ taskId, status }) => !taskId && status === '等待恢复').length;
+  const lost = ofPieces.filter(
+    (task) => (!task.taskId && task.status === '等待恢复') || isLostForLong(task, now),
+  ).length;
   // A press leaves out the pairs that are still being made.
   const running = made > 0 && !allocationDirty ? 0 : ofPieces.length - unsaved;
   return repeatWarning({ paid: made + ofPieces.length, failed: 0, added: made, running, unsaved, lost });
@@ -64,11 +85,14 @@ const isOfAllocation = (
   (generationBatchId === allocationBatchId ||
     (!allocationBatchId && pairs.some(({ id }) => id === details?.outfitPairId)));
 
-/** Notes on the pairs that a press leaves out who is making them, or a new batch would order them once they are there. */
+/**
+ * Notes on the pairs that a press leaves out who is making them, or a new batch would order them once they are there. What
+ * was ordered again for a lost one comes after it.
+ */
 export function withRunningPairs(form: OutfitForm, pending: readonly Task[]): OutfitForm {
   const running = openTasks(form, pending);
   const pairs = form.pairs.map((pair) => {
-    const runningBatchId = running.find(({ details }) => details?.outfitPairId === pair.id)?.generationBatchId;
+    const runningBatchId = running.findLast(({ details }) => details?.outfitPairId === pair.id)?.generationBatchId;
     return runningBatchId ? { ...pair, runningBatchId } : pair;
   });
   return { ...form, pairs };

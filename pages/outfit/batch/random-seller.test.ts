@@ -30,7 +30,7 @@ async function sell(seed: number): Promise<void> {
 
   /** So many pictures are paid for as the button says, less those that the seller or the service keeps back. */
   async function press(trouble: Trouble = {}, keptBack = (_count: number) => 0): Promise<void> {
-    const { count, label, warning } = submitButton(page().form(), page().readPending());
+    const { count, label, warning } = submitButton(page().form(), page().readPending(), page().clock.now());
     if (count < 1 || count > 100) return;
     const before = new Map(charged.map(({ request }) => [pieceOf(request), countOf(pieceOf(request))]));
     const paid = await during(page().submit, trouble);

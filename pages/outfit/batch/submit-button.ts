@@ -4,8 +4,8 @@ import { type OutfitForm, totalOf } from './outfit-form.ts';
 import { pairStates, remadePieces } from './pair-states.ts';
 
 /** What the main button says, how many pictures a press pays for, and what the seller has to know before. */
-export function submitButton(form: OutfitForm, pending: readonly StoredGenerationTask[]) {
-  const { newPairs, processingPairs } = pairStates(form, pending);
+export function submitButton(form: OutfitForm, pending: readonly StoredGenerationTask[], now: number) {
+  const { newPairs, processingPairs } = pairStates(form, pending, now);
   const count = form.allocationDirty ? totalOf(form) : newPairs.length;
   const saving = pending
     .filter((task) => isUnsaved(task) && task.selectedClientModel === form.settings.model)
@@ -14,7 +14,7 @@ export function submitButton(form: OutfitForm, pending: readonly StoredGeneratio
   return {
     count,
     label: labelOf(form, count, processingPairs.length, areOnlyUnsaved),
-    warning: remadePieces(form, pending),
+    warning: remadePieces(form, pending, now),
   };
 }
 

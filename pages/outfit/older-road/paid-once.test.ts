@@ -123,7 +123,7 @@ test.each<[what: string, submit: () => unknown, lookUp: () => unknown, isOpen: b
   Object.assign(computer.answers, { submitOlder: submit, lookUpOlder: lookUp });
   const road = openRoad(computer);
   await road.submit(1);
-  await passMinutes(computer, 20);
+  await passMinutes(computer, 15);
   expect([computer.sent.length, computer.journal().length]).toEqual([1, isOpen ? 1 : 0]);
   if (message) expect(computer.tasks.loadGenerationTasks()[0]).toMatchObject({ status: '提交失败', message });
   // Only what can't arrive any more may be ordered once more.

@@ -6,6 +6,7 @@ import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { saveStoredTask } from '../../core/tasks/image-requests/save-selected-task.ts';
 import { createSelection } from '../../core/tasks/image-requests/selected-task.ts';
 import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
+import { isLostForLong } from '../../core/tasks/repeated-order.ts';
 import { joinMoves } from '../../core/tasks/saving/move-to-folder.ts';
 import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
 import { outfitLegacyCapability } from './capability.ts';
@@ -121,9 +122,9 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   function refuseOpenPairs(records: readonly OutfitLegacyPendingRequest[], message: string): void {
     const ids = new Set(records.map(({ id }) => id));
     const keys = new Set(records.map(outfitPairKey));
-    const isOpen = run
-      .readRecords()
-      .some((record) => (ids.has(record.id) ? mayHaveLeft(record) : keys.has(outfitPairKey(record))));
+    const isOther = (record: OutfitLegacyPendingRequest) =>
+      keys.has(outfitPairKey(record)) && !isLostForLong(record, run.clock.now());
+    const isOpen = run.readRecords().some((record) => (ids.has(record.id) ? mayHaveLeft(record) : isOther(record)));
     refuseUnless(!isOpen, message);
   }
 

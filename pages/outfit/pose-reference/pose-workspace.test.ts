@@ -168,7 +168,11 @@ test.each([
   expect([charged.size, underWay()]).toEqual([6, ['6 个', '4 个任务未提交、未扣点']]);
   answers.query = query;
   await page.passMinutes(1);
-  expect(underWay()).toEqual(['4 个任务未提交、未扣点', '']);
+  const unsent = ['4 个任务未提交、未扣点', ''];
+  expect(underWay()).toEqual(unsent);
+  const reading = page.reload();
+  expect(underWay()).toEqual(unsent);
+  await reading;
   await page.generate();
   await page.passMinutes(2);
   expect([charged.size, sentIds.length, page.view().tasks.length]).toEqual([10, 14, 10]);

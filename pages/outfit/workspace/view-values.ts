@@ -17,9 +17,9 @@ export function sharedValues<Form extends { settings: OutfitParameters }>(
   const { form, activity, newer, older, message, hasFailed } = view;
   const road = form.settings.model === newerModel ? newer : older;
   const pending: PendingOfBoth = [...newer.pending, ...older.pending];
-  const isLocked = activity !== undefined || newer.busy || older.busy;
+  const isSending = activity === 'batch' || newer.busy || older.busy;
   // Left by a batch that was cut off: nothing goes on with them, though their cards wait.
-  const unsent = isLocked ? 0 : pending.filter(isUnsent).length;
+  const unsent = isSending ? 0 : pending.filter(isUnsent).length;
   const unsentText = unsent > 0 ? `${unsent} 个任务未提交、未扣点` : '';
   const areAllUnsent = unsent === pending.length;
   return {
@@ -27,7 +27,7 @@ export function sharedValues<Form extends { settings: OutfitParameters }>(
     pendingText: areAllUnsent ? unsentText : underWay(pending.length - unsent),
     unsentNote: areAllUnsent ? '' : unsentText,
     /** Nothing can be changed now. */
-    isLocked,
+    isLocked: isSending || activity !== undefined,
     message: message || road.message,
     hasFailed: message ? hasFailed : road.hasFailed,
   };

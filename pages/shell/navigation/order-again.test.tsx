@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { PageId } from '../../core/base/page-id.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
@@ -79,3 +79,33 @@ test.each(['white', 'sku_image', 'hot_clone', 'batch', 'ecommerce_set_designer']
     await expect.poll(() => shop.charges.length).toBe(4);
   },
 );
+
+test('outfit_batch: what got lost on its way is ordered once more when the seller has read that it may cost twice', async () => {
+  const [{ fill, button }] = Object.values(orderPages.outfit_batch) as [OrderPage];
+  open('outfit_batch');
+  await fill();
+  shop.ends = ['lost'];
+  await page.getByRole('button', { name: button }).click();
+  await expect.element(page.getByRole('button', { name: '所选组合正在处理' })).toBeDisabled();
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockImplementation(() => now + 20 * 60_000);
+  await expect.element(page.getByText('上次提交的结果正在核对，再次生成会重新扣点')).toBeVisible();
+  await page.getByRole('button', { name: '开始生成（1 张）' }).click();
+  await expect.element(page.getByRole('button', { name: '所选组合均已完成' })).toBeDisabled();
+  expect(shop.charges).toHaveLength(2);
+
+  for (const [answer, charges] of [
+    ['取消', 2],
+    ['仍然生成', 3],
+  ] as const) {
+    pressElsewhere();
+    const remake = page.getByRole('button', { name: '重新生成' });
+    const card = page.getByRole('listitem').filter({ hasText: '甲', has: remake });
+    await card.hover();
+    await card.getByRole('button', { name: '重新生成' }).hover();
+    await card.getByRole('button', { name: '重新生成' }).click();
+    await expect.element(page.getByText('再次生成会重新扣点。')).toBeVisible();
+    await page.getByRole('button', { name: answer }).click();
+    await expect.poll(() => shop.charges.length).toBe(charges);
+  }
+});

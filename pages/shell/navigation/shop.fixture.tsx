@@ -28,7 +28,7 @@ const newShop = () => ({
   /** Ids of what was paid for. */
   charges: [] as string[],
   /** Of the next requests, in their order. Later ones are made at once. */
-  ends: [] as ('refused' | 'unsent' | 'running' | 'completed')[],
+  ends: [] as ('refused' | 'unsent' | 'lost' | 'running' | 'completed')[],
   /** Until then no photo reaches the service. */
   uploading: undefined as Promise<void> | undefined,
   /** Until then nothing that is running is made. */
@@ -102,6 +102,7 @@ function take(id: string): 'running' | 'completed' {
   const end = shop.ends.shift();
   if (end === 'refused') throw new ApiRequestError(402, {}, '点数不足');
   if (end === 'unsent') throw transportError('network_error', { neverLeft: true });
+  if (end === 'lost') throw transportError('network_error');
   shop.charges.push(id);
   return end ?? 'completed';
 }

@@ -7,6 +7,7 @@ import {
 import { gpt25FixedPoints } from '../../contracts/generation-v2/quote.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { runWithConcurrency } from '../concurrency.ts';
+import { isLostForLong } from '../repeated-order.ts';
 import { followRequest } from './follow-request.ts';
 import { hasCapabilityWorkflow } from './ledger-pairs.ts';
 import { mayHaveLeft, type PendingImageRequest } from './pending-request.ts';
@@ -23,7 +24,7 @@ let lastReview = 0;
  * follows from the ledger; it keeps no timers and saves no results.
  */
 export function createImageRequestCoordinator(options: CoordinatorOptions) {
-  const { pendingWorkflow, capabilityWorkflowId, independentTaskKey } = options;
+  const { pendingWorkflow, capabilityWorkflowId, independentTaskKey, clock } = options;
   refuseUnless(hasCapabilityWorkflow(pendingWorkflow, capabilityWorkflowId), '图片能力与恢复工作流不一致');
   const steps = createRequestSteps(options);
   /** Cards of an earlier press may be closed at any moment of this one. The others still leave. */
@@ -95,7 +96,8 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     const ids = requests.map(({ id }) => id);
     if (pendingWorkflow.page === 'outfit_batch') {
       const pairs = requests.flatMap(({ details }) => details?.outfitPairId ?? []);
-      const isOpen = ledger.some(({ id, details }) => !ids.includes(id) && pairs.includes(details?.outfitPairId ?? ''));
+      const isOther = (record: PendingImageRequest) => !ids.includes(record.id) && !isLostForLong(record, clock.now());
+      const isOpen = ledger.some((record) => isOther(record) && pairs.includes(record.details?.outfitPairId ?? ''));
       refuseUnless(!isOpen, '该换装组合仍在处理中，系统会继续查询原任务');
       return;
     }
