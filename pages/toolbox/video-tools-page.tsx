@@ -36,8 +36,8 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
   const { work, view } = useVideoTools(props);
   const [{ tool, resolution }, setChoice] = useState(() => choiceFor('enhance_fast'));
   const { capabilities, preparation, cards, submitting, loadingHistory, isListed, listFailure, nextCursor } = view;
-  const isBarred = work.isBarred(tool, resolution);
-  const notice = useNotice({ video: view.fileName, tool, resolution, isBarred }, work.notice);
+  const barred = work.whyBarred(tool, resolution);
+  const notice = useNotice({ video: view.fileName, tool, resolution, barred }, work.notice);
   const isFirstLoading = loadingHistory && !isListed;
   const isExpired = preparation !== null && work.isExpired(preparation);
   const quote = preparation && !isExpired ? videoToolQuote(preparation, tool, resolution) : undefined;

@@ -49,7 +49,7 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   const show = (changes: Partial<VideoToolsState>) => {
     if (isWanted()) view.setState(changes);
   };
-  const notice = createNotice<'video' | 'tool' | 'resolution' | 'isBarred'>();
+  const notice = createNotice<'video' | 'tool' | 'resolution' | 'barred'>();
   const fail = (error: unknown, fallback: string) => {
     if (isWanted()) notice.tell(messageForSeller(error, fallback), true);
   };
@@ -125,27 +125,24 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   };
 
   /** Why the same job isn't ordered once more while it is under way, or may be; '' when it can be ordered. */
-  function whyBarred(order: ReturnType<typeof orderNow>): string {
+  function whyBarred(tool: string, resolution: string): string {
+    const { preparation, cards } = state();
+    if (!preparation) return '';
+    const order = orderNow(preparation, tool, resolution);
     // What hasn't ended after so long never will.
-    const recent = state().cards.filter((job) => !isExpired(job));
+    const recent = cards.filter((job) => !isExpired(job));
     const { running, lost } = earlierJobs(recent, orders, order);
     if (running > lost) return '同样的任务正在处理，完成后会显示在这里';
     const waitedMs = ({ createdAt }: ToolRequest) => clock.now() - createdAt;
     const isOpen = (request: ToolRequest) =>
       orderSignature(request) === orderSignature(order) &&
       (request.preparationId === order.preparationId || mayStillCome(waitedMs(request)));
-    const open = journal.read().find(isOpen);
     const way = '重新选择视频后可再次处理，会重新扣点';
-    return open ? repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', waitedMs(open), way) : '';
-  }
-
-  /** The next press is refused, and says why. */
-  function isBarred(tool: string, resolution: string): boolean {
-    const { preparation } = state();
     try {
-      return preparation !== null && whyBarred(orderNow(preparation, tool, resolution)) !== '';
-    } catch {
-      return true;
+      const open = journal.read().find(isOpen);
+      return open ? repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', waitedMs(open), way) : '';
+    } catch (error) {
+      return messageForSeller(error, submitFailed);
     }
   }
 
@@ -162,7 +159,7 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     try {
       refuseUnless(!isExpired(preparation), '请重新读取视频');
       refuseUnless(videoToolQuote(preparation, tool, resolution) !== undefined, '暂无报价，无法开始处理');
-      const barred = whyBarred(request);
+      const barred = whyBarred(tool, resolution);
       refuseUnless(barred === '', barred);
       await refuseFullDisk();
       refuseUnless(isWanted(), '账号已切换，本次未提交');
@@ -224,12 +221,12 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     view,
     notice,
     isExpired,
-    isBarred,
+    whyBarred,
 
     /** What the seller reads before a press that pays for the same job again. */
     warningBefore(tool: string, resolution: string): string {
       const { preparation, cards } = state();
-      if (!preparation || isBarred(tool, resolution)) return '';
+      if (!preparation || whyBarred(tool, resolution)) return '';
       const standing = earlierJobs(cards, orders, orderNow(preparation, tool, resolution));
       return repeatWarning(standing) || (standing.paid > 0 ? '这个视频已处理过，再次处理会重新扣点' : '');
     },
