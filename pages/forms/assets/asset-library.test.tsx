@@ -58,14 +58,14 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-function Names({ active }: { active: boolean }) {
-  library = useAssetLibrary(active);
+function Names() {
+  library = useAssetLibrary();
   return <output>{library.assets.map(({ name }) => name).join()}</output>;
 }
 const turn = (active: boolean) =>
   render(
     <Layer active={active}>
-      <Names active={active} />
+      <Names />
     </Layer>,
   );
 async function open() {

@@ -4,7 +4,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { newestOnly } from '../../core/base/newest-only.ts';
 import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
-import { useConfirm } from '../../ui/index.ts';
+import { useConfirm, useLayerActive } from '../../ui/index.ts';
 import { useWhenShown } from '../use-when-shown.ts';
 import { dedupeAssets, filterAssets } from './asset-list.ts';
 import { generatedAssetsFromTasks, type LibraryAsset } from './library-asset.ts';
@@ -21,7 +21,7 @@ const nothing: Awaited<ReturnType<typeof listLibraryAssets>> = { items: [], root
  * The files of the local library together with the results of the account's tasks, for the account that opened it. Read anew
  * whenever it shows: other pages save files there.
  */
-export function useAssetLibrary(active = true) {
+export function useAssetLibrary() {
   const [account] = useState(currentAccountScope);
   const [library, setLibrary] = useState(nothing);
   const [results, setResults] = useState<readonly LibraryAsset[]>([]);
@@ -109,7 +109,7 @@ export function useAssetLibrary(active = true) {
     };
   }, []);
 
-  useWhenShown(active, refresh);
+  useWhenShown(useLayerActive(), refresh);
 
   const all = useMemo(() => dedupeAssets(library.items, results), [library, results]);
   const shown = useMemo(() => filterAssets(all, { query, kind, source }), [all, query, kind, source]);

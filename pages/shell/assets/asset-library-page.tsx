@@ -1,13 +1,12 @@
 import { FolderOpen, RefreshCw } from 'lucide-react';
 import { LongWall } from '../../forms/assets/long-wall.tsx';
 import { useAssetLibrary } from '../../forms/assets/use-asset-library.ts';
-import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { Button, Empty, GalleryPage, Tag } from '../../ui/index.ts';
 import { AssetCard, CardsToCome } from './asset-card.tsx';
 import { AssetFilters, LibraryState } from './asset-tools.tsx';
 
-export function AssetLibraryPage({ active }: Pick<WorkspacePageProps, 'active'>) {
-  const library = useAssetLibrary(active);
+export function AssetLibraryPage() {
+  const library = useAssetLibrary();
   const { assets, kind, source, query, root, loading, importing } = library;
   const isFirstLoad = loading && !root;
   return (
