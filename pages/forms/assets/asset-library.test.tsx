@@ -138,6 +138,24 @@ test('a cancelled import changes nothing; a partly failed one shows what came an
   expect(bridge.importLocalAssets).toHaveBeenLastCalledWith({ type: '', source: 'imported' });
 });
 
+test('what could not be imported while another page showed is read when the library shows again', async () => {
+  await open();
+  turn(false);
+  await expect.element(page.getByText('鞋')).not.toBeVisible();
+  bridge.importLocalAssets.mockResolvedValue({
+    ok: true,
+    canceled: false,
+    items: [],
+    errors: ['素材文件为空'],
+    root: '',
+  });
+  await library.importAssets();
+  entries = [entry('画布的图')];
+  turn(true);
+  await expect.poll(names).toEqual(['画布的图']);
+  expect(library.error).toBe('素材文件为空');
+});
+
 test('what is looked for while files are imported stays', async () => {
   await open();
   library.setKind('video');

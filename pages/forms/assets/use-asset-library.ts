@@ -28,7 +28,9 @@ export function useAssetLibrary() {
   const [query, setQuery] = useState('');
   const [kind, setKind] = useState('all');
   const [source, setSource] = useState('all');
+  /** Of what the seller did last. It stays when the library is read by itself. */
   const [error, setError] = useState('');
+  const [readFailure, setReadFailure] = useState('');
   const [loading, setLoading] = useState(() => isAccountScopeCurrent(account));
   const [importing, setImporting] = useState(false);
   const confirm = useConfirm();
@@ -37,23 +39,23 @@ export function useAssetLibrary() {
 
   const isCurrent = () => isMounted.current && isAccountScopeCurrent(account);
 
-  async function refresh() {
+  async function read() {
     if (!isCurrent()) return;
     const isNewest = beginLoad();
     const isWanted = () => isNewest() && isCurrent();
     setLoading(true);
-    setError('');
+    setReadFailure('');
     setResults(generatedAssetsFromTasks());
     // A library of years takes a second to arrive.
     const filters: LocalAssetFilter[] = library.root ? [{}] : [{ limit: firstCards }, {}];
     try {
       for (const filter of filters) {
-        const read = await listLibraryAssets(filter);
+        const listed = await listLibraryAssets(filter);
         if (!isWanted()) return;
-        setLibrary(read);
+        setLibrary(listed);
       }
     } catch (failure) {
-      if (isWanted()) setError(messageForSeller(failure, '读取本地资产库失败'));
+      if (isWanted()) setReadFailure(messageForSeller(failure, '读取本地资产库失败'));
     }
     if (isWanted()) setLoading(false);
   }
@@ -70,7 +72,7 @@ export function useAssetLibrary() {
         setKind((now) => (now === kind ? 'all' : now));
         setSource((now) => (now === source ? 'all' : now));
       }
-      if (!canceled) await refresh();
+      if (!canceled) await read();
       if (isCurrent() && errors.length > 0) setError(errors.join('；'));
     } catch (failure) {
       if (isCurrent()) setError(messageForSeller(failure, '导入资产失败'));
@@ -90,7 +92,7 @@ export function useAssetLibrary() {
     try {
       const reply = await deleteLibraryAsset(id);
       if (!reply.ok) throw new Error(reply.error);
-      await refresh();
+      await read();
     } catch (failure) {
       if (isCurrent()) setError(messageForSeller(failure, '删除资产失败'));
     }
@@ -109,7 +111,7 @@ export function useAssetLibrary() {
     };
   }, []);
 
-  useWhenShown(useLayerActive(), refresh);
+  useWhenShown(useLayerActive(), read);
 
   const all = useMemo(() => dedupeAssets(library.items, results), [library, results]);
   const shown = useMemo(() => filterAssets(all, { query, kind, source }), [all, query, kind, source]);
@@ -123,11 +125,14 @@ export function useAssetLibrary() {
     source,
     setSource,
     root: library.root,
-    error,
+    error: error || readFailure,
     loading,
     importing,
     importAssets,
     removeAsset,
-    refresh,
+    refresh() {
+      setError('');
+      return read();
+    },
   };
 }
