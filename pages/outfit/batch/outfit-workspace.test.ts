@@ -129,8 +129,8 @@ test('what an earlier batch is still making when the next one leaves is not offe
   await page.submit();
   page.setQuantity('garment:衣服0', 2);
   await page.submit();
-  // The button had said two, so it says first that only one is left to pay for.
-  expect([page.computer.sent.length, page.button().label]).toEqual([1, '开始生成（1 张）']);
+  // The button had said two, so it says first that only one is left to pay for, and nothing is made again.
+  expect([page.computer.sent.length, page.button()]).toEqual([1, { count: 1, label: '开始生成（1 张）', warning: '' }]);
   await page.submit();
   await page.passMinutes(2);
   await page.submit();

@@ -54,7 +54,7 @@ export function pairStates(form: Allocation, pending: readonly Task[], now: numb
  * already is ordered alone.
  */
 export function remadePieces(form: OutfitForm, pending: readonly StoredGenerationTask[], now: number): string {
-  const { garments, quantities, settings, madePieces, orderedBy, allocationDirty } = form;
+  const { garments, pairs, quantities, settings, madePieces, orderedBy, allocationDirty } = form;
   const { newPairs, isLost } = pairStates(form, pending, now);
   const again = allocationDirty ? 0 : newPairs.filter(isLost).length;
   if (again > 0) return repeatWarning({ paid: again, failed: 0, added: 0, running: again, unsaved: 0, lost: again });
@@ -66,13 +66,14 @@ export function remadePieces(form: OutfitForm, pending: readonly StoredGeneratio
     : newPairs.map(({ garmentId }) => garmentId);
   const pieces = [...new Set(wanted)];
   const made = pieces.filter((id) => madePieces[id]?.includes(settings.model)).length;
-  const ofPieces = open.filter(({ details }) => pieces.includes(details?.outfitGarmentId ?? ''));
+  // A press leaves out the pairs that are still being made.
+  const isLeftOut = ({ details }: Task) => !allocationDirty && pairs.some(({ id }) => id === details?.outfitPairId);
+  const ofPieces = open.filter((task) => pieces.includes(task.details?.outfitGarmentId ?? '') && !isLeftOut(task));
   const unsaved = ofPieces.filter(isUnsaved).length;
   const lost = ofPieces.filter(
     (task) => (!task.taskId && task.status === '等待恢复') || isLostForLong(task, now),
   ).length;
-  // A press leaves out the pairs that are still being made.
-  const running = made > 0 && !allocationDirty ? 0 : ofPieces.length - unsaved;
+  const running = ofPieces.length - unsaved;
   return repeatWarning({ paid: made + ofPieces.length, failed: 0, added: made, running, unsaved, lost });
 }
 
