@@ -63,6 +63,17 @@ export function withAllQuantities(form: OutfitForm, count: number): OutfitForm {
   return recounted(form, { quantities: Object.fromEntries(form.garments.map(({ id }) => [id, count])) });
 }
 
+const basis = ['garments', 'models', 'poseGroups', 'avoidDuplicatePoses', 'allocationBatchId'] as const;
+
+/** Counts that were changed and changed back are again those for which the pairs were found: `allocated` has them. */
+export function withCountsAsBefore(form: OutfitForm, allocated: OutfitForm): OutfitForm {
+  const isSame =
+    basis.every((name) => form[name] === allocated[name]) &&
+    form.garments.every(({ id }) => form.quantities[id] === allocated.quantities[id]);
+  const { allocationDirty, allocationMode, allocationWarnings } = allocated;
+  return isSame ? { ...form, allocationDirty, allocationMode, allocationWarnings } : form;
+}
+
 export const withPoseAvoidance = (form: OutfitForm, avoidDuplicatePoses: boolean): OutfitForm =>
   recounted(form, { avoidDuplicatePoses });
 

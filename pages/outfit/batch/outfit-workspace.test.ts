@@ -123,6 +123,22 @@ test('before a new batch makes again what there is, the seller reads so', async 
   expect([computer.sent.length, warning(later)]).toEqual([5, '']);
 });
 
+test('a number that is typed and taken back leaves the pictures made', async () => {
+  const page = await openPage();
+  await page.arrange(2, 1, 1);
+  await page.submit();
+  await page.passMinutes(1);
+  const counts = [15, 1].map((count) => {
+    page.setQuantity('garment:衣服0', count);
+    return page.button().count;
+  });
+  expect([counts, page.button().label]).toEqual([[16, 0], '所选组合均已完成']);
+  page.setQuantity('garment:衣服0', 2);
+  page.setAvoidDuplicatePoses(true);
+  page.setQuantity('garment:衣服0', 1);
+  expect(page.button()).toEqual({ count: 2, label: '开始生成（2 张）', warning: remade });
+});
+
 test('what an earlier batch is still making when the next one leaves is not offered again afterwards', async () => {
   const page = await openPage();
   await page.arrange(1, 1, 1, { model: 'image_gpt' });

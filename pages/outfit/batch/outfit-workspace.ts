@@ -16,6 +16,7 @@ import { createTwoRoadWork } from '../workspace/two-road-work.ts';
 import {
   withAllQuantities,
   withBuiltPairs,
+  withCountsAsBefore,
   withMaterial,
   withoutMaterial,
   withoutPair,
@@ -40,6 +41,13 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
   /** By model; null where no pose could be recognised. Each photo is looked at once. */
   const signatures = new Map<string, OutfitPoseSignature | null>();
   let detection: AbortController | undefined;
+  /** The last form whose pairs were found for its counts. */
+  let allocated = form();
+  const recount = (make: (given: OutfitForm) => OutfitForm) =>
+    change((given) => {
+      if (!given.allocationDirty) allocated = given;
+      return withCountsAsBefore(make(given), allocated);
+    });
   const newBatchId = () => makeClientRequestId('outfit-batch', work.session());
 
   function addMaterials(
@@ -183,8 +191,8 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       change((given) => withoutMaterial(given, id));
     },
 
-    setQuantity: (garmentId: string, count: number) => change((given) => withQuantity(given, garmentId, count)),
-    setAllQuantities: (count: number) => change((given) => withAllQuantities(given, count)),
+    setQuantity: (garmentId: string, count: number) => recount((given) => withQuantity(given, garmentId, count)),
+    setAllQuantities: (count: number) => recount((given) => withAllQuantities(given, count)),
     setAvoidDuplicatePoses: (isOn: boolean) => change((given) => withPoseAvoidance(given, isOn)),
     setPoseGroup(modelId: string, text: string): void {
       // An emptied group is recognised anew.
