@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createStore } from 'zustand/vanilla';
+import { Button, Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { emptyDocument } from '../document/document-state.ts';
 import { useCanvasKeys } from './use-canvas-keys.ts';
@@ -23,7 +24,15 @@ function paidCard() {
     takeUndoSnapshot: () => done.push('undo'),
     removeNode: async (id: string) => done.push(id) > 0,
   } as unknown as CanvasWorkspace;
-  const show = (content: ReactNode) => render(<Keys canvas={canvas}>{content}</Keys>);
+  const show = (content: ReactNode, active = true) =>
+    render(
+      <>
+        <Layer active={active}>
+          <Keys canvas={canvas}>{content}</Keys>
+        </Layer>
+        {!active && <Button autoFocus>返回工作台</Button>}
+      </>,
+    );
   return { done, show };
 }
 
@@ -55,6 +64,19 @@ test.each([
   await expect.element(field).not.toBeInTheDocument();
   await userEvent.keyboard('{Backspace}');
   expect(done).toEqual(['undo', 'paid', 'undo', 'paid']);
+});
+
+test('when the sign-in view comes and goes while somebody types a name, his next keys delete no card', async () => {
+  const { done, show } = paidCard();
+  show(<input aria-label="秒数" />);
+  await field.click();
+  await userEvent.keyboard('主');
+  show(null, false);
+  await expect.element(page.getByRole('button', { name: '返回工作台' })).toHaveFocus();
+  show('主图');
+  await expect.element(page.getByText('主图')).toBeVisible();
+  await userEvent.keyboard('{Backspace}');
+  expect(done).toEqual([]);
 });
 
 test('Enter ends the typing of a name, and the keys of the canvas work again', async () => {

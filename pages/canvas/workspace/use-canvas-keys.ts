@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { useDialogOpen, useLayerActive } from '../../ui/index.ts';
 import { isEditable } from './typing.ts';
 import type { CanvasWorkspace } from './workspace.ts';
@@ -7,24 +7,25 @@ import type { CanvasWorkspace } from './workspace.ts';
 export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
   const isShown = useLayerActive();
   const isCovered = useDialogOpen();
-  const isListening = isShown && !isCovered;
-  useEffect(() => {
-    if (!canvas || !isListening) return undefined;
+  /** What the seller types in, until he leaves it himself: the sign-in view can come and go meanwhile. */
+  const field = useRef<EventTarget>(null);
+  // It ends before that view takes the focus.
+  useLayoutEffect(() => {
+    if (isCovered) field.current = null;
+    if (!canvas || !isShown || isCovered) return undefined;
     const listening = new AbortController();
     const { signal } = listening;
-    /** The field that the seller types in, until he leaves it himself. */
-    let field: EventTarget | null = null;
     const look = ({ target }: Event) => {
-      field = isEditable(target) ? target : null;
+      field.current = isEditable(target) ? target : null;
     };
     const type = ({ target, key, isComposing }: KeyboardEvent) => {
       const isSent = key === 'Enter' && target instanceof HTMLInputElement;
       const isLeaving = !isComposing && (key === 'Escape' || key === 'Tab' || isSent);
-      if (isEditable(target)) field = isLeaving ? null : target;
+      if (isEditable(target)) field.current = isLeaving ? null : target;
     };
     const press = (event: KeyboardEvent) => {
       // It can be closed or go under his hands: what he goes on typing must not delete a card.
-      const isCutOff = field !== null && field !== document.activeElement;
+      const isCutOff = field.current !== null && field.current !== document.activeElement;
       if (event.defaultPrevented || isCutOff || isEditable(event.target)) return;
       if (runKey(canvas, event)) event.preventDefault();
     };
@@ -33,7 +34,7 @@ export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
     window.addEventListener('keydown', type, { capture: true, signal });
     window.addEventListener('keydown', press, { signal });
     return () => listening.abort();
-  }, [canvas, isListening]);
+  }, [canvas, isShown, isCovered]);
 }
 
 /** False: the key isn't one of the canvas. */
