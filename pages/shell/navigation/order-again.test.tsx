@@ -105,6 +105,7 @@ test('outfit_batch: what got lost on its way is ordered once more when the selle
     await card.getByRole('button', { name: '重新生成' }).hover();
     await card.getByRole('button', { name: '重新生成' }).click();
     await expect.element(page.getByText('再次生成会重新扣点。')).toBeVisible();
+    expect(shop.charges).toHaveLength(2);
     await page.getByRole('button', { name: answer }).click();
     await expect.poll(() => shop.charges.length).toBe(charges);
   }
