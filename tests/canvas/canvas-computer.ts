@@ -1,7 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { createCanvasWorkspace, type WorkspaceSetup } from '../../pages/canvas/workspace/create-workspace.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
-import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { beginAccountScope } from '../../pages/core/base/account-scope.ts';
 import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixture.ts';
 import type { Service } from '../../service/service.ts';

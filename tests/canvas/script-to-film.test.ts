@@ -173,6 +173,23 @@ test('a script becomes the prompt when there can be no card; a second one hides 
   expect(made()[1]?.position).toEqual({ x: -320, y: 288 });
 });
 
+test('a script for which there can be no card stands in the next text card, also after a restart', async () => {
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times: 2 });
+  await canvas.placeScript(film, scriptOf([]));
+  const later = await computer.restart();
+  await later.insertNode('markdown');
+  await until(() => later.document.getState().nodes.some((node) => node.current_payload?.text === '镜头慢慢推近'));
+});
+
+test('a script whose card has not taken it shows there again after a restart', async () => {
+  service.faults.order({ path: '/nodes', method: 'PATCH', kind: 'refuse', status: 500, body: {}, times: 9 });
+  await canvas.placeScript(film, scriptOf([]));
+  service.faults.clear();
+  const later = await computer.restart();
+  const [card] = later.document.getState().nodes.filter(({ id }) => id !== film);
+  expect(later.unsavedText(card?.id ?? '')?.text).toBe('镜头慢慢推近');
+});
+
 test('one whose film was deleted meanwhile is kept, with its pictures', async () => {
   await canvas.removeNode(film);
   await canvas.placeScript(film, scriptOf(['front']));

@@ -191,7 +191,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
     ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection, ...board }),
     ...texts,
-    ...createPlaceScript({ board, document, local, changes, say, takeUndoSnapshot, ...drafts }),
+    ...createPlaceScript({ board, document, local, changes, unsavedTexts, say, takeUndoSnapshot, ...drafts }),
     persistVideoMetadata: createVideoMetadata(document, layout),
     reload: async () => void (await Promise.all([document.reload(), groups.refresh()])),
     clearNotice(from) {

@@ -7,6 +7,7 @@ import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
 import { isDeletedNode, nodeDocumentText } from '../document/node-reading.ts';
+import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import { pictureContent } from '../runs/generation-preparation.ts';
 import type { Say } from './say.ts';
 import { settingsOfScript } from './script-settings.ts';
@@ -20,10 +21,12 @@ type PlaceScriptParts = Pick<
   document: CanvasDocumentBase;
   local: LocalNodes;
   changes: DocumentChanges;
+  unsavedTexts: UnsavedTexts;
   say: Say;
 };
 
 const textMissing = '脚本未能保存为文本节点，已放入这个视频的生成指令';
+const textKept = '脚本未能保存为文本节点，会出现在下一个新建的文本节点里';
 const picturesMissing = '脚本的参考图未能全部加入，请补上后再运行';
 const otherTexts = '这个视频还连着其他文字，会和脚本一起用于生成；不需要的请断开连线';
 
@@ -34,7 +37,7 @@ const pictureSize = { width: 320, height: 427 };
 
 /** What the director desk has written comes onto the board, and feeds the film for which it was written. */
 export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace, 'placeScript'> {
-  const { board, document, local, changes, say } = parts;
+  const { board, document, local, changes, unsavedTexts, say } = parts;
   const { state } = document;
   /** The cards that scripts have brought, by their keys. */
   const broughtKeys = new Set<string>();
@@ -117,16 +120,22 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
       // All of it in one turn: a film that is ordered meanwhile waits for its pictures.
       await document.turn(async () => {
         const missing = new Set<string>();
+        const lacksText = film ? textMissing : textKept;
         for (const card of [text, ...cards]) {
-          if (!(await saveCard(card, film?.id))) missing.add(card === text ? textMissing : picturesMissing);
+          if (!(await saveCard(card, film?.id))) missing.add(card === text ? lacksText : picturesMissing);
         }
         const oldKeys = replaced.map(({ id }) => document.keyOf(id));
         for (const { id, source_node_id: source, target_node_id: target } of state.getState().edges) {
           const isOld = target === film?.id && oldKeys.includes(document.keyOf(source));
           if (isOld) await changes.inTurn.removeEdge(id);
         }
-        // It was paid for.
-        if (missing.has(textMissing)) parts.setNodePrompt(filmId, scriptText);
+        // It was paid for, and the prompt of a film is gone when the canvas is left.
+        if (missing.has(lacksText)) {
+          if (film) parts.setNodePrompt(filmId, scriptText);
+          const placed = document.nodeOf(text.id);
+          const isThere = placed && nodeDocumentText(placed) === scriptText;
+          if (!isThere) unsavedTexts.keep(document.currentId(text.id), { text: scriptText, began: [''] });
+        }
         const notice = [...missing].join('；');
         if (!notice) return;
         // A run that was pressed meanwhile says the same.
