@@ -54,15 +54,36 @@ const uploads = {
   uploadViaServer: async () => ({ url: 'https://up.example/p.png' }),
 };
 
-async function orderCup() {
+async function fillIn(name: string) {
   const canvas = new OffscreenCanvas(8, 8);
   canvas.getContext('2d');
   const picture = await canvas.convertToBlob();
-  await page.getByLabelText('上传商品图').upload(new File([picture], '杯.png', { type: 'image/png' }));
-  await page.getByLabelText('商品名称').fill('杯子');
+  // As pasted: the time of such a file doesn't count.
+  await page.getByLabelText('上传商品图').upload(new File([picture], 'image.png', { type: 'image/png' }));
+  await page.getByLabelText('商品名称').fill(name);
   await page.getByLabelText('母图清晰度').selectOptions('1K');
+}
+
+async function orderCup() {
+  await fillIn('杯子');
   await page.getByRole('button', { name: '生成 4 张买家秀' }).click();
 }
+
+test('photos that are still being made are known again after a restart, also with a blank behind the name', async () => {
+  const service = imageService();
+  service.answers.query = () => new Promise(() => undefined);
+  open({ ...service.api, ...uploads });
+  await orderCup();
+  const isKnown = page.getByText(/这份任务正在处理/);
+  await expect.element(isKnown).toBeVisible();
+
+  render(null);
+  await expect.element(isKnown).not.toBeInTheDocument();
+  open({ ...service.api, ...uploads });
+  await fillIn('杯子 ');
+  await expect.element(isKnown).toBeVisible();
+  await expect.element(page.getByRole('button', { name: '生成 4 张买家秀' })).toBeDisabled();
+});
 
 test('photos that the seller has saved from another place are done, and their failure is no longer told', async () => {
   open({ ...imageService().api, ...uploads });

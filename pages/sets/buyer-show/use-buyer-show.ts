@@ -55,16 +55,17 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   });
   const { capability, pending, busy } = workflow;
 
-  const { product, reference, productName, category, scene, ratio, resolution, ...rest } = form;
+  const trimmed = trimmedTexts(form);
+  const { product, reference, productName, category, scene, ratio, resolution, ...rest } = { ...form, ...trimmed };
   const { strength, requirePerson, regenerateModel, style, ...others } = rest;
   const values = [
     ...[page, businessMode, fileSignature(product), fileSignature(reference), productName, category, scene],
     ...[strength, requirePerson, regenerateModel, style, ratio, resolution],
   ];
   const draftKey = draftSignature(values, others);
-  // What the service is told: a blank more changes nothing, nor does what speaks of a buyer's photo that isn't there.
+  // What the service is told: what speaks of a buyer's photo that isn't there changes nothing.
   const ofReference = reference && [fileSignature(reference), strength, requirePerson && regenerateModel];
-  const wishes = JSON.stringify([trimmedTexts(form), ratio, resolution, requirePerson, style, ofReference]);
+  const wishes = JSON.stringify([trimmed, ratio, resolution, requirePerson, style, ofReference]);
   const unsent = busy ? [] : unsentOfDraft(pending, draftKey);
   const isSent = draftHasSentTask(pending, draftKey);
   const tier = tierOption(capability, resolution);

@@ -166,8 +166,12 @@ const buyerShow = {
     await page.getByLabelText('商品名称').fill('杯子');
     await page.getByLabelText('母图清晰度').selectOptions('1K');
   },
-  // The press is refused until something is typed.
-  redo: () => page.getByLabelText('商品名称').fill('杯子 '),
+  // The press is refused until something is changed.
+  async redo() {
+    await upload('上传买家参考图')('丁');
+    await page.getByRole('radio', { name: '高', exact: true }).click();
+    await page.getByRole('button', { name: '移除买家参考图' }).click();
+  },
   button: '生成 4 张买家秀',
   // The photos and their comment.
   says: { 'one failed': '评语生成失败；再次生成会重做照片并重新扣点', 'one is added': false },
