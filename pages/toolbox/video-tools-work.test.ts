@@ -165,6 +165,26 @@ test('what may have left bars the same order, and after twenty minutes the selle
   expect(view.getState().cards).toHaveLength(2);
 });
 
+test('a film whose job waits is known also where the jobs could not be read at first', async () => {
+  const metadata = { file_name: '镜头 1.mp4', size: 3 };
+  const job = { job_id: 'j1', tool: 'erase_standard', resolution: 'source', status: 'queued', metadata };
+  const listJobs = vi.fn(async () => ({ items: [job] })).mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const submitVideoTool = vi.fn(async () => ({ job_id: 'j2', status: 'queued' }));
+  const service = {
+    prepareVideoToolsUpload: async () => ({ uploadUrl: 'https://up.example', objectKey: 'film' }),
+    uploadVideoToolsFile: async () => {},
+    completeVideoToolsUpload: async () => ({ asset_id: 'film' }),
+    prepareVideoTool: async () => preparation,
+    submitVideoTool,
+  };
+  const { notice, chooseFile, refresh, submit } = workWith(listJobs, service);
+  await refresh();
+  await chooseFile(new File(['abc'], '镜头 1.mp4'));
+  await submit('erase_standard', 'source');
+  expect(notice.said.getState().message).toBe('同样的任务正在处理，完成后会显示在这里');
+  expect(submitVideoTool).not.toHaveBeenCalled();
+});
+
 test('a film that comes from the canvas again is known while its job waits, also after a restart', async () => {
   const jobs: Fields[] = [];
   let metadata: Fields = {};

@@ -107,6 +107,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     try {
       const id = makeClientRequestId('video-tool-read');
       const preparation = await readToolVideo(apiClient, assetId, id, { clock, assertWanted });
+      // Without the jobs nobody knows whether the same is under way.
+      if (!state().isListed) await list();
       assertWanted();
       show({ reading: false, preparation });
     } catch (error) {
