@@ -173,6 +173,47 @@ test('a script becomes the prompt when there can be no card; a second one hides 
   expect(made()[1]?.position).toEqual({ x: -320, y: 288 });
 });
 
+test('a script that stands in the prompt gives way to the next one, and what the seller wrote there stays', async () => {
+  canvas.setNodePrompt(film, '晨光');
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times: 2 });
+  await canvas.placeScript(film, scriptOf([]));
+  expect(canvas.nodePrompt(film)).toBe('晨光\n镜头慢慢推近');
+  await canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' });
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([{ prompt: '晨光\n转到侧面', pictures: [] }]);
+});
+
+test.each([
+  [1, ['转到侧面'], false],
+  [2, ['镜头慢慢推近', '转到侧面'], true],
+])('the line of an earlier script that fails to go %i times still feeds the film: %j', async (times, texts, isSaid) => {
+  await canvas.placeScript(film, scriptOf([]));
+  service.faults.order({ path: '/edges', method: 'DELETE', kind: 'drop-request', times });
+  await canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' });
+  expect(canvas.upstreamReferenceNodes(film).map((node) => node.current_payload?.text)).toEqual(texts);
+  expect(noticeOf(canvas).includes(otherTexts)).toBe(isSaid);
+});
+
+test('what the seller has written into the card of a script is kept when the service doesn’t make that card', async () => {
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times: 2 });
+  const placing = canvas.placeScript(film, scriptOf([]));
+  const typing = canvas.saveCardText(made()[0]?.id ?? '', '镜头慢慢推近鞋底', ['镜头慢慢推近']);
+  await Promise.all([placing, typing]);
+  await canvas.insertNode('markdown');
+  await until(() => made()[0]?.current_payload?.text === '镜头慢慢推近鞋底');
+});
+
+test('a script that is still coming onto the board when the program dies stands in the next text card', async () => {
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'hold-reply' });
+  void canvas.placeScript(film, scriptOf([]));
+  await until(() => service.faults.list().length === 0);
+  const restarting = computer.restart();
+  service.faults.release();
+  const later = await restarting;
+  await later.insertNode('markdown');
+  await until(() => later.document.getState().nodes.some((node) => node.current_payload?.text === '镜头慢慢推近'));
+});
+
 test('a script for which there can be no card stands in the next text card, also after a restart', async () => {
   service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times: 2 });
   await canvas.placeScript(film, scriptOf([]));

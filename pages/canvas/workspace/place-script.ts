@@ -15,7 +15,7 @@ import type { CanvasWorkspace } from './workspace.ts';
 
 type PlaceScriptParts = Pick<
   CanvasWorkspace,
-  'takeUndoSnapshot' | 'draftOf' | 'setDraft' | 'setNodePrompt' | 'routesOf' | 'upstreamReferenceNodes'
+  'takeUndoSnapshot' | 'draftOf' | 'setDraft' | 'nodePrompt' | 'setNodePrompt' | 'routesOf' | 'upstreamReferenceNodes'
 > & {
   board: ReturnType<typeof createBoardView>;
   document: CanvasDocumentBase;
@@ -41,10 +41,22 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
   const { state } = document;
   /** The cards that scripts have brought, by their keys. */
   const broughtKeys = new Set<string>();
+  /** Scripts for which there was no card, by the keys of the films in whose prompts they stand. */
+  const inPrompts = new Map<string, string>();
 
   /** Earlier pictures stay where the script has none: they may be all that shows the product. */
   const givesWay = ({ id, type }: CanvasNode, { imageRefs }: DirectorScript) =>
     broughtKeys.has(document.keyOf(id)) && (type === 'markdown' || imageRefs.length > 0);
+
+  /** The prompt of a film holds one script at most, beside what the seller has written there himself. */
+  function putIntoPrompt(filmId: string, scriptText: string): void {
+    const key = document.keyOf(filmId);
+    const earlier = inPrompts.get(key) ?? '';
+    if (earlier === scriptText) return;
+    const own = parts.nodePrompt(filmId).replace(earlier, '').trim();
+    parts.setNodePrompt(filmId, [own, scriptText].filter(Boolean).join('\n'));
+    inPrompts.set(key, scriptText);
+  }
 
   /** What the film's model can take of the pictures, once the card has the settings of the script. */
   function takeSettings(
@@ -100,6 +112,27 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     return isWritten && isJoined;
   }
 
+  /** For use inside a turn. Whether the text of an earlier script feeds the film all the same. */
+  async function replaceCards(filmId: string, earlier: readonly CanvasNode[]): Promise<boolean> {
+    const keys = earlier.map(({ id }) => document.keyOf(id));
+    for (const { id, source_node_id: source, target_node_id: target } of state.getState().edges) {
+      const isOld = target === filmId && keys.includes(document.keyOf(source));
+      if (isOld && !(await changes.inTurn.removeEdge(id))) await changes.inTurn.removeEdge(id);
+    }
+    const isOldText = ({ id, type }: CanvasNode) => type === 'markdown' && keys.includes(document.keyOf(id));
+    return parts.upstreamReferenceNodes(filmId).some(isOldText);
+  }
+
+  /** It was paid for, and the program may end at any moment, or the canvas be left. What the seller has written on stays. */
+  function keepUntilSaved({ id }: CanvasNode, scriptText: string): void {
+    const nodeId = document.currentId(id);
+    const held = document.heldNode(nodeId);
+    const isSaved = held !== undefined && nodeDocumentText(held) === scriptText;
+    const kept = unsavedTexts.of(nodeId);
+    if (!isSaved && !kept) unsavedTexts.keep(nodeId, { text: scriptText, began: [''] });
+    if (isSaved && kept?.text === scriptText) unsavedTexts.keep(nodeId);
+  }
+
   return {
     async placeScript(filmId, script) {
       if (!document.isOpen()) return;
@@ -111,6 +144,7 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
       const sources = film ? parts.upstreamReferenceNodes(film.id) : [];
       const replaced = sources.filter((node) => givesWay(node, script));
       const others = sources.filter((node) => !replaced.includes(node));
+      if (film) putIntoPrompt(film.id, '');
       const pictures = film ? takeSettings(film, script, others) : script.imageRefs;
       const written = { markdown: scriptText, text: scriptText };
       const text = showCard({ type: 'markdown', size: canvasNodeDefaultSize, current_payload: written }, film);
@@ -121,21 +155,13 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
       await document.turn(async () => {
         const missing = new Set<string>();
         const lacksText = film ? textMissing : textKept;
+        keepUntilSaved(text, scriptText);
         for (const card of [text, ...cards]) {
           if (!(await saveCard(card, film?.id))) missing.add(card === text ? lacksText : picturesMissing);
         }
-        const oldKeys = replaced.map(({ id }) => document.keyOf(id));
-        for (const { id, source_node_id: source, target_node_id: target } of state.getState().edges) {
-          const isOld = target === film?.id && oldKeys.includes(document.keyOf(source));
-          if (isOld) await changes.inTurn.removeEdge(id);
-        }
-        // It was paid for, and the prompt of a film is gone when the canvas is left.
-        if (missing.has(lacksText)) {
-          if (film) parts.setNodePrompt(filmId, scriptText);
-          const placed = document.nodeOf(text.id);
-          const isThere = placed && nodeDocumentText(placed) === scriptText;
-          if (!isThere) unsavedTexts.keep(document.currentId(text.id), { text: scriptText, began: [''] });
-        }
+        if (film && (await replaceCards(film.id, replaced))) missing.add(otherTexts);
+        if (film && missing.has(textMissing)) putIntoPrompt(film.id, scriptText);
+        keepUntilSaved(text, scriptText);
         const notice = [...missing].join('；');
         if (!notice) return;
         // A run that was pressed meanwhile says the same.
