@@ -34,6 +34,14 @@ async function choose(work: Work, ...ids: string[]) {
   for (const id of ids) work.togglePoseSelection(`template:${id}`);
   work.closePoseLibrary(true);
 }
+/** All that an order by words needs. */
+async function writeWords(work: Work) {
+  work.selectMode('text');
+  work.loadMode();
+  await settled();
+  work.changeCustomerImages([photo()]);
+  work.changeTextPrompt('叉腰');
+}
 const cards = (work: Work) => taskItemsByBatch(work.shown().taskItems);
 const statuses = (work: Work) => cards(work).map(({ status }) => status);
 async function savedNames(work: Work) {
@@ -78,11 +86,7 @@ describe('a run', () => {
 
   it('orders what was chosen while the models were read once more', async () => {
     const work = await open();
-    work.selectMode('text');
-    work.loadMode();
-    await settled();
-    work.changeCustomerImages([photo()]);
-    work.changeTextPrompt('叉腰');
+    await writeWords(work);
     work.loadMode();
     work.changeOption(1);
     work.changeRatio('3:4');
@@ -94,11 +98,7 @@ describe('a run', () => {
 
   it('by words is told as under way only until its picture is there', async () => {
     const work = await open();
-    work.selectMode('text');
-    work.loadMode();
-    await settled();
-    work.changeCustomerImages([photo()]);
-    work.changeTextPrompt('叉腰');
+    await writeWords(work);
     page.answers.status = 'processing';
     await work.submitPoseChange();
     expect(work.repeatWarning()).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
@@ -176,10 +176,7 @@ describe('a run', () => {
 
   it('of one picture is followed also when another task shows, and after a restart', async () => {
     const work = await open();
-    work.selectMode('text');
-    work.loadMode();
-    await settled();
-    work.changeCustomerImages([photo()]);
+    await writeWords(work);
     page.answers.status = 'processing';
     for (const words of ['叉腰', '回眸']) {
       work.changeTextPrompt(words);
@@ -200,11 +197,7 @@ describe('a run', () => {
     ['task', undefined, () => (page.api.queryPoseTask = () => Promise.reject(lostReply()))],
   ])('of one picture has not failed when the question for its %s does', async (_what, said, fail) => {
     const work = await open();
-    work.selectMode('text');
-    work.loadMode();
-    await settled();
-    work.changeCustomerImages([photo()]);
-    work.changeTextPrompt('叉腰');
+    await writeWords(work);
     fail();
     await work.submitPoseChange();
     expect(work.shown().notice?.text).toBe(said);
@@ -214,10 +207,7 @@ describe('a run', () => {
 
   it('of one picture that can not be saved says so also when another task shows', async () => {
     const work = await open();
-    work.selectMode('text');
-    work.loadMode();
-    await settled();
-    work.changeCustomerImages([photo()]);
+    await writeWords(work);
     page.answers.status = 'processing';
     for (const words of ['叉腰', '回眸']) {
       work.changeTextPrompt(words);
@@ -236,11 +226,7 @@ describe('a run', () => {
 
   it('of one picture that is not saved says so before it is ordered again, until the seller saves it', async () => {
     const work = await open();
-    work.selectMode('text');
-    work.loadMode();
-    await settled();
-    work.changeCustomerImages([photo()]);
-    work.changeTextPrompt('叉腰');
+    await writeWords(work);
     page.host.saveGeneratedImages.mockRejectedValueOnce(new Error('目录没有写入权限'));
     await work.submitPoseChange();
     await savedNames(work);
@@ -330,11 +316,7 @@ describe('while another page shows', () => {
     ['a folder', 4, (work) => orderFolder(work)],
   ];
   async function orderByWords(work: Work, count = 1) {
-    work.selectMode('text');
-    work.loadMode();
-    await settled();
-    work.changeCustomerImages([photo()]);
-    work.changeTextPrompt('叉腰');
+    await writeWords(work);
     work.changeCount(count);
     await work.submitPoseChange();
   }
