@@ -1,3 +1,4 @@
+import { isRefused } from '../core/base/request-errors.ts';
 import { noVoiceText } from './availability.ts';
 import { createBatchMemory, unconfirmedTone } from './batch-memory.ts';
 import { chosenEmotion, chosenVoice } from './choices.ts';
@@ -7,7 +8,6 @@ import type { PresenterBase, PresenterView } from './presenter-base.ts';
 import { scriptsToVoice, sentNumbers } from './presenter-form.ts';
 import { digitalHumanRequestSignature, LocalRequestNotSent, makeDigitalHumanRequestId } from './request-journal.ts';
 import type { TaskQueries } from './tasks/query-tasks.ts';
-import { isDefiniteRefusal } from './tasks/request-failures.ts';
 import { mergeTaskRecord, upsertAudioRecord } from './tasks/task-lists.ts';
 import { type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
@@ -72,7 +72,7 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
         batch.end();
         view.setState({ notice: batch.notice('音频生成任务', ordered) });
       } catch (error) {
-        batch.end(isDefiniteRefusal(error));
+        batch.end(isRefused(error, 'presenter'));
         showFailure(error, current === orders.at(-1));
       }
     });

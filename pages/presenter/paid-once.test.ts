@@ -1,15 +1,17 @@
 import { expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../core/base/account-scope.ts';
+import type { Fields } from '../core/base/read-first.ts';
 import { draftsOf, lostReply, presenterPage, refusal, settled, timeUp } from './presenter-page.fixture.ts';
 
 const never = new AbortController().signal;
 const confirming = '音频任务正在后台确认，其他文案仍可继续提交。';
-const failOnce = (text: string, error: Error) => {
+const failOnce = (text: string, answer: Error | Fields) => {
   let isLeft = true;
-  return (body: { script_text?: unknown }) => {
-    if (body.script_text !== text || !isLeft) return;
+  return (body: Fields) => {
+    if (body.script_text !== text || !isLeft) return undefined;
     isLeft = false;
-    throw error;
+    if (answer instanceof Error) throw answer;
+    return answer;
   };
 };
 
@@ -82,6 +84,12 @@ test.each([
   [
     'is more than the points allow',
     refusal(402, '点数不足，请充值后再试'),
+    '点数不足，请充值后再试。',
+    ['甲', '乙', '乙', '丙'],
+  ],
+  [
+    'is refused inside a reply',
+    { code: 402, message: '点数不足，请充值后再试' },
     '点数不足，请充值后再试。',
     ['甲', '乙', '乙', '丙'],
   ],

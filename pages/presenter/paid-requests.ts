@@ -1,10 +1,11 @@
+import { isRefusal, refusal } from '../core/api/transport/reply-envelope.ts';
 import { errorMessage } from '../core/base/error-message.ts';
 import { refuseFullDisk } from '../core/base/full-disk.ts';
 import type { Fields } from '../core/base/read-first.ts';
 import { recordOrEmpty } from '../core/base/reply-readers.ts';
+import { isRefused } from '../core/base/request-errors.ts';
 import type { PresenterBase } from './presenter-base.ts';
 import { type DigitalHumanPendingRecord, hasPendingSignature } from './request-journal.ts';
-import { isDefiniteRefusal } from './tasks/request-failures.ts';
 import { type PresenterTaskKind, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
 type PaidRequest = Omit<DigitalHumanPendingRecord, 'createdAt'>;
@@ -60,9 +61,10 @@ export function createPaidRequests(work: PresenterBase) {
       try {
         const record = recordOrEmpty(await Promise.race([submit(body), found]));
         if (taskIdOf(record)) settle(clientRequestId, record);
+        else if (isRefusal(record)) throw refusal(record);
         return record;
       } catch (error) {
-        if (isDefiniteRefusal(error)) {
+        if (isRefused(error, 'presenter')) {
           forget(clientRequestId);
           throw error;
         }

@@ -24,7 +24,8 @@ export function presenterPage(options: Fields = {}) {
   const answers = {
     /** What becomes of the reply to a request that the service has taken; `refuse` comes before it. */
     reply: async (_body: Fields): Promise<void> => undefined,
-    refuse: (_body: Fields): void => undefined,
+    /** Fails, or gives a reply that says no. */
+    refuse: (_body: Fields): Fields | undefined => undefined,
     status: 'succeeded',
     /** Comes before the reply to a question about a task. */
     query: async (): Promise<void> => undefined,
@@ -34,7 +35,8 @@ export function presenterPage(options: Fields = {}) {
 
   const take = (kind: 'tts' | 'video') => async (body: Fields) => {
     sent.push(body);
-    answers.refuse(body);
+    const no = answers.refuse(body);
+    if (no) return no;
     const media = { [kind === 'tts' ? 'audio_url' : 'video_url']: `/files/${sent.length}` };
     const task = { task_id: `${kind === 'tts' ? 'dhtts_' : 'dhv_'}${sent.length}`, ...body, result: media };
     tasks.unshift(task);

@@ -1,4 +1,5 @@
 import type { Fields } from '../core/base/read-first.ts';
+import { isRefused } from '../core/base/request-errors.ts';
 import { noVoiceText } from './availability.ts';
 import { createBatchMemory, unconfirmedTone } from './batch-memory.ts';
 import { chosenVoice } from './choices.ts';
@@ -9,7 +10,7 @@ import type { PresenterBase, PresenterView } from './presenter-base.ts';
 import { isServiceAddress } from './presenter-form.ts';
 import { damagedJournalText, digitalHumanRequestSignature, LocalRequestNotSent } from './request-journal.ts';
 import type { TaskQueries } from './tasks/query-tasks.ts';
-import { isDefiniteRefusal, isTimeoutFailure } from './tasks/request-failures.ts';
+import { isTimeoutFailure } from './tasks/request-failures.ts';
 import { dropPlaceholder, markSubmitFailed, putVideoRecord } from './tasks/task-lists.ts';
 import { type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 import { placeholderOf, videoRequest } from './video-request.ts';
@@ -96,7 +97,7 @@ export function createVideoBatch(
         if (first) view.setState({ currentVideo: { id: taskIdOf(first), record: first } });
         view.setState({ notice: batch.notice('视频合成任务', accepted.length) });
       } catch (error) {
-        batch.end(isDefiniteRefusal(error));
+        batch.end(isRefused(error, 'presenter'));
         if (isWanted()) await showFailure(error, requestId, current === orders.at(-1));
       }
     });

@@ -4,17 +4,16 @@ import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts'
 import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../core/base/account-scope.ts';
 import { refuseFullDisk } from '../core/base/full-disk.ts';
 import { Refusal } from '../core/base/refusal.ts';
-import { hasNeverLeft } from '../core/base/request-errors.ts';
+import { isRefused } from '../core/base/request-errors.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import type { Clock } from '../core/tasks/clock.ts';
 import { errorStatusOf } from '../core/tasks/image-requests/request-messages.ts';
 import { createNotice } from '../core/tasks/notice.ts';
-import { isLostReply } from '../core/tasks/older-requests/older-replies.ts';
 import { mayStillCome, repeatRefusal, repeatWarning } from '../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../core/tasks/request-ids.ts';
 import { readPublicMediaAsFile } from '../forms/assets/library-bridge.ts';
 import { earlierJobs, orderSignature } from './earlier-jobs.ts';
-import { isFinalToolHttpError, videoToolJobPending, videoToolQuote } from './job-states.ts';
+import { videoToolJobPending, videoToolQuote } from './job-states.ts';
 import { readToolVideo, uploadToolVideo } from './read-video.ts';
 import { serverTimeMs } from './server-time.ts';
 import { cardOfRequest, hasBillingChanged, withJobs } from './tool-cards.ts';
@@ -172,15 +171,12 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
       noteJobs([parseVideoToolJob(videoToolEnvelope(reply))]);
       if (isWanted()) onTaskSettled();
     } catch (error) {
-      const status = errorStatusOf(error);
-      // 200: a successful reply carried the refusal.
-      const isRefused = (status === 200 || isFinalToolHttpError(error) || hasNeverLeft(error)) && !isLostReply(error);
       // Anything else says nothing about the request: the list of jobs will.
       if (!hasLeft) fail(error, submitFailed);
-      else if (isRefused) refused(request, error);
+      else if (isRefused(error, 'videoTool')) refused(request, error);
       else {
         show({ cards: withJobs(state().cards, [cardOfRequest(request)]) });
-        if (status !== 409) return;
+        if (errorStatusOf(error) !== 409) return;
         contested.set(request, error);
         await list();
       }

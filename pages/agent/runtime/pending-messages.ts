@@ -92,12 +92,8 @@ export function messageArrived(state: AgentRuntimeState, conversationId: string,
   state.clearError('message');
 }
 
-const refusedByService = [400, 401, 402, 403, 404, 413, 422, 429];
 /** Refusals of our own host: nothing has left. */
 const refusedByHost = ['untrusted_sender', 'invalid_sender', 'invalid_stream_request', 'stream_limit'];
-
-export const isRefusedByService = (error: unknown): boolean =>
-  error instanceof ApiRequestError && refusedByService.includes(error.status);
 
 /** Whether it is certain that the message is still here. */
 export function isStillHere(error: unknown): boolean {

@@ -1,4 +1,5 @@
 import { Refusal } from '../../core/base/refusal.ts';
+import { isRefused } from '../../core/base/request-errors.ts';
 import { repeatRefusal } from '../../core/tasks/repeated-order.ts';
 import { type AgentConversation, newAgentId } from '../conversation.ts';
 import { readAgentEventStream } from '../stream/parse-events.ts';
@@ -6,7 +7,6 @@ import { flushContextDraft } from './context-drafts.ts';
 import {
   type AgentPendingMessage,
   addPendingMessage,
-  isRefusedByService,
   isStillHere,
   messageArrived,
   noteRefusal,
@@ -90,7 +90,7 @@ async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendin
     close();
     if (!state.isLive()) return false;
     if (isStillHere(error)) removePendingMessage(state, conversationId, body.client_request_id);
-    else if (isRefusedByService(error)) noteRefusal(state, message);
+    else if (isRefused(error, 'agentMessage')) noteRefusal(state, message);
     state.fail(error, 'message');
     await state.refresh(conversationId);
     // Only the answer was lost: the turn runs, and the text must not go back into the box.

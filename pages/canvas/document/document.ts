@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
+import { isLostReply } from '../../core/base/request-errors.ts';
 import type { DocumentState } from '../workspace/workspace.ts';
 import { canvasErrorText, canvasRevisionConflict } from './canvas-error-text.ts';
 import type { CanvasNode } from './canvas-records.ts';

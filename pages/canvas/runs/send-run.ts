@@ -1,7 +1,6 @@
 import { refuseFullDisk } from '../../core/base/full-disk.ts';
 import { type Fields, isRecord } from '../../core/base/read-first.ts';
-import { ApiRequestError } from '../../core/base/request-errors.ts';
-import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
+import { isRefused } from '../../core/base/request-errors.ts';
 import { canvasErrorText, canvasRevisionConflict } from '../document/canvas-error-text.ts';
 import type { CanvasRun } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
@@ -105,9 +104,8 @@ export function createRunSender({ document, layout, openRuns, follower }: SendPa
 
   /** A refusal ends the run. Without an answer it may be on its way to being charged. */
   function endUnaccepted(entry: RunEntry, error: unknown): void {
-    const isRefused = error instanceof ApiRequestError && !isLostReply(error);
     document.handleFailure(error, '任务提交失败');
-    if (isRefused) {
+    if (isRefused(error, 'canvasRun')) {
       try {
         openRuns.forget(entry);
       } catch (cause) {

@@ -1,4 +1,5 @@
 import { isRecord } from './read-first.ts';
+import { firstRecordText, standardDataRecord } from './reply-readers.ts';
 
 /** The error of every failed cloud call. Its message is the customer's sentence, ready to show. */
 export class ApiRequestError extends Error {
@@ -27,6 +28,41 @@ interface RequestErrorOptions extends ErrorOptions {
 
 /** Whether it is certain that a paid request was not even sent. It counts as refused, and may be ordered again. */
 export const hasNeverLeft = (error: unknown): boolean => error instanceof ApiRequestError && error.neverLeft;
+
+/**
+ * A reply that was lost on its way says nothing about its request: the service may have taken and charged it. Also when the
+ * service broke off at its work, and when a refusal names the task that it refuses. What has never left is refused.
+ */
+export function isLostReply(error: unknown): boolean {
+  if (!isRecord(error) || hasNeverLeft(error)) return false;
+  const { status, payload } = error;
+  const isUnreadable = status === 200 && isRecord(payload) && payload.code === 'invalid_json';
+  const namesTask = [standardDataRecord(payload), payload].some((part) => firstRecordText(part, ['task_id', 'taskId']));
+  return isUnreadable || status === 0 || status === 408 || Number(status) >= 500 || namesTask;
+}
+
+const everyRefusal = Array.from({ length: 100 }, (_, place) => 400 + place);
+
+/** By the road on which a paid request leaves: the answers that prove that it wasn't taken. 200: a successful reply says no. */
+const refusedAt = {
+  olderImage: [200, ...everyRefusal],
+  canvasRun: [200, ...everyRefusal],
+  /** Proven only once a look-up says the same. */
+  pose: everyRefusal.filter((status) => status !== 409),
+  ownPose: [400, 401, 402, 403, 404, 413, 422],
+  agentMessage: [400, 401, 402, 403, 404, 413, 422, 429],
+  videoTool: [200, 400, 401, 402, 403, 404, 413, 415, 422, 429],
+  presenter: [200, 400, 401, 402, 403, 404, 422],
+} satisfies Record<string, readonly number[]>;
+
+/**
+ * Whether the service has refused a paid request, so that the same may be ordered again. After any answer that its road
+ * doesn't name it may have been taken, and is looked up.
+ */
+export function isRefused(error: unknown, road: keyof typeof refusedAt): boolean {
+  const answers: readonly unknown[] = refusedAt[road];
+  return hasNeverLeft(error) || (isRecord(error) && answers.includes(error.status) && !isLostReply(error));
+}
 
 const withoutReply: Record<string, { name: string; message: string }> = {
   request_timeout: { name: 'TimeoutError', message: '请求响应超时，请稍后重试' },

@@ -1,7 +1,6 @@
 import { reasonForSeller } from '../api/error-texts/cloud-failure.ts';
 import { Refusal } from '../base/refusal.ts';
-import { ApiRequestError } from '../base/request-errors.ts';
-import { isLostReply } from './older-requests/older-replies.ts';
+import { ApiRequestError, isLostReply } from '../base/request-errors.ts';
 
 /** A text has no record that leads back to it. When its reply is lost, the seller reads that it may have cost points. */
 export const paidText = <Reply>(reply: Promise<Reply>): Promise<Reply> =>

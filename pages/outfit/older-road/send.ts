@@ -1,9 +1,9 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
+import { isLostReply } from '../../core/base/request-errors.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { assertReferenceUrlsFresh } from '../../core/tasks/image-requests/reference-addresses.ts';
 import { reasonOfRefusal, refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
-import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { outfitLegacyCanonicalRequest } from './canonical-request.ts';
 import type { OutfitFollowUp } from './follow.ts';
 import { type OutfitLegacyPendingRequest, receipt, sentBody } from './pending-outfit.ts';

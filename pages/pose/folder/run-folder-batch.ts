@@ -6,7 +6,7 @@ import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { refuseUnreadablePictures } from '../../core/tasks/uploads/unreadable-pictures.ts';
 import { photoFileOf } from '../requests/pending-records.ts';
 import type { PosePendingStore } from '../requests/pending-store.ts';
-import { statusOf } from '../requests/refusals.ts';
+import { isRefusedForGood } from '../requests/refusals.ts';
 import type { PoseRequestInput } from '../requests/request-body.ts';
 import { type SendingParts, sendPoseRequest } from '../requests/send-request.ts';
 import {
@@ -121,7 +121,7 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
         change(job.clientRequestId, { status: 'accepted', mainTaskId: record.mainTaskId, error: '' });
         return;
       }
-      const isOpen = record?.status === 'submit_unknown' && statusOf(error) !== 422;
+      const isOpen = record?.status === 'submit_unknown' && !isRefusedForGood(error);
       change(job.clientRequestId, {
         status: isOpen ? 'submit_unknown' : 'failed',
         error: messageForSeller(error, '任务暂不可用'),

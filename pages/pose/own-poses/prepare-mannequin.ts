@@ -1,6 +1,6 @@
 import { errorMessage } from '../../core/base/error-message.ts';
 import { Refusal } from '../../core/base/refusal.ts';
-import { statusOf } from '../requests/refusals.ts';
+import { isRefused } from '../../core/base/request-errors.ts';
 import { checkPreparationReceipt, type PreparationReceipt, type PreparationStatus } from './mannequin-receipts.ts';
 import type { PoseMannequinController } from './mannequin-records.ts';
 
@@ -20,9 +20,6 @@ interface PreparationParts {
 
 export const takesLonger = '处理超时，结果将自动更新';
 export const isTakingLonger = (error: unknown) => errorMessage(error, '').includes(takesLonger);
-
-/** Refusals after which the service has begun nothing. */
-const neverBegun = [400, 401, 402, 403, 404, 413, 422];
 
 const twoSeconds = () => new Promise<void>((done) => setTimeout(done, 2000));
 
@@ -48,7 +45,7 @@ export async function prepareMannequin(
       return null;
     });
     if (!found?.preparation) {
-      if (neverBegun.includes(statusOf(error))) controller.discardFailed(id);
+      if (isRefused(error, 'ownPose')) controller.discardFailed(id);
       throw error;
     }
     preparation = found.preparation;

@@ -74,6 +74,13 @@ it.each([
   ['a server at fault', refusal(502), unknown(), 'refused 502', 'submit_unknown'],
   ['a receipt without a task', {}, unknown(), '提交回执缺少任务标识', 'submit_unknown'],
   ['invalid fields', refusal(422), unknown(), 'refused 422', undefined],
+  [
+    'invalid fields of a task that has a name',
+    refusal(422, { task_id: 'v2_1' }),
+    lost(),
+    'refused 422',
+    'submit_unknown',
+  ],
   ['too few points', refusal(402), unknown(), 'refused 402', undefined],
   ['a refusal, though it can not be asked again', refusal(402), lost(), 'refused 402', 'submit_unknown'],
   [

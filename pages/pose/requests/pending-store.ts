@@ -5,13 +5,13 @@ import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { refuseFullDisk } from '../../core/base/full-disk.ts';
 import { Refusal } from '../../core/base/refusal.ts';
-import { hasNeverLeft } from '../../core/base/request-errors.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { PosePendingRecord, PoseRequestTags } from './pending-records.ts';
 import { createPendingRecords, notStored, type PoseStorage } from './pending-storage.ts';
 import {
   isPrecheckRejectedError,
   isQuoteChangedError,
+  isRefusedForGood,
   neverAccepted,
   refusalReason,
   statusOf,
@@ -78,7 +78,7 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
         write({ ...record, status: 'quote_changed' });
         throw new Refusal('报价已变化，请再次点击立即生成以获取新报价', { cause: error });
       }
-      if (statusOf(error) === 422 || hasNeverLeft(error)) clear(id);
+      if (isRefusedForGood(error)) clear(id);
       else if (refusalReason(error)) return await askAfterRefusal(record, error);
       throw error;
     }

@@ -2,7 +2,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
-import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
+import { hasNeverLeft, isRefused } from '../../core/base/request-errors.ts';
 
 export const statusOf = (error: unknown): number => (isRecord(error) ? Number(error.status) : Number.NaN);
 
@@ -22,11 +22,11 @@ export const isPreparationNotReady = (error: unknown) => isConflict(error, 'PREP
  * Why the service refused a paid request; '' when it may have taken it all the same. A refusal alone proves nothing: only
  * when the service doesn't know the request either, it was never accepted.
  */
-export function refusalReason(error: unknown): string {
-  const status = statusOf(error);
-  const isRefusal = status >= 400 && status < 500 && status !== 409 && !isLostReply(error);
-  return isRefusal ? messageForSeller(error) : '';
-}
+export const refusalReason = (error: unknown): string => (isRefused(error, 'pose') ? messageForSeller(error) : '');
+
+/** With these answers nobody needs to ask whether the service knows the request. */
+export const isRefusedForGood = (error: unknown): boolean =>
+  isRefused(error, 'pose') && (statusOf(error) === 422 || hasNeverLeft(error));
 
 const code = 'pose_never_accepted';
 

@@ -1,12 +1,3 @@
-import { isRecord } from '../../core/base/read-first.ts';
-import { hasNeverLeft } from '../../core/base/request-errors.ts';
-
-const refusalStatuses = [400, 401, 402, 403, 404, 422];
-
-/** The service has not taken the request; it may be sent again. Every other failure leaves that open. */
-export const isDefiniteRefusal = (error: unknown): boolean =>
-  hasNeverLeft(error) || (isRecord(error) && refusalStatuses.includes(Number(error.status)));
-
 const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure ?? ''));
 
 export const isTimeoutFailure = (failure: unknown): boolean =>

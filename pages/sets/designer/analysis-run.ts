@@ -1,9 +1,9 @@
 import { errorHttpStatus, errorPayloadOrSelf } from '../../core/api/error-texts/search-payload.ts';
 import { isFullDisk } from '../../core/base/full-disk.ts';
 import { Refusal } from '../../core/base/refusal.ts';
+import { isLostReply } from '../../core/base/request-errors.ts';
 import { withPollingTaskId } from '../../core/base/task-status.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
-import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { analysisRequest } from './analysis-request.ts';
 import { analysisSnapshot, failureSnapshot, unclearAnalysisText } from './analysis-result.ts';

@@ -4,7 +4,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { isHttpUrl } from '../../core/base/http-url.ts';
 import type { Fields } from '../../core/base/read-first.ts';
-import { hasNeverLeft, TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
+import { hasNeverLeft, isLostReply, TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import { capabilitySupportsVideoInput } from '../../core/contracts/video/capability/availability.ts';
 import { isAssetIdText } from '../../core/contracts/video/material-reference.ts';
 import { type H3Draft, validateH3Form } from '../../core/contracts/video/minimax-h3/form-check.ts';
@@ -12,7 +12,6 @@ import type { H3Material } from '../../core/contracts/video/minimax-h3/materials
 import { buildMiniMaxH3Request } from '../../core/contracts/video/minimax-h3/request-body.ts';
 import { isOmniInvalidParametersRejection } from '../../core/contracts/video/omni/refusal.ts';
 import { buildOmniRequest, type OmniRequest } from '../../core/contracts/video/omni/request-body.ts';
-import { isLostReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { withoutAddress } from '../../core/tasks/uploads/upload-files.ts';
 import { settingsFor } from '../../forms/film-settings.ts';
 import type { UploadedMaterial } from '../materials/upload-material.ts';

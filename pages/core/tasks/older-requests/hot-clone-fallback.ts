@@ -2,9 +2,9 @@ import type { ApiClient } from '../../api/client/create-client.ts';
 import type { OnBody } from '../../api/client/send.ts';
 import { customerMessage } from '../../api/error-texts/customer-message.ts';
 import { type Fields, isRecord } from '../../base/read-first.ts';
+import { isLostReply } from '../../base/request-errors.ts';
 import { taskIdFromResponse } from '../../base/task-replies.ts';
 import { nestedRecord } from '../saving/fast-product.ts';
-import { isLostReply } from './older-replies.ts';
 
 const fastFields = [
   'selected_client_model',

@@ -1,6 +1,4 @@
-import { isRecord } from '../../base/read-first.ts';
 import { firstRecordText, pointFromResponse, standardDataRecord } from '../../base/reply-readers.ts';
-import { hasNeverLeft } from '../../base/request-errors.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
 
 /** What the service said to a request of the older route when it took it. */
@@ -35,16 +33,4 @@ export function pointsOfReply(reply: unknown): Pick<SubmittedRequest, 'estimated
 export function knownPoints(reply: unknown): Partial<ReturnType<typeof pointsOfReply>> {
   const { estimatedPoints, chargedPoints } = pointsOfReply(reply);
   return { ...(estimatedPoints && { estimatedPoints }), ...(chargedPoints && { chargedPoints }) };
-}
-
-/**
- * A reply that was lost on its way says nothing about its request: the service may have taken and charged it. Also when the
- * service broke off at its work, and when a refusal names the task that it refuses. What has never left is refused.
- */
-export function isLostReply(error: unknown): boolean {
-  if (!isRecord(error) || hasNeverLeft(error)) return false;
-  const { status, payload } = error;
-  const isUnreadable = status === 200 && isRecord(payload) && payload.code === 'invalid_json';
-  const namesTask = [standardDataRecord(payload), payload].some((part) => firstRecordText(part, ['task_id', 'taskId']));
-  return isUnreadable || status === 0 || status === 408 || Number(status) >= 500 || namesTask;
 }

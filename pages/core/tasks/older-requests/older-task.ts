@@ -4,7 +4,7 @@ import { messageForSeller } from '../../api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
 import type { Fields } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
-import { ApiRequestError, isTaskQueryRecoveryError, TaskQueryRecoveryError } from '../../base/request-errors.ts';
+import { isRefused, isTaskQueryRecoveryError, TaskQueryRecoveryError } from '../../base/request-errors.ts';
 import { payloadHasResultUrls } from '../../base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
@@ -21,7 +21,7 @@ import type { SaveOutcome } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
 import { isTaskRunning } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
-import { isLostReply, readSubmission, type SubmittedRequest } from './older-replies.ts';
+import { readSubmission, type SubmittedRequest } from './older-replies.ts';
 import { type Changes, stepsOfRecord, type TaskStep, type TaskWords } from './older-task-steps.ts';
 import { hasPartialResults, restoredFields } from './restore-task.ts';
 
@@ -145,8 +145,7 @@ export async function runOlderTask(
       return reply;
     } catch (cause) {
       // An answer that can't be accepted is no refusal: the service may have taken the request.
-      const isRefused = cause instanceof ApiRequestError && !isLostReply(cause);
-      if (!hasLeft || isRefused || isTaskQueryRecoveryError(cause)) throw cause;
+      if (!hasLeft || isRefused(cause, 'olderImage') || isTaskQueryRecoveryError(cause)) throw cause;
       throw new TaskQueryRecoveryError('', '提交状态同步中');
     } finally {
       onAnswered?.(isAccepted);
