@@ -1,7 +1,9 @@
 import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { type CanvasNode, isLocalNode } from '../document/canvas-records.ts';
+import { isSame } from '../document/document-state.ts';
 import { isCloudAddress, isDeletedNode, isFilmNode } from '../document/node-reading.ts';
+import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
 
 export interface ConcatClip {
   source_node_id: string;
@@ -65,11 +67,23 @@ function clipLength(clip: ConcatClip, number: number, transition: number, source
   return length;
 }
 
+/** Whether the card was ordered with just these clips. */
+export const isJoinedFrom = (node: CanvasNode, params: ConcatParams): boolean =>
+  isSame(derivativeSpecOf(node)?.params, givenTimes(params));
+
+/** Without those that were left empty. */
+const givenTimes = ({ clips, transition_seconds }: ConcatParams): ConcatParams => ({
+  clips: clips.map(({ source_node_id, start_seconds, end_seconds }) => ({
+    source_node_id,
+    ...(start_seconds !== undefined && { start_seconds }),
+    ...(end_seconds !== undefined && { end_seconds }),
+  })),
+  ...(transition_seconds !== undefined && { transition_seconds }),
+});
+
 /** What is sent: the times that were given and no others. Fails with the reason why the clips can't be joined. */
-export function validateConcatParams(
-  { clips, transition_seconds }: ConcatParams,
-  nodes: readonly CanvasNode[],
-): ConcatParams {
+export function validateConcatParams(params: ConcatParams, nodes: readonly CanvasNode[]): ConcatParams {
+  const { clips, transition_seconds } = params;
   if (clips.length < fewestClips || clips.length > mostClips) throw new Refusal('请选择 2–8 个视频片段');
   checkNumber(transition_seconds, '转场时长');
   const transition = transition_seconds ?? 0;
@@ -83,12 +97,5 @@ export function validateConcatParams(
   // With an unknown length the sum is none either, and the service decides.
   const total = lengths.reduce<number>((sum, length) => sum + (length ?? Number.NaN), -transition * (clips.length - 1));
   if (total > longestResult) throw new Refusal('拼接总时长不能超过 180 秒');
-  return {
-    clips: clips.map(({ source_node_id, start_seconds, end_seconds }) => ({
-      source_node_id,
-      ...(start_seconds !== undefined && { start_seconds }),
-      ...(end_seconds !== undefined && { end_seconds }),
-    })),
-    ...(transition_seconds !== undefined && { transition_seconds }),
-  };
+  return givenTimes(params);
 }

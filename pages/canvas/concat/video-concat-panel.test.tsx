@@ -3,28 +3,90 @@ import { page, userEvent } from 'vitest/browser';
 import { createStore } from 'zustand/vanilla';
 import { render } from '../../ui/render.fixture.ts';
 import { canvasNode } from '../document/canvas-node.fixture.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
 import { emptyDocument, withNodes } from '../document/document-state.ts';
 import { OpenCanvasProvider } from '../workspace/open-canvas.tsx';
 import type { CanvasWorkspace } from '../workspace/workspace.ts';
+import type { ConcatParams } from './concat-rules.ts';
 import { VideoConcatPanel } from './video-concat-panel.tsx';
+import { createVideoConcatTarget } from './video-concat-target.ts';
+
+const film = (id: string, fields: Partial<CanvasNode> = {}) =>
+  canvasNode({ id, type: 'video', current_payload: { download_url: 'https://cdn.example/film.mp4' }, ...fields });
+
+const of = (...ids: string[]) => ids.map((source_node_id) => ({ source_node_id }));
+
+const joined = (id: string, clips: ConcatParams['clips'], fields: Partial<CanvasNode> = {}) =>
+  film(id, { editor_state: { canvas_derivative_spec: { action: 'video_concat', params: { clips } } }, ...fields });
+
+/** The panel beside a board with these cards, and what is ordered there. */
+function showPanel(nodes: CanvasNode[]) {
+  const models = { derivatives: { actions: { video_concat: { available: true } } } };
+  const document = createStore(() => ({ ...emptyDocument, ...withNodes(nodes), models, loading: false }));
+  const cards = { nodeOf: (id: string) => document.getState().nodeById.get(id), keyOf: (id: string) => id };
+  const parts = { document: { state: document, ...cards } } as unknown as Parameters<typeof createVideoConcatTarget>[0];
+  const orders: ConcatParams[] = [];
+  const canvas = {
+    ...cards,
+    document,
+    concat: createVideoConcatTarget(parts).concat,
+    screen: createStore(() => ({ arrangedFrom: null, concatForm: null })),
+    submitConcat: async (params: ConcatParams) => void orders.push(params),
+  } as unknown as CanvasWorkspace;
+  const show = () =>
+    render(
+      <OpenCanvasProvider canvas={canvas}>
+        <VideoConcatPanel onClose={() => {}} />
+      </OpenCanvasProvider>,
+    );
+  return {
+    document,
+    orders,
+    show,
+    hide: () => render(null),
+    select: (selectedId: string | null) => document.setState({ selectedId }),
+  };
+}
+
+const order = page.getByRole('button', { name: '提交拼接' });
+const end = page.getByLabelText('片段 1 结束秒数');
+
+test('what was filled in is ordered after a press on the board, and gives way only to another joined video', async () => {
+  const board = [film('a'), film('b'), joined('first', of('a', 'b')), joined('other', of('b', 'b', 'a'))];
+  const { orders, show, hide, select } = showPanel(board);
+  select('first');
+  show();
+  await end.fill('12');
+  select(null);
+  hide();
+  show();
+  await order.click();
+  expect(orders).toMatchObject([{ clips: [{ source_node_id: 'a', end_seconds: 12 }, { source_node_id: 'b' }] }]);
+  select('first');
+  await expect.element(end).toHaveValue('12');
+  select('other');
+  await expect.element(page.getByText('片段 3', { exact: true })).toBeVisible();
+  await expect.element(end).toHaveValue('');
+});
+
+test('before clips are ordered again that are still being joined, the seller reads that it costs points', async () => {
+  const { show, select } = showPanel([film('a'), film('b'), joined('first', of('a', 'b'), { status: 'running' })]);
+  select('first');
+  show();
+  const warning = page.getByText('再次提交会重新扣点');
+  await expect.element(page.getByRole('button', { name: '处理中…' })).toBeDisabled();
+  expect(warning.elements()).toEqual([]);
+  select(null);
+  await expect.element(order).toBeEnabled();
+  await expect.element(warning).toBeVisible();
+  await end.fill('12');
+  await expect.element(warning).not.toBeInTheDocument();
+});
 
 test('typing goes on while the canvas is read again, and nothing can be ordered while a run is on its way', async () => {
-  const film = canvasNode({ type: 'video', current_payload: { download_url: 'https://cdn.example/film.mp4' } });
-  const models = { derivatives: { actions: { video_concat: { available: true } } } };
-  const document = createStore(() => ({ ...emptyDocument, ...withNodes([film]), models, loading: false }));
-  const concat = { targetId: film.id, initialParams: null, phase: 'idle', isBusy: false, error: '', notice: '' };
-  const canvas = {
-    document,
-    concat: createStore(() => concat),
-    screen: createStore(() => ({ arrangedFrom: null })),
-  } as unknown as CanvasWorkspace;
-  render(
-    <OpenCanvasProvider canvas={canvas}>
-      <VideoConcatPanel onClose={() => {}} />
-    </OpenCanvasProvider>,
-  );
-  const end = page.getByLabelText('片段 1 结束秒数');
-  const order = page.getByRole('button', { name: '提交拼接' });
+  const { document, show, select } = showPanel([film('a'), joined('first', of('a', 'a'))]);
+  select('first');
+  show();
   await end.click();
   await userEvent.keyboard('12');
   document.setState({ loading: true });
@@ -34,6 +96,6 @@ test('typing goes on while the canvas is read again, and nothing can be ordered 
   await expect.element(end).toHaveValue('1.5');
   await expect.element(order).toBeEnabled();
 
-  document.setState({ submittingNodeIds: new Set([film.id]) });
+  document.setState({ submittingNodeIds: new Set(['first']) });
   await expect.element(page.getByRole('button', { name: '处理中…' })).toBeDisabled();
 });

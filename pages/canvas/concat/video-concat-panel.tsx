@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { Button, classes, IconButton, Message, NumberField, Select } from '../../ui/index.ts';
@@ -8,65 +8,50 @@ import { isNodeBusy } from '../document/node-reading.ts';
 import { CanvasFloatingPanel } from '../panels/canvas-floating-panel.tsx';
 import { SpokenLabel } from '../panels/spoken-label.tsx';
 import { actionRefusal } from '../video-actions/derivative-spec.ts';
-import { useCanvas, useDocument } from '../workspace/open-canvas.tsx';
-import { type ConcatParams, concatCandidates, concatSourceDuration, fewestClips, mostClips } from './concat-rules.ts';
+import { useCanvas, useDocument, useScreen } from '../workspace/open-canvas.tsx';
+import { type ClipRow, type ConcatForm, concatParamsOf, firstConcatForm } from './concat-form.ts';
+import { concatCandidates, concatSourceDuration, fewestClips, isJoinedFrom, mostClips } from './concat-rules.ts';
 import s from './video-concat-panel.module.css';
 
-interface ClipRow {
-  key: number;
-  sourceId: string;
-  start: number | null;
-  end: number | null;
-}
-
-/** Joins parts of the board's videos into one. Another target brings its own clips. */
+/** Joins parts of the board's videos into one. What is filled in gives way only to the clips of another joined video. */
 export function VideoConcatPanel({ onClose }: { onClose: () => void }) {
   const canvas = useCanvas();
-  const targetId = useStore(canvas.concat, (state) => state.targetId);
-  return <ConcatForm key={targetId} onClose={onClose} />;
+  const { targetId, initialParams } = useStore(canvas.concat);
+  const form = useScreen(({ concatForm }) => concatForm);
+  const filmKey = targetId && canvas.keyOf(targetId);
+  const isOver = !form || (filmKey !== null && filmKey !== form.filmKey);
+  useLayoutEffect(() => {
+    if (!isOver) return;
+    const candidates = concatCandidates(canvas.document.getState().nodes);
+    canvas.screen.setState({ concatForm: firstConcatForm(filmKey, initialParams, candidates) });
+  }, [canvas, isOver, filmKey, initialParams]);
+  return form && <ConcatFields key={form.filmKey} form={form} onClose={onClose} />;
 }
 
-function firstRows(params: ConcatParams | null, [first, second = first]: readonly CanvasNode[]): ClipRow[] {
-  const empty = [first, second].map((node) => ({ source_node_id: node?.id ?? '' }));
-  return (params?.clips ?? empty).map((clip: ConcatParams['clips'][number], key) => ({
-    key,
-    sourceId: clip.source_node_id,
-    start: clip.start_seconds ?? null,
-    end: clip.end_seconds ?? null,
-  }));
-}
-
-function ConcatForm({ onClose }: { onClose: () => void }) {
+function ConcatFields({ form, onClose }: { form: ConcatForm; onClose: () => void }) {
   const canvas = useCanvas();
-  const { initialParams, isBusy, error, notice, targetId } = useStore(canvas.concat);
+  const { rows, transition, isEdited } = form;
+  const { isBusy, error, notice, targetId } = useStore(canvas.concat);
   const candidates = useDocument(useShallow(({ nodes }) => concatCandidates(nodes)));
   const refusal = useDocument(({ models }) => actionRefusal(models, 'video_concat', '视频拼接能力尚未确认'));
   const isLoading = useDocument(({ loading }) => loading);
-  const isWorking = useDocument(({ nodeById, recoveryNodeIds }) => {
-    const target = nodeById.get(targetId ?? '');
-    return target !== undefined && (isNodeBusy(target) || recoveryNodeIds.has(target.id));
-  });
+  const working = useDocument(
+    useShallow(({ nodes, recoveryNodeIds }) =>
+      nodes.filter((node) => isNodeBusy(node) || recoveryNodeIds.has(node.id)),
+    ),
+  );
+  const isWorking = working.some(({ id }) => id === targetId);
   const isSent = useDocument(({ submittingNodeIds }) => submittingNodeIds.has(targetId ?? ''));
-  const [rows, setRows] = useState(() => firstRows(initialParams, candidates));
-  const [transition, setTransition] = useState(initialParams?.transition_seconds ?? null);
-  /** What was said of the clips as they were is no longer true. */
-  const [isEdited, setEdited] = useState(false);
   /** Reading the canvas again closes no field: somebody may be typing in it. */
   const isOff = isBusy || isSent || isWorking;
+  const isRepeated = !isOff && working.some((node) => isJoinedFrom(node, concatParamsOf(form)));
 
-  function change(next: readonly ClipRow[]): void {
-    setRows([...next]);
-    setEdited(true);
-  }
+  const change = (changes: Partial<ConcatForm>) =>
+    canvas.screen.setState({ concatForm: { ...form, isEdited: true, ...changes } });
 
   function submit(): void {
-    setEdited(false);
-    const clips = rows.map(({ sourceId, start, end }) => ({
-      source_node_id: sourceId,
-      start_seconds: start ?? undefined,
-      end_seconds: end ?? undefined,
-    }));
-    void canvas.submitConcat({ clips, transition_seconds: transition ?? undefined });
+    change({ isEdited: false });
+    void canvas.submitConcat(concatParamsOf(form));
   }
 
   return (
@@ -78,6 +63,7 @@ function ConcatForm({ onClose }: { onClose: () => void }) {
         <>
           {error && !isEdited && <Message tone="danger">{error}</Message>}
           {!error && notice && !isEdited && <Message>{notice}</Message>}
+          {isRepeated && <Message tone="warning">这些片段正在拼接，再次提交会重新扣点</Message>}
           <Button
             kind="spend"
             busy={isOff && '处理中…'}
@@ -102,9 +88,9 @@ function ConcatForm({ onClose }: { onClose: () => void }) {
             candidates={candidates}
             disabled={isOff}
             isLast={index === rows.length - 1}
-            onChange={(changes) => change(rows.with(index, { ...row, ...changes }))}
-            onMove={(step) => change(rows.with(index, rows[index + step] ?? row).with(index + step, row))}
-            onRemove={rows.length > fewestClips ? () => change(rows.toSpliced(index, 1)) : undefined}
+            onChange={(changes) => change({ rows: rows.with(index, { ...row, ...changes }) })}
+            onMove={(step) => change({ rows: rows.with(index, rows[index + step] ?? row).with(index + step, row) })}
+            onRemove={rows.length > fewestClips ? () => change({ rows: rows.toSpliced(index, 1) }) : undefined}
           />
         ))}
       </ol>
@@ -115,7 +101,7 @@ function ConcatForm({ onClose }: { onClose: () => void }) {
           disabled={isOff || rows.length >= mostClips || candidates.length === 0}
           onClick={() => {
             const key = Math.max(...rows.map((row) => row.key)) + 1;
-            change([...rows, { key, sourceId: candidates[0]?.id ?? '', start: null, end: null }]);
+            change({ rows: [...rows, { key, sourceId: candidates[0]?.id ?? '', start: null, end: null }] });
           }}
         >
           添加片段
@@ -130,10 +116,7 @@ function ConcatForm({ onClose }: { onClose: () => void }) {
           placeholder="0"
           disabled={isOff}
           value={transition}
-          onChange={(next) => {
-            setTransition(next);
-            setEdited(true);
-          }}
+          onChange={(next) => change({ transition: next })}
         />
       </div>
     </CanvasFloatingPanel>

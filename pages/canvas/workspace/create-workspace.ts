@@ -79,6 +79,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     assetPickerNodeId: null,
     arrangedFrom: null,
     panel: null,
+    concatForm: null,
     preview: null,
     editorNodeId: null,
     textWork: null,

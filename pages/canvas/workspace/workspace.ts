@@ -3,6 +3,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import type { DirectorScript, VideoToolPreset } from '../../forms/workspace-page.ts';
+import type { ConcatForm } from '../concat/concat-form.ts';
 import type { ConcatParams } from '../concat/concat-rules.ts';
 import type { ConcatStore } from '../concat/video-concat-target.ts';
 import type {
@@ -106,6 +107,8 @@ export interface ScreenState {
   arrangedFrom: ReadonlyMap<string, Point> | null;
   /** Beside the rail. */
   panel: 'edit' | 'template' | 'history' | 'concat' | null;
+  /** Stays when its panel is closed. */
+  concatForm: ConcatForm | null;
   preview: { url: string; kind: 'image' | 'video' } | null;
   /** The card whose video is open in the editor. No control opens it yet. */
   editorNodeId: string | null;

@@ -1,0 +1,49 @@
+import type { CanvasNode } from '../document/canvas-records.ts';
+import type { ConcatClip, ConcatParams } from './concat-rules.ts';
+
+export interface ClipRow {
+  key: number;
+  sourceId: string;
+  start: number | null;
+  end: number | null;
+}
+
+/** What is filled in for the next joined video. */
+export interface ConcatForm {
+  /** The key of the joined video whose clips it began with. */
+  filmKey: string | null;
+  rows: readonly ClipRow[];
+  transition: number | null;
+  /** What was said of the clips as they were is no longer true. */
+  isEdited: boolean;
+}
+
+/** The clips of a joined video, else the first videos of the board. */
+export function firstConcatForm(
+  filmKey: string | null,
+  params: ConcatParams | null,
+  [first, second = first]: readonly CanvasNode[],
+): ConcatForm {
+  const clips: readonly ConcatClip[] =
+    params?.clips ?? [first, second].map((node) => ({ source_node_id: node?.id ?? '' }));
+  return {
+    filmKey,
+    rows: clips.map(({ source_node_id, start_seconds = null, end_seconds = null }, key) => ({
+      key,
+      sourceId: source_node_id,
+      start: start_seconds,
+      end: end_seconds,
+    })),
+    transition: params?.transition_seconds ?? null,
+    isEdited: false,
+  };
+}
+
+export const concatParamsOf = ({ rows, transition }: ConcatForm): ConcatParams => ({
+  clips: rows.map(({ sourceId, start, end }) => ({
+    source_node_id: sourceId,
+    start_seconds: start ?? undefined,
+    end_seconds: end ?? undefined,
+  })),
+  transition_seconds: transition ?? undefined,
+});
