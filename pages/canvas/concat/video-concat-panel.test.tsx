@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createStore } from 'zustand/vanilla';
-import { render } from '../../ui/render.fixture.ts';
+import { box, render } from '../../ui/render.fixture.ts';
 import { canvasNode } from '../document/canvas-node.fixture.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { emptyDocument, withNodes } from '../document/document-state.ts';
@@ -98,4 +98,18 @@ test('typing goes on while the canvas is read again, and nothing can be ordered 
 
   document.setState({ submittingNodeIds: new Set(['first']) });
   await expect.element(page.getByRole('button', { name: '处理中…' })).toBeDisabled();
+});
+
+test('films of the same name are told apart by their first frames', async () => {
+  const films = ['film.mp4', 'presenter.mp4'];
+  const { show } = showPanel(
+    films.map((name) =>
+      film(name, { current_payload: { download_url: `${location.origin}/service/samples/${name}` } }),
+    ),
+  );
+  show();
+  const frames = () => [...box.querySelectorAll('video')].map(({ src }) => src.split('/').at(-1));
+  await expect.poll(frames).toEqual(films);
+  await page.getByLabelText('片段 1 视频').selectOptions('presenter.mp4');
+  await expect.poll(frames).toEqual(['presenter.mp4', 'presenter.mp4']);
 });

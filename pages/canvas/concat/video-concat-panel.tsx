@@ -5,6 +5,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { Button, classes, IconButton, Message, NumberField, Select } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isNodeBusy } from '../document/node-reading.ts';
+import { FilmFrame } from '../media/film-frame.tsx';
 import { CanvasFloatingPanel } from '../panels/canvas-floating-panel.tsx';
 import { SpokenLabel } from '../panels/spoken-label.tsx';
 import { actionRefusal } from '../video-actions/derivative-spec.ts';
@@ -166,14 +167,20 @@ function ClipFields({ row, number, candidates, disabled, isLast, onChange, onMov
           onClick={onRemove}
         />
       </header>
-      <Select
-        aria-label={`${name} 视频`}
-        value={source?.id}
-        placeholder={row.sourceId ? '素材已不可用，请重新选择' : '请选择视频素材'}
-        options={candidates.map(({ id, title }) => ({ value: id, label: title || id }))}
-        disabled={disabled}
-        onChange={(sourceId) => onChange({ sourceId })}
-      />
+      <div className={s.source}>
+        <FilmFrame node={source} />
+        <Select
+          aria-label={`${name} 视频`}
+          value={source?.id}
+          placeholder={row.sourceId ? '素材已不可用，请重新选择' : '请选择视频素材'}
+          options={candidates.map(({ id, title }) => ({ value: id, label: title || id }))}
+          disabled={disabled}
+          onChange={(sourceId) => onChange({ sourceId })}
+        />
+        <small className="hint num">
+          {duration === undefined ? '实际时长待服务端校验' : `素材时长 ${duration} 秒`}
+        </small>
+      </div>
       <div className={s.times}>
         <NumberField
           optional
@@ -192,7 +199,6 @@ function ClipFields({ row, number, candidates, disabled, isLast, onChange, onMov
           onChange={(end) => onChange({ end })}
         />
       </div>
-      <small className="hint num">{duration === undefined ? '实际时长待服务端校验' : `素材时长 ${duration} 秒`}</small>
     </li>
   );
 }

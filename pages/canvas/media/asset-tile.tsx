@@ -44,7 +44,8 @@ export function AssetTile({ asset, isSelected, onSelect, onPick }: AssetTileProp
   );
 }
 
-function AssetPicture({ asset }: { asset: LibraryAsset }) {
+/** What a `Picture` shows of it: of a film its first frame. */
+export function AssetPicture({ asset }: { asset: LibraryAsset }) {
   const [isBroken, setBroken] = useBroken();
   const address = asset.thumbnailUrl || asset.previewUrl || asset.url;
   if (address && !isBroken && asset.kind === 'image') {

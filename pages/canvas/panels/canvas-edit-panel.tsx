@@ -4,6 +4,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { Button, LinkButton, Spinner } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isFilmNode, isNodeBusy } from '../document/node-reading.ts';
+import { FilmFrame } from '../media/film-frame.tsx';
 import { canvasNodeAsset } from '../media/node-asset.ts';
 import { actionRefusal } from '../video-actions/derivative-spec.ts';
 import { useIsOccupied, VideoActionButton } from '../video-actions/video-action-button.tsx';
@@ -63,9 +64,12 @@ function FilmRow({ id, onClose, grid, onChangeGrid, isChoosingFrames, onChooseFr
   const form = { node, onDerive: derive };
   return (
     <section className={s.film} aria-label={node.title}>
-      <LinkButton className="cut" title={node.title} onClick={() => canvas.select(id)}>
-        {node.title}
-      </LinkButton>
+      <header className={s.name}>
+        <FilmFrame node={node} />
+        <LinkButton className="cut" title={node.title} onClick={() => canvas.select(id)}>
+          {node.title}
+        </LinkButton>
+      </header>
       <QuickActions {...form} onChooseFrames={onChooseFrames}>
         {isChoosingFrames && <KeyframeForm {...form} grid={grid} onChange={onChangeGrid} />}
       </QuickActions>
