@@ -11,7 +11,7 @@ const morning: Changes[] = [
   { title: '红帆布鞋', status: '生成中', taskId: 'task_7d2c4be19c', message: '正在生成高清大图，请保持软件开启 78%' },
   { title: '墨绿保温杯', status: '上传素材', message: '正在上传素材' },
   { title: '纸艺背景台灯', status: '等待恢复', taskId: 'task_44c0ffee11', message: '正在恢复连接' },
-  { title: '奶油色香薰蜡烛', ...quoted, generationSubmissionState: 'quote_changed', status: '价格已更新' },
+  { title: '奶油色香薰蜡烛', ...quoted, generationSubmissionState: 'quote_changed', status: '报价变化' },
   { title: '手作陶碗三件套', ...saved, taskId: 'task_19d3a07f3d' },
   { title: '云朵台灯', status: '生成失败', chargedPoints: '0', message: '内容安全审核未通过，请调整素材或描述后重试' },
   { title: '陶瓷水壶两件装', ...saved, status: '保存部分失败', message: '目录没有写入权限，请重新选择目录' },

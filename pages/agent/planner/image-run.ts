@@ -2,6 +2,7 @@ import { publicStatusText } from '../../core/api/error-texts/customer-message.ts
 import { errorMessage } from '../../core/base/error-message.ts';
 import { hasNeverLeft } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { requireGenerationV2ImageSelection } from '../../core/contracts/generation-v2/capabilities/options.ts';
 import { generationV2ErrorCode } from '../../core/contracts/generation-v2/error-code.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -22,8 +23,7 @@ import { applyAgentRunReply } from './run-reply.ts';
 const agentRunQueryAttempts = 90;
 const agentRunQueryIntervalMs = 2000;
 
-export const isFinalTask = ({ status = '' }: StoredGenerationTask): boolean =>
-  ['已完成', '生成失败', '保存失败'].includes(status);
+export const isFinalTask = (task: StoredGenerationTask): boolean => isAt(task, 'saved', 'failed', 'unsaved');
 
 const publicError = (error: unknown) => publicStatusText(errorMessage(error, '操作失败，请稍后重试'));
 const requestIds = ({ run }: RunWork) => [...new Set(run.tasks.map(requestIdOf))];
@@ -117,7 +117,7 @@ async function pollAgentRunRequest(work: RunWork, requestId: string): Promise<vo
 function settle(work: RunWork): AgentImageRun {
   const { tasks } = work.run;
   const isFinal = tasks.every(isFinalTask);
-  const state = tasks.every(({ status }) => status === '已完成') ? 'completed' : 'failed';
+  const state = tasks.every((task) => isAt(task, 'saved')) ? 'completed' : 'failed';
   publishAgentRun(work, isFinal ? { state, error: '' } : { state: 'needs_recovery', error: '正在生成' });
   return work.run;
 }
@@ -136,11 +136,11 @@ export async function recoverAgentImageRun(run: AgentImageRun, context: AgentRun
   publishAgentRun(work, { state: 'running', error: '' });
   for (const requestId of requestIds(work)) {
     const tasks = tasksOfRequest(work, requestId);
-    if (tasks.every(({ status }) => status === '已完成' || status === '生成失败')) continue;
+    if (tasks.every((task) => isAt(task, 'saved', 'failed'))) continue;
     try {
       if (!tasks[0]?.taskId) await lookUpRequest(work, requestId);
       // Images that could not be saved are fetched once more.
-      changeTasks(work, requestId, ({ status }) => (status === '保存失败' ? { status: '待保存结果' } : {}));
+      changeTasks(work, requestId, (task) => (isAt(task, 'unsaved') ? { status: '待保存结果' } : {}));
       await pollAgentRunRequest(work, requestId);
     } catch (error) {
       assertAgentRunCurrent(context);

@@ -1,4 +1,5 @@
 import type { BusinessMode } from './business-mode.ts';
+import type { TaskStatus } from './task-states.ts';
 
 export type RuntimeStepStatus = 'pending' | 'active' | 'done' | 'failed';
 
@@ -53,8 +54,8 @@ export interface StoredGenerationTask {
   readonly title?: string;
   /** How many outputs were asked for, as decimal text. */
   readonly outputCount?: string;
-  /** Only the tests of status-words.ts say what it means. */
-  readonly status?: string;
+  /** `task-states.ts` says what it means. */
+  readonly status?: TaskStatus;
   readonly progress?: number;
   readonly message?: string;
   readonly operator?: string;

@@ -7,7 +7,7 @@ import {
   stringFromResponse,
 } from './reply-readers.ts';
 import { isFailureMessage, isTaskDone, isTaskFailed, isTaskUnavailable } from './status-words.ts';
-import { isRunningStatusText } from './task-status.ts';
+import { isReviewStatusText, isRunningStatusText } from './task-status.ts';
 
 export const statusKeys = inBothSpellings('status', 'state', 'task_status', 'generation_status', 'provider_status');
 
@@ -38,7 +38,8 @@ function isFailureCode(text: string): boolean {
  */
 export function taskStatusFromRecord(record: unknown, fallback = '生成中'): string {
   const status = recordText(record, statusKeys).slice(0, longestStatus);
-  const isKnown = [isTaskUnavailable, isTaskDone, isTaskFailed, isRunningStatusText].some((test) => test(status));
+  const tests = [isTaskUnavailable, isTaskDone, isTaskFailed, isRunningStatusText, isReviewStatusText];
+  const isKnown = tests.some((test) => test(status));
   if (status && isKnown) return status;
   if (isFailureCode(recordText(record, statusCodeKeys)) || isFailureMessage(recordText(record, messageKeys))) {
     return '生成失败';

@@ -35,7 +35,7 @@ test.each<[what: string, changes: Partial<StoredGenerationTask>, isSent: boolean
 });
 
 test('a sent draft says why it is not sent again, also when only its pictures are still to be saved', () => {
-  const tasks = [draft('1', { taskId: 't', status: '保存到本地失败' }), draft('2', { taskId: 'u' }, 'other')];
+  const tasks = [draft('1', { taskId: 't', status: '保存失败' }), draft('2', { taskId: 'u' }, 'other')];
   expect(sentDraftText(tasks, 'k')).toBe('保存图片后可再次生成');
   expect(sentDraftText(tasks, 'other', '白底图任务')).toBe('这份白底图任务正在处理，结果会自动更新');
   expect(sentDraftText(tasks, 'new')).toBe('');

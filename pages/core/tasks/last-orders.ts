@@ -1,16 +1,17 @@
 import { createStore } from 'zustand/vanilla';
 import { isRecord } from '../base/read-first.ts';
-import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { taskStateOf } from '../base/task-states.ts';
 import { isUnsent } from './image-requests/pending-request.ts';
 import type { OrderStanding } from './repeated-order.ts';
 import { batchStorageGroupId } from './store/batch-rows.ts';
-import { isHeldElsewhere, isUnsaved } from './store/task-records.ts';
+import { isHeldElsewhere } from './store/task-records.ts';
 import * as pageTasks from './store/task-store.ts';
 
 /**
  * `unlisted` until the list of tasks has had it; `leaving` until it is sent; `unsent` waits for the seller, or was given up;
- * of a `lost` one nobody knows whether the service has it.
+ * of a `lost` one nobody knows whether the service has it. Drafts hold these words. They aren't those of `task-states.ts`:
+ * what is `made` here is `saved` there.
  */
 type RequestState = 'unlisted' | 'leaving' | 'unsent' | 'running' | 'lost' | 'made' | 'partly' | 'unsaved' | 'failed';
 
@@ -153,16 +154,17 @@ function asListed(known: KnownOrders, tasks: readonly StoredGenerationTask[]): K
 }
 
 function stateOf(task: StoredGenerationTask): RequestState {
-  const { status = '', taskId, generationSubmissionState: state, resultIndex = 0, resultImages = [] } = task;
-  if (isUnsaved(task)) return 'unsaved';
-  const hasFailed = isTaskFailed(status);
+  const { taskId, generationSubmissionState: submission, resultIndex = 0, resultImages = [] } = task;
+  const state = taskStateOf(task);
+  if (state === 'unsaved') return state;
   // Each picture that came has a record that says so.
-  if (status === '部分完成' || (hasFailed && resultImages.length > 0)) return resultIndex === 0 ? 'partly' : 'made';
+  if (state === 'partly' || (state === 'failed' && resultImages.length > 0))
+    return resultIndex === 0 ? 'partly' : 'made';
   if (isUnsent(task) && isHeldElsewhere(task)) return 'unsent';
-  if (hasFailed) return 'failed';
-  if (isTaskDone(status)) return 'made';
-  if (state === 'unconfirmed' && !taskId) return 'leaving';
-  return !taskId && status === '等待恢复' ? 'lost' : 'running';
+  if (state === 'failed' || state === 'cancelled') return 'failed';
+  if (state === 'saved') return 'made';
+  if (submission === 'unconfirmed' && !taskId) return 'leaving';
+  return !taskId && state === 'lost' ? 'lost' : 'running';
 }
 
 /** Of requests that leave, have left, or have failed. */

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { Refusal } from '../base/refusal.ts';
-import { isTaskDone } from '../base/status-words.ts';
+import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { isAt } from '../base/task-states.ts';
 import { isTaskRunning } from './store/task-records.ts';
 import * as pageTasks from './store/task-store.ts';
 
@@ -53,14 +54,14 @@ export function createNotice<Field extends string = string>(
   const end = () => say(nothingSaid);
 
   function watch(ids: readonly string[]): () => void {
-    const read = () => new Map(store.loadGenerationTasks().map(({ id, status = '' }) => [id, status]));
+    const read = () => new Map(store.loadGenerationTasks().map((task) => [task.id, task]));
     const then = read();
     // What the list had no room for can't leave it either.
-    const open = ids.filter((id) => then.has(id) && !isTaskDone(then.get(id) ?? ''));
+    const open = [...then.values()].filter((task) => ids.includes(task.id) && !isAt(task, 'saved', 'partly'));
     if (open.length === 0) return () => {};
     return store.watchGenerationTasks(() => {
       const now = read();
-      if (open.every((id) => hasGoneOn(then.get(id), now.get(id)))) end();
+      if (open.every((task) => hasGoneOn(task, now.get(task.id)))) end();
     });
   }
 
@@ -99,8 +100,8 @@ export function createNotice<Field extends string = string>(
 export type Notice<Field extends string = string> = ReturnType<typeof createNotice<Field>>;
 
 /** While it runs, a task says something else every few seconds. */
-function hasGoneOn(then = '', now?: string): boolean {
-  return now === undefined || (now !== then && !(isTaskRunning({ status: then }) && isTaskRunning({ status: now })));
+function hasGoneOn(then: StoredGenerationTask, now?: StoredGenerationTask): boolean {
+  return now === undefined || (now.status !== then.status && !(isTaskRunning(then) && isTaskRunning(now)));
 }
 
 /** Lists are often made anew of the same photos. */

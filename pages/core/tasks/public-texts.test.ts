@@ -25,6 +25,8 @@ test.each([
   ['待恢复', '正在恢复连接', '正在恢复连接'],
   ['提交中', '生成中', '提交中'],
   ['500', '生成失败', '生成失败'],
+  ['awaiting_manual_review', '生成中', '生成中'],
+  ['submit_outcome_unknown', '生成中', '生成中'],
 ])('the status "%s" reads %s, of an image %s', (status, text, imageText) => {
   expect(publicTaskStatus(status)).toBe(text);
   expect(publicImageTaskStatus(status)).toBe(imageText);

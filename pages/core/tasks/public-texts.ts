@@ -3,8 +3,10 @@ import { errorPayloadOrSelf, mentionsUpstreamOrPermission } from '../api/error-t
 import { longestServiceText } from '../api/error-texts/technical-text.ts';
 import { classifyVideoFailureMessage } from '../api/error-texts/video-failure.ts';
 import { recordText, replyText, standardDataRecord } from '../base/reply-readers.ts';
-import { isTaskDone, isTaskFailed, isTaskUnavailable, taskUnavailableMessage } from '../base/status-words.ts';
+import { isTaskDone, isTaskUnavailable, taskUnavailableMessage } from '../base/status-words.ts';
 import { statusCodeKeys, statusKeys } from '../base/task-replies.ts';
+import { wordOfStatus } from '../base/task-states.ts';
+import { isReviewStatusText } from '../base/task-status.ts';
 
 /** What the seller reads about a task. Raw status words, codes and errors of the service never show. */
 
@@ -17,7 +19,9 @@ const quoteStatuses = new Map([
   ['已取消报价', '已取消'],
 ]);
 
+/** What the service looks at by hand is still being made. */
 export function publicQuoteStatus(status: string): string {
+  if (isReviewStatusText(status)) return '生成中';
   return quoteStatuses.get(status) ?? publicStatusText(status);
 }
 
@@ -31,14 +35,11 @@ export function publicImageTaskStatus(status: string): string {
 const ownStatuses = new Set([...quoteStatuses.keys(), '等待恢复', '已取消生成']);
 
 export function publicTaskStatus(status: string): string {
+  if (isReviewStatusText(status)) return '生成中';
   const text = publicStatusText(status);
   if (text !== status || ownStatuses.has(status)) return text;
   if (/保存/.test(status) && /失败/.test(status)) return status.includes('部分') ? '保存部分失败' : '保存失败';
-  if (isTaskDone(status)) return '生成完成';
-  if (isTaskFailed(status)) return '生成失败';
-  if (/queue|pending|排队/i.test(status)) return '排队中';
-  if (/upload|上传/i.test(status)) return '上传处理中';
-  return '生成中';
+  return isTaskDone(status) ? '生成完成' : wordOfStatus(status);
 }
 
 const generalFailure = '操作失败，请稍后重试';

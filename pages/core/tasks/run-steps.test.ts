@@ -1,17 +1,10 @@
 import { expect, test } from 'vitest';
-import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { createRuntime, setRuntimeStep, validationRuntime } from './run-steps.ts';
+import { type StoredChanges, storedTask } from './store/stored-task.fixture.ts';
 import { runtimeFromStoredTask, runtimeLogsForStoredTask } from './stored-run-steps.ts';
 
-const stored = (fields: Partial<StoredGenerationTask>): StoredGenerationTask => ({
-  id: 'poster-1',
-  businessMode: 'domestic',
-  workspace: '图片生成',
-  page: 'poster',
-  createdAt: '2024-05-01T08:00:00',
-  updatedAt: '2024-05-01T08:09:07',
-  ...fields,
-});
+const stored = (fields: StoredChanges) =>
+  storedTask({ page: 'poster', createdAt: '2024-05-01T08:00:00', updatedAt: '2024-05-01T08:09:07', ...fields });
 
 test('reaching a step finishes the earlier ones, but a failed one stays failed', () => {
   const failed = setRuntimeStep(createRuntime(), 0, 'failed', '读不了');

@@ -1,5 +1,6 @@
 import { isTaskDone, isTaskFailed } from '../base/status-words.ts';
 import type { RuntimeStep, RuntimeStepStatus, StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { isAt } from '../base/task-states.ts';
 import { publicTaskCode } from './public-texts.ts';
 import { defaultStepLabels, nowText, pendingStep, type TaskRuntime, timeOfDay, timeOfStep } from './run-steps.ts';
 
@@ -45,7 +46,7 @@ function reachedStep(task: StoredGenerationTask, last: number): ReachedStep | un
     return step(failedAt, 'failed', message || '任务失败');
   }
   if (isTaskDone(status)) return step(4, 'done', message || '已完成');
-  if (status.includes('保存') || task.resultImages?.length) return step(4, 'active', message || '正在保存本地结果');
+  if (isAt(task, 'made') || task.resultImages?.length) return step(4, 'active', message || '正在保存本地结果');
   if (progress >= 55) return step(3, 'active', message || '正在等待服务端返回');
   if (task.taskId || progress >= 40) return step(2, 'active');
   if (progress >= 20) return step(1, 'active');

@@ -41,7 +41,7 @@ export function olderCloneOrder(order: CloneOrder): { requests: OlderTask[]; sum
   const { apiClient, session, businessMode, title, product, references } = order;
   const count = references.length;
   const shared = { ...sharedFields(order), selectedClientModel: 'image_gpt' };
-  const started = { status: '上传素材', progress: 20, message: `已读取 ${count + 1} 个文件` };
+  const started = { status: '上传素材', progress: 20, message: `已读取 ${count + 1} 个文件` } as const;
   const isSplit = count > 1;
   const summaryId = makeClientRequestId(`${businessMode}-${page}`, session);
 

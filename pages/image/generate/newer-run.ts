@@ -1,3 +1,4 @@
+import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
@@ -46,9 +47,9 @@ export function createNewerRun(work: PageWorkBase) {
       quote_changed: () => priceChangedText,
     } satisfies RequestWords,
     onEvent,
-    onPreview({ id, status = '', message = '' }: Pick<PendingImageRequest, 'id' | 'status' | 'message'>) {
-      if (status === '已完成') work.showMessageFor(id, '本地处理完成，已自动保存到输出目录');
-      if (status === '保存失败') work.showMessageFor(id, message, true);
+    onPreview(task: Pick<PendingImageRequest, 'id' | 'status' | 'message'>) {
+      if (isAt(task, 'saved')) work.showMessageFor(task.id, '本地处理完成，已自动保存到输出目录');
+      if (isAt(task, 'unsaved')) work.showMessageFor(task.id, task.message ?? '', true);
     },
   };
   const options = () => ({ ...settings, session: work.session() });

@@ -10,6 +10,7 @@ import {
 } from '../../core/contracts/multi-image/request-bodies.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { runOlderTask } from '../../core/tasks/older-requests/older-task.ts';
+import type { TaskWords } from '../../core/tasks/older-requests/older-task-steps.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { areStoredAsWritten } from '../../core/tasks/stored-as-written.ts';
 import { noteOrder } from './order-again.ts';
@@ -71,7 +72,7 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
         openCount -= 1;
         if (openCount === 0) release();
       };
-      const words = { failure: '图片生成失败', failed: () => ({ status: '生成失败' }) };
+      const words: TaskWords = { failure: '图片生成失败', failed: () => ({ status: '生成失败' }) };
       const run = (task: StoredGenerationTask) => {
         const body = task.regenerateRequest?.payload ?? {};
         const tell = (message: string, hasFailed: boolean) => work.showMessageFor(task.id, message, hasFailed);
@@ -118,8 +119,8 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
   }
 
   function noteUnsent(id: string, message: string): void {
-    const failed = { status: '提交失败', progress: 100, chargedPoints: '0', generationSubmissionState: undefined };
-    tasks.patchGenerationTask(id, { ...failed, message });
+    const unsent = { progress: 100, chargedPoints: '0', generationSubmissionState: undefined };
+    tasks.patchGenerationTask(id, { ...unsent, status: '提交失败', message });
   }
 
   return { start };

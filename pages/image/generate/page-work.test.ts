@@ -230,7 +230,7 @@ test('images that were saved without the page, as after a restart, get a card ea
   await page.open().submitImageRequest(submission('image_nanoBanana2', { count: 2 }));
   const resultImages = ['D:\\out\\1.png', 'D:\\out\\2.png'];
   const id = page.tasks()[0]?.id ?? '';
-  const saved = { taskId: 't', status: '已完成', chargedPoints: '1', resultImages };
+  const saved = { taskId: 't', status: '已完成', chargedPoints: '1', resultImages } as const;
   // The history reads back what it has written of a set of the newer route.
   page.patch(id, { ...saved, generationRoute: 'v2' });
   expect(page.tasks().map(fields('id'))).toEqual([[id]]);

@@ -1,7 +1,7 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
-import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt, keptFailure } from '../../core/base/task-states.ts';
 import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
 import { pointsOfReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
@@ -15,7 +15,7 @@ import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { modelIdForComposerFamily } from './model-choices.ts';
 import { type PageWorkBase, pageId } from './page-work-base.ts';
 import { resultImageUrls } from './result-addresses.ts';
-import { keptFailure, perImagePoints, tasksOfImages } from './split-into-tasks.ts';
+import { perImagePoints, tasksOfImages } from './split-into-tasks.ts';
 
 /** The pictures have come with a reply, or the seller has asked for them. */
 type Saving = { reply: unknown; press?: undefined } | { press: SavePress; reply?: undefined };
@@ -56,17 +56,17 @@ export function createResultCards(work: PageWorkBase) {
     const { id } = task;
     const before = press && work.storedTask(id);
     /** A copy takes nothing from a picture that is there, also when it can't be made. */
-    const isCopy = isTaskDone(before?.status ?? '');
+    const isCopy = isAt(before ?? {}, 'saved', 'partly');
     const outputDir = task.outputDir || work.outputDir();
     const partialText = partialTextOf(task, images.length);
-    const keptStatus = partialText ? '' : keptFailure(task.status);
+    const keptStatus = partialText ? '' : keptFailure(task);
     const saving = {
       status: keptStatus || '保存中',
       progress: 95,
       resultImages: [...images],
       outputDir,
       message: `已显示 ${images.length} 张图片，正在并行保存`,
-    };
+    } satisfies Partial<StoredGenerationTask>;
     work.keepPreviews(id, images, work.account.accountScope);
     if (!isCopy) tasks.patchGenerationTask(id, saving);
     work.showMessageFor(id, saving.message);
@@ -77,7 +77,7 @@ export function createResultCards(work: PageWorkBase) {
       press,
       sources: [press ? async () => images : latestImages(work.apiClient, task, reply, work.clock, imagesOfTask)],
       copy: press && { baseName: `${work.businessMode}_${pageId}` },
-      describe(saved) {
+      describe(saved): Partial<StoredGenerationTask> {
         if (isCopy && saved.savedCount === 0) return { ...before };
         return {
           status: keptStatus || (saved.complete ? savedStatus : '保存部分失败'),
@@ -108,8 +108,8 @@ export function createResultCards(work: PageWorkBase) {
   function splitFoundTasks(): void {
     if (!work.isWanted()) return;
     for (const task of pageTasks(pageId, work.businessMode, tasks.loadGenerationTasks())) {
-      const { id, status, resultIndex, resultImages: images = [] } = task;
-      const isFound = status === '已完成' && resultIndex === undefined && images.length > 1;
+      const { id, resultIndex, resultImages: images = [] } = task;
+      const isFound = isAt(task, 'saved') && resultIndex === undefined && images.length > 1;
       // The history reads back what it has written of a set of the newer route.
       const staysWhole = task.generationRoute === 'v2' || task.selectedClientModel === oneCardModel;
       if (!isFound || staysWhole || savingIds().includes(id)) continue;
@@ -134,7 +134,7 @@ export function createResultCards(work: PageWorkBase) {
   }
 
   function noteFailure(task: StoredGenerationTask, images: readonly string[], text: string): void {
-    const status = (!partialTextOf(task, images.length) && keptFailure(task.status)) || '保存失败';
+    const status = (!partialTextOf(task, images.length) && keptFailure(task)) || '保存失败';
     tasks.patchGenerationTask(task.id, { status, progress: 100, resultImages: [...images], message: text });
     work.showMessageFor(task.id, text, true);
   }
@@ -178,12 +178,9 @@ const oneCardModel = modelIdForComposerFamily('ombrix25');
 export const submissionOf = ({ id }: StoredGenerationTask): string => /^.*-\d{13}-[0-9a-f]{8}/.exec(id)?.[0] ?? id;
 
 /** '' when all images came. */
-function partialTextOf(
-  { selectedClientModel, status = '', outputCount }: StoredGenerationTask,
-  images: number,
-): string {
+function partialTextOf(task: StoredGenerationTask, images: number): string {
+  const { selectedClientModel, outputCount } = task;
   const isPartial =
-    givesPartialResults(selectedClientModel) &&
-    (keptFailure(status) !== '' || status === '部分完成' || Number(outputCount) > images);
+    givesPartialResults(selectedClientModel) && (isAt(task, 'failed', 'partly') || Number(outputCount) > images);
   return isPartial ? `部分成功：成功 ${images}/${outputCount} 张` : '';
 }

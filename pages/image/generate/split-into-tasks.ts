@@ -1,16 +1,11 @@
-import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { keptFailure } from '../../core/base/task-states.ts';
 import { formatPointNumber } from '../../core/tasks/image-requests/point-prices.ts';
 
 /** '' when the charge isn't known. */
 export function perImagePoints(chargedPoints: unknown, imageCount: number): string {
   const total = Number(String(chargedPoints ?? '').replace(/[^\d.]/g, ''));
   return Number.isFinite(total) && total > 0 && imageCount > 0 ? formatPointNumber(total / imageCount) : '';
-}
-
-/** A failed generation stays one, also when its images are saved. */
-export function keptFailure(status = ''): string {
-  return isTaskFailed(status) && !status.includes('保存') ? status : '';
 }
 
 interface SplitResult {
@@ -28,7 +23,7 @@ export function tasksOfImages(task: StoredGenerationTask, result: SplitResult): 
   const savedStatus = isPartial ? '部分完成' : '已完成';
   const savedMessage = isPartial ? message : '生成完成，已自动保存';
   const updatedAt = new Date().toISOString();
-  return images.map((image, index) => {
+  return images.map((image, index): StoredGenerationTask => {
     const isSaved = Boolean(savedPaths[index]);
     return {
       ...task,
@@ -36,7 +31,7 @@ export function tasksOfImages(task: StoredGenerationTask, result: SplitResult): 
       resultIndex: index,
       title: task.title || '图片生成',
       outputCount: '1',
-      status: keptFailure(task.status) || (isSaved ? savedStatus : '保存失败'),
+      status: keptFailure(task) || (isSaved ? savedStatus : '保存失败'),
       progress: 100,
       chargedPoints: pointsEach,
       resultImages: [image],

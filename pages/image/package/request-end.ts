@@ -1,7 +1,7 @@
 import { Refusal } from '../../core/base/refusal.ts';
 import { pointFromResponse } from '../../core/base/reply-readers.ts';
-import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import type { OlderTaskOutcome } from '../../core/tasks/older-requests/older-task.ts';
 import { isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { PackageStepRecord } from './package-steps.ts';
@@ -34,9 +34,9 @@ export function requestEnd(id: string, outcome: OlderTaskOutcome): RequestEnd {
 
 /** The same as its record tells it later: what was lost is found, and what could not be saved is saved again. */
 export function endOfRecord(record: StoredGenerationTask): RequestEnd {
-  const { id, taskId = '', status = '', message, chargedPoints } = record;
-  const isMade = !isTaskFailed(status) || isUnsaved(record);
-  if (!isMade) return { id, taskId: '', files: [], points: 0, error: new Refusal(message || '生成失败') };
+  const { id, taskId = '', message, chargedPoints } = record;
+  if (isAt(record, 'failed', 'cancelled'))
+    return { id, taskId: '', files: [], points: 0, error: new Refusal(message || '生成失败') };
   const came = { id, taskId, files: savedPaths(record), points: Number(chargedPoints) || 0 };
   if (isTaskRunning(record)) return { ...came, isOpen: true };
   return isUnsaved(record) ? { ...came, error: new Refusal(message || '本地保存失败'), isUnsaved: true } : came;

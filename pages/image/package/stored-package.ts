@@ -1,5 +1,6 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { hasEnded, isAt } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
 import { byStep, type PackageStep, packageStepOrder, productFolderOf } from './package-steps.ts';
@@ -31,17 +32,16 @@ export function folderOfProduct(firstFolder: string, tasks: readonly StoredGener
   return folders.find((folder) => folder !== '' && folder !== firstFolder) ?? firstFolder;
 }
 
-const hasStatus = ({ status = '' }: StoredGenerationTask, ...statuses: string[]) => statuses.includes(status);
-const isCancelled = (task: StoredGenerationTask) => hasStatus(task, '已取消报价', '已取消生成');
+const isCancelled = (task: StoredGenerationTask) => isAt(task, 'cancelled');
 
 /** Given up before it left. */
 export const isCancelledUnsent = (task: StoredGenerationTask): boolean =>
   isCancelled(task) && !task.generationTerminalReceipt && isUnsent(task);
 
 /** The service has finished it and its pictures were saved, as far as they could be; or the service never took it. */
-export function hasEnded(task: StoredGenerationTask): boolean {
-  const isFinished = hasStatus(task, '已完成', '部分完成', '保存失败', '生成失败') && task.generationTerminalReceipt;
-  const isRefused = hasStatus(task, '生成失败') && !task.taskId && task.generationSubmissionState === 'rejected';
+export function isSettled(task: StoredGenerationTask): boolean {
+  const isFinished = hasEnded(task) && task.generationTerminalReceipt;
+  const isRefused = isAt(task, 'failed') && !task.taskId && task.generationSubmissionState === 'rejected';
   return Boolean(isFinished) || isRefused || isCancelledUnsent(task);
 }
 
@@ -51,12 +51,12 @@ export const savedPaths = ({ details }: StoredGenerationTask): string[] =>
 /** The first that holds. */
 const states: readonly (readonly [state: string, holds: (tasks: readonly StoredGenerationTask[]) => boolean])[] = [
   ['已取消生成', (tasks) => tasks.every((task) => isCancelled(task) && !task.taskId)],
-  ['已完成', (tasks) => tasks.every((task) => hasStatus(task, '已完成'))],
-  ['保存失败', (tasks) => tasks.some((task) => hasStatus(task, '保存失败'))],
-  ['失败', (tasks) => tasks.some((task) => hasStatus(task, '生成失败') || isCancelled(task))],
+  ['已完成', (tasks) => tasks.every((task) => isAt(task, 'saved'))],
+  ['保存失败', (tasks) => tasks.some((task) => isAt(task, 'unsaved'))],
+  ['失败', (tasks) => tasks.some((task) => isAt(task, 'failed') || isCancelled(task))],
   ['待恢复', (tasks) => tasks.some((task) => !task.taskId && task.generationSubmissionState === 'unknown')],
   ['准备生成', (tasks) => tasks.some((task) => !task.taskId)],
-  ['失败', (tasks) => tasks.every((task) => hasStatus(task, '已完成', '部分完成'))],
+  ['失败', (tasks) => tasks.every((task) => isAt(task, 'saved', 'partly'))],
 ];
 
 /** The table of progress as the list of tasks knows it, also after a restart. */
@@ -79,7 +79,7 @@ export function restoredPackageRows(tasks: readonly StoredGenerationTask[]): Pac
 /** Of several pack sizes, too, in the words of a package of the older models. */
 function detailOfStep(tasks: readonly StoredGenerationTask[]): string {
   const files = tasks.flatMap(savedPaths);
-  const isSaved = files.length > 0 && tasks.every((task) => hasStatus(task, '已完成'));
+  const isSaved = files.length > 0 && tasks.every((task) => isAt(task, 'saved'));
   return isSaved ? `已保存 ${files.length} 个文件` : [...new Set(tasks.map(detailOf))].join('；');
 }
 

@@ -1,5 +1,6 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { sumDecimalPoints } from '../../core/tasks/image-requests/request-points.ts';
 import { folderReply, reportNotSaved } from './folder-replies.ts';
@@ -10,8 +11,8 @@ import type { PackageWorkBase } from './package-work-base.ts';
 import {
   byProductFolder,
   folderOfProduct,
-  hasEnded,
   isCancelledUnsent,
+  isSettled,
   savedPaths,
   storedPackageTasks,
 } from './stored-package.ts';
@@ -31,7 +32,7 @@ export async function writePackageReportsFromResults(work: PackageWorkBase, isAl
       try {
         refuseUnless(areWhole(records), '原商品子任务记录不完整，不能覆盖已有报告；生成结果未删除');
         if (records.every(isCancelledUnsent)) continue;
-        refuseUnless(records.every(hasEnded), '部分子任务仍在处理中，报告稍后更新');
+        refuseUnless(records.every(isSettled), '部分子任务仍在处理中，报告稍后更新');
         const reply = await folderReply(
           write(reportOf(folderOfProduct(firstFolder, records), records)),
           reportNotSaved,
@@ -82,7 +83,7 @@ function reportOf(outputDir: string, records: readonly StoredGenerationTask[]) {
 
 function stepOf(type: PackageStep, records: readonly StoredGenerationTask[]): PackageStepRecord {
   const isSaved = (record: StoredGenerationTask) =>
-    record.status === '已完成' && savedPaths(record).length === Number(record.outputCount);
+    isAt(record, 'saved') && savedPaths(record).length === Number(record.outputCount);
   const isSuccess = records.every(isSaved);
   return {
     ...newPackageStep(type),

@@ -6,8 +6,8 @@ import { type FormValues, paramValue } from '../../core/base/form-values.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { responseRecord } from '../../core/base/reply-readers.ts';
-import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import {
   newOlderTask,
@@ -182,7 +182,7 @@ export function createMainPictures({ apiClient, businessMode, page: latest }: Ma
     async resumeWorkspaceTask(): Promise<void> {
       const known = findAutoRestorableTask(page, businessMode);
       if (known) show(known);
-      const isUnfinished = known && !isTaskDone(known.status ?? '');
+      const isUnfinished = known && !isAt(known, 'saved', 'partly');
       if (isUnfinished && !rememberedOutputDir(page, businessMode)) latest().chooseOutputDir(folderOf(known), false);
       const task = findActiveTask(page, businessMode);
       const isNewer = task?.generationRoute === 'v2';

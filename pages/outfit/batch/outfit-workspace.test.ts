@@ -286,6 +286,23 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'nobody says that a request of %s is being made while the service can’t even be asked for it',
+  async (model) => {
+    const page = await openPage();
+    const noConnection = () => {
+      throw transportError('network_error');
+    };
+    Object.assign(page.computer.answers, { submit: noConnection, submitOlder: noConnection });
+    Object.assign(page.computer.answers, { lookup: noConnection, lookUpOlder: noConnection });
+    await page.arrange(1, 2, 1, { model });
+    await page.submit();
+    await page.passMinutes(1);
+    page.setAllQuantities(2);
+    expect(page.button().warning).toBe(lostAgain.warning);
+  },
+);
+
 test('a picture that only has to be saved isn’t said to be in work', async () => {
   const page = await openPage();
   page.computer.answers.save = () => noFolder;
@@ -320,7 +337,7 @@ test('a picture that the history has saved while the page was closed is not paid
   const workflow = { page: 'outfit_batch', workspace: 'poster' };
   const stopFollowing = followMadePairs(storage, tasks);
   const [request] = parts.ledger.readImageRecoveryLedger('domestic', account, workflow);
-  const saved = { ...(request as PendingImageRequest), status: '已完成' };
+  const saved: PendingImageRequest = { ...(request as PendingImageRequest), status: '已完成' };
   parts.ledger.mergeImageRecoveryRecords('domestic', [saved], account, workflow);
   tasks.upsertGenerationTask(saved);
   parts.ledger.removeImageRecoveryRecords('domestic', [saved.id], 'terminal-recorded', account, workflow);

@@ -1,5 +1,5 @@
-import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { isLostForLong, repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
@@ -70,9 +70,7 @@ export function remadePieces(form: OutfitForm, pending: readonly StoredGeneratio
   const isLeftOut = ({ details }: Task) => !allocationDirty && pairs.some(({ id }) => id === details?.outfitPairId);
   const ofPieces = open.filter((task) => pieces.includes(task.details?.outfitGarmentId ?? '') && !isLeftOut(task));
   const unsaved = ofPieces.filter(isUnsaved).length;
-  const lost = ofPieces.filter(
-    (task) => (!task.taskId && task.status === '等待恢复') || isLostForLong(task, now),
-  ).length;
+  const lost = ofPieces.filter((task) => (!task.taskId && isAt(task, 'lost')) || isLostForLong(task, now)).length;
   const running = ofPieces.length - unsaved;
   return repeatWarning({ paid: made + ofPieces.length, failed: 0, added: made, running, unsaved, lost });
 }
@@ -113,7 +111,7 @@ export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocatio
   tasks: readonly Task[],
 ): Form {
   const { pairs, allocationBatchId, madePieces = {}, orderedBy = modelsOf(pairs) } = form;
-  const done = tasks.filter(({ status = '' }) => isTaskDone(status));
+  const done = tasks.filter((task) => isAt(task, 'saved', 'partly'));
   const pieces = withMadePieces(madePieces, done);
   const noted = pairs.map((pair) => {
     const { madeBy = [], runningBatchId } = pair;

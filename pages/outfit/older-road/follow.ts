@@ -53,10 +53,11 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
     const { taskId, chargedPoints, state, failure, result } = readOutfitReply(record, reply);
     accepted.set(id, taskId);
     announceCharge(`${id}:${state === 'done' || state === 'failed' ? 'terminal' : 'accepted'}`);
-    const running = { status: '生成中', progress: 55, chargedPoints: chargedPoints || record.chargedPoints };
+    const running = { progress: 55, chargedPoints: chargedPoints || record.chargedPoints };
     const taken = run.updateOutfitLegacyRequest(id, 'accepted', {
       taskId,
       generationSubmissionState: 'unknown',
+      status: '生成中',
       ...running,
     });
     if (!taken) return;
@@ -128,7 +129,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
       refuse(id, reason || '原请求未受理，请检查后重试');
       return false;
     }
-    const shown =
+    const shown: Partial<OutfitLegacyPendingRequest> =
       answer.kind === 'accepting'
         ? { status: '提交中', message: '原请求正在受理' }
         : { status: '等待恢复', message: '提交状态尚未确认，正在查询原请求' };

@@ -5,6 +5,7 @@ import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { createEventDelivery } from '../../core/tasks/image-requests/event-delivery.ts';
 import { leftRequest } from '../../core/tasks/image-requests/pending-request.ts';
@@ -107,10 +108,10 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   }
 
   /** While the program tries to save a picture, or has failed to, the seller may have saved it on another page. */
-  function savedElsewhere({ id, taskId, status = '' }: OutfitLegacyPendingRequest): Changes | undefined {
-    const task = parts.tasks.loadGenerationTasks().find((one) => one.id === id);
-    const isOpen = status === '待保存结果' || status === '保存失败';
-    if (!isOpen || !task || task.taskId !== taskId || task.status !== '已完成') return undefined;
+  function savedElsewhere(record: OutfitLegacyPendingRequest): Changes | undefined {
+    const task = parts.tasks.loadGenerationTasks().find(({ id }) => id === record.id);
+    const isOpen = isAt(record, 'made', 'unsaved');
+    if (!isOpen || !task || task.taskId !== record.taskId || !isAt(task, 'saved')) return undefined;
     const { message, resultImages, outputDir } = task;
     return {
       status: task.status,

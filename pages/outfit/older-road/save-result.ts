@@ -1,4 +1,5 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isStrictHttpsAddress } from '../../core/contracts/web-address.ts';
 import { earlierOutcome, savedResultFields } from '../../core/tasks/image-requests/saved-results.ts';
@@ -43,7 +44,7 @@ export async function saveOutfitLegacyResult(
     const saved = run.recordOf(id);
     if (!saved) return;
     run.preview(saved, saved.resultImages ?? []);
-    if (saved.status === '已完成') run.settleOutfitLegacyRequest(id);
+    if (isAt(saved, 'saved')) run.settleOutfitLegacyRequest(id);
     else timers.schedule(id, longPauseMs);
   } catch (error) {
     run.assertCurrent();
@@ -74,7 +75,7 @@ async function saveFile(
     atOnce: true,
     describe: (outcome, outputDir) => savedFields({ ...record, outputDir }, outcome),
     note: (fields) =>
-      run.updateOutfitLegacyRequest(id, fields.status === '已完成' ? 'completed' : 'storage_blocked', fields),
+      run.updateOutfitLegacyRequest(id, isAt(fields, 'saved') ? 'completed' : 'storage_blocked', fields),
     isWanted: run.isCurrent,
     save: run.save,
     keepPreviews: run.keepPreviews,

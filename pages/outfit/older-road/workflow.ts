@@ -227,7 +227,7 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
       run.tell('已发出的换装任务不能放弃，系统会继续查询');
       return;
     }
-    const cancelled = { status: '已取消生成', message: '尚未提交，已取消此请求', chargedPoints: '0' };
+    const cancelled = { status: '已取消生成', message: '尚未提交，已取消此请求', chargedPoints: '0' } as const;
     run.drop(
       unsent.map(({ id }) => id),
       undefined,

@@ -1,5 +1,6 @@
 import type { PoseMode } from '../../core/api/pose/task-view.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { TaskStatus } from '../../core/base/task-states.ts';
 import { createLastOrders, type ShownOrder } from '../../core/tasks/last-orders.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import type { PoseFolderBatch, PoseFolderJob } from '../folder/folder-batch.ts';
@@ -16,7 +17,7 @@ import { requestInput } from './request-input.ts';
 /** What has been ordered of the photos already, so that the seller reads what the next press makes again. */
 export function createOrderedPoses({ view, pending, storage, accountScope }: PoseBase) {
   /** How the requests of earlier starts had ended by then. */
-  const ended = new Map<string, string>();
+  const ended = new Map<string, TaskStatus>();
   const orders = createLastOrders({
     loadGenerationTasks: () => listedTasks(view.getState(), ended),
     watchGenerationTasks: (notify) =>
@@ -120,7 +121,7 @@ function shownOrder(view: PoseView): ShownOrder {
 }
 
 /** As the list of tasks would have them, where none of these stands. */
-function listedTasks({ taskItems }: PoseView, ended: ReadonlyMap<string, string>): StoredGenerationTask[] {
+function listedTasks({ taskItems }: PoseView, ended: ReadonlyMap<string, TaskStatus>): StoredGenerationTask[] {
   const known = [...ended].map(([id, status]) => ({ id, status }));
   // Of what had ended earlier a card knows nothing more before the service has answered.
   const items = taskItems.filter(({ clientRequestId, task }) => task || !ended.has(clientRequestId));

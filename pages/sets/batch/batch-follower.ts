@@ -3,9 +3,9 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
-import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { cancelledRequest, isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { isAt } from '../../core/base/task-states.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { createLastOrders } from '../../core/tasks/last-orders.ts';
 import { resumeOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
@@ -22,6 +22,7 @@ import {
   markBatchCompletionAcked,
   storedBatchTasksFromLatestGroup,
 } from '../../core/tasks/store/batch-rows.ts';
+import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import type { TaskParts } from '../../core/tasks/task-parts.ts';
 import { queryStoredTask } from '../../core/tasks/task-route.ts';
 import { type BatchTaskType, batchLabel } from './batch-lines.ts';
@@ -137,7 +138,7 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
 
 export type BatchFollower = ReturnType<typeof createBatchFollower>;
 
-const isCancelled = ({ status }: StoredGenerationTask) => status === cancelledRequest.status;
+const isCancelled = (task: StoredGenerationTask) => isAt(task, 'cancelled');
 
 /** A sheet of the 3.5 model whose start has failed is kept, and the seller may go on with it. */
 const canStillBeSent = (task: StoredGenerationTask) =>
@@ -145,9 +146,8 @@ const canStillBeSent = (task: StoredGenerationTask) =>
 
 /** Sheets of the 3.5 model have a workflow that looks after them; what has no task yet is looked up by the sweep. */
 function isOpen(task: StoredGenerationTask): boolean {
-  const { taskId, status = '', generationRoute } = task;
-  if (!taskId || generationRoute === 'v2' || isTaskDone(status)) return false;
-  return !isTaskFailed(status) || hasNoFiles(task);
+  const { taskId, generationRoute } = task;
+  return Boolean(taskId) && generationRoute !== 'v2' && (isTaskRunning(task) || hasNoFiles(task));
 }
 
 /** Of a line that was saved in part, the seller saves the rest. */

@@ -48,8 +48,7 @@ function stateOfLine(task: StoredGenerationTask | undefined): LineState {
   if (!task) return waiting('等待创建');
   const { completed, failed, badge, statusText, failureText: failure } = taskCardState(task);
   // The service never had it, so nothing was generated that could have failed.
-  const unsentStatus = ['提交失败', '准备失败'].find((status) => status === task.status);
-  if (failed) return { badge, status: unsentStatus ?? statusText, failure };
+  if (failed) return { badge, status: (!task.taskId && task.status) || statusText, failure };
   if (completed) return { badge, status: `已保存 ${task.outputCount} 个结果` };
   const status = task.status === '上传素材' ? '上传中' : statusText;
   if (badge !== 'run') return { badge, status };

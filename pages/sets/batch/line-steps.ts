@@ -1,10 +1,11 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
+import { wordOfStatus } from '../../core/base/task-states.ts';
 import type { TaskWords } from '../../core/tasks/older-requests/older-task-steps.ts';
 import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { imageTaskPollOptions, type PollOptions } from '../../core/tasks/poll-task.ts';
 import { displayTaskProgress, simulatedTaskProgress } from '../../core/tasks/progress-texts.ts';
-import { publicTaskCode, publicTaskStatus } from '../../core/tasks/public-texts.ts';
+import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 
 /** What the record of a line says while the service works on it, whoever follows it. */
 export function lineWords(task: StoredGenerationTask): TaskWords {
@@ -17,8 +18,8 @@ export function lineWords(task: StoredGenerationTask): TaskWords {
       ...(taskId && { message: publicTaskCode(taskId) }),
     }),
     progress(reply, attempt) {
-      const status = publicTaskStatus(taskStatusFromResponse(reply));
-      return { progress: displayTaskProgress(reply, attempt, kind), message: status };
+      const message = wordOfStatus(taskStatusFromResponse(reply));
+      return { progress: displayTaskProgress(reply, attempt, kind), message };
     },
     // The service has it and has named no task yet: it is looked up by its request.
     recovering: ({ submitted }) =>

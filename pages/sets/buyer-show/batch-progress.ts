@@ -1,5 +1,6 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { cancelledRequest, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { taskStateOf } from '../../core/base/task-states.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState } from '../../core/tasks/image-requests/request-events.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { type BatchRows, type RowChanges, waiting } from './batch-rows.ts';
@@ -8,29 +9,26 @@ import { type BatchRows, type RowChanges, waiting } from './batch-rows.ts';
 const interruptions: readonly ImageRequestState[] = ['unknown', 'query_paused', 'storage_blocked'];
 
 /** What a row says of its request, whoever has taken that so far. What goes well needs no words of the service. */
-function rowOfRecord({ status = '', message = '', taskId, details }: StoredGenerationTask): RowChanges {
-  switch (status) {
-    case '准备生成':
-    case '准备提交':
-    case '提交中':
-      return { status: '提交中', message: '' };
-    case '生成中':
-      return { status: '生成中', message: publicTaskCode(taskId) };
-    case '待保存结果':
+function rowOfRecord(task: StoredGenerationTask): RowChanges {
+  const { message = '', taskId, details } = task;
+  switch (taskStateOf(task)) {
+    case 'open':
+      return taskId ? { status: '生成中', message: publicTaskCode(taskId) } : { status: '提交中', message: '' };
+    case 'made':
       return { status: '保存中', message: '正在切图并保存' };
-    case '已完成':
-    case '部分完成':
+    case 'saved':
+    case 'partly':
       // Its picture may have come in another size than ordered.
       return { status: '已完成', message: details?.裁切提示 ?? '' };
-    case '生成失败':
+    case 'failed':
       return { status: '失败', message };
-    case cancelledRequest.status:
+    case 'cancelled':
       return waiting('已取消未提交请求');
-    case '等待继续生成':
-      return { status: '等待恢复', message: '尚未提交，可继续生成' };
-    case '保存失败':
+    case 'waiting':
+      return { status: '等待恢复', message: message || '尚未提交，可继续生成' };
+    case 'unsaved':
       return { status: '等待恢复', message: message || '原结果需要重新保存' };
-    default:
+    case 'lost':
       return { status: '等待恢复', message: message || '正在处理原任务' };
   }
 }

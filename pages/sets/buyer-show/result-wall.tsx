@@ -5,7 +5,7 @@ import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { cancelledRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Button, Empty, SectionHead, Viewer, Wall } from '../../ui/index.ts';
@@ -18,7 +18,7 @@ import { ShowCard, ShowRow, type WallEntry } from './wall-entries.tsx';
 const shownRows = 30;
 
 /** A stopped batch may have given up a hundred requests that never left. */
-const wasWanted = ({ status }: StoredGenerationTask) => status !== cancelledRequest.status;
+const wasWanted = (task: StoredGenerationTask) => !isAt(task, 'cancelled');
 
 type BuyerShowResultWallProps = {
   apiClient: ApiClient;

@@ -1,15 +1,11 @@
 import { createStore } from 'zustand/vanilla';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
 import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
-import {
-  cancelledRequest,
-  isUnsent,
-  type PendingImageRequest,
-  unsentOfDraft,
-} from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsent, type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
@@ -52,7 +48,7 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
   /** Never written down, or given up before it left. */
   function isGivenBack(requestId: string): boolean {
     const record = parts.tasks.loadGenerationTasks().find(({ id }) => id === requestId);
-    const isOver = !record || record.status === cancelledRequest.status;
+    const isOver = !record || isAt(record, 'cancelled');
     return isOver && !readLedger().some(({ id }) => id === requestId);
   }
 

@@ -39,7 +39,7 @@ test.each([
   ['已完成', '', '已完成', '已自动保存 2 个结果'],
   ['已完成', '磁盘已满', '保存失败', '本地保存部分失败：已保存 1/2'],
   ['生成中', '磁盘已满', '生成中', '本地保存部分失败：已保存 1/2'],
-])('an older show that was %s is saved (%s): its record says %s', async (status, reason, later, message) => {
+] as const)('an older show that was %s is saved (%s): its record says %s', async (status, reason, later, message) => {
   refusal = reason;
   const task = { ...older, status };
   upsertGenerationTask(task);
@@ -57,7 +57,7 @@ test('a show whose folder is gone is saved in the one that the seller chooses th
 });
 
 test('what finishes after its page has gone changes no record', async () => {
-  const task = { ...older, status: '已完成', message: '原来的' };
+  const task = { ...older, status: '已完成', message: '原来的' } as const;
   upsertGenerationTask(task);
   expect(await saveShowAgain(task, images, { ...page, isWanted: () => false })).toBe('');
   expect(loadGenerationTasks()).toMatchObject([{ message: '原来的' }]);
@@ -67,8 +67,8 @@ test.each([
   [older, images, true],
   [older, [], false],
   [newer, [], false],
-  [{ ...newer, taskId: 'v2_1', status: '等待恢复' }, [], true],
-  [{ ...newer, taskId: 'v2_1', status: '生成失败' }, [], false],
+  [{ ...newer, taskId: 'v2_1', status: '等待恢复' as const }, [], true],
+  [{ ...newer, taskId: 'v2_1', status: '生成失败' as const }, [], false],
 ])('whether there is anything to save, case %#', (task, shown, isPossible) => {
   expect(maySaveShow(task, shown)).toBe(isPossible);
 });

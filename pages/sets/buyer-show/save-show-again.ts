@@ -2,8 +2,8 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, taskAccountScope } from '../../core/base/account-scope.ts';
 import { Refusal } from '../../core/base/refusal.ts';
-import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
@@ -27,7 +27,7 @@ function isNewerShow({ generationRoute, regenerateRequest }: StoredGenerationTas
 }
 
 export function maySaveShow(task: StoredGenerationTask, images: readonly string[]): boolean {
-  return images.length > 0 || (isNewerShow(task) && Boolean(task.taskId) && task.status !== '生成失败');
+  return images.length > 0 || (isNewerShow(task) && Boolean(task.taskId) && !isAt(task, 'failed'));
 }
 
 /** Saves the photos of a row once more. Gives the line for the row; '' where only the page can say why nothing came of it. */
@@ -44,8 +44,8 @@ export async function saveShowAgain(
       return (saved?.updatedAt !== task.updatedAt && saved?.message) || '';
     }
     if (images.length === 0) throw new Refusal('图片暂未就绪，系统将继续处理');
-    const { id, status = '', progress } = task;
-    const isSettled = isTaskDone(status) || status.includes('保存');
+    const { id, progress } = task;
+    const isSettled = isAt(task, 'made', 'unsaved', 'saved', 'partly');
     const outcome = await saveTaskResults(task, undefined, {
       sources: [async () => images],
       press: pressedSave(apiClient),

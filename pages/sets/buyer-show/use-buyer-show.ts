@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { draftHasSentTask, draftSignature, fileSignature, sentDraftText } from '../../core/tasks/draft-keys.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
@@ -45,12 +46,13 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     onEvent({ task, state }) {
       if (state === 'accepted' || state === 'result_ready') comments.photosAccepted(task.id);
     },
-    onPreview({ id, status, message, details }) {
+    onPreview(task) {
+      const { id, message, details } = task;
       const remark = details?.裁切提示 ? `；${details.裁切提示}` : '';
-      if (status === '已完成' || status === '部分完成') {
+      if (isAt(task, 'saved', 'partly')) {
         notice.tell(`已保存 4 张买家秀${remark}`, false, { fields: 'all' });
       }
-      if (status === '保存失败') notice.tell(message || '图片已生成，请重新保存', true, { tasks: [id] });
+      if (isAt(task, 'unsaved')) notice.tell(message || '图片已生成，请重新保存', true, { tasks: [id] });
     },
   });
   const { capability, pending, busy } = workflow;

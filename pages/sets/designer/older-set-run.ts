@@ -51,7 +51,7 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
   /** Gives the images once the list of tasks holds them exactly as they will be sent; otherwise it stays as it was. */
   function write(order: SetOrder, id: string): StoredGenerationTask[] | undefined {
     const common = commonFields(base, order);
-    const first = { status: '提交中', progress: 20 };
+    const first = { status: '提交中', progress: 20 } as const;
     const requests = order.rows.map((row, place) => ({
       id: `${id}-${place + 1}`,
       payload: bodyOf(order, row, place, id),

@@ -57,7 +57,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   async function build(order: SetOrder, key: Record<string, string>): Promise<PendingImageRequest[]> {
     const id = makeClientRequestId('ecommerce-set-gpt25', base.session());
     const common = commonFields(base, order);
-    const first = { status: '准备生成', progress: 10 };
+    const first = { status: '准备生成', progress: 10 } as const;
     const requests = order.rows.map((row, place) => {
       const fields = imageFields(order, id, place);
       const details = { ...fields.details, ...key };

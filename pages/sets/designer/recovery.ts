@@ -1,4 +1,5 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { hasEnded } from '../../core/base/task-states.ts';
 import { isEcommerceSetCount } from '../../core/contracts/ecommerce-set/counts.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import { activeBatchPollTaskIds } from '../../core/tasks/poll-claims.ts';
@@ -10,7 +11,7 @@ import { readSetPromptDraft } from './prompt-draft.ts';
 import { isImageOf, parseRegenerationPreview } from './regeneration-group.ts';
 import { defaultSetRatio, isSetMode } from './set-choices.ts';
 import { isSet, pageStatusOf } from './set-progress.ts';
-import { findOlderRouteRegenerations, hasEnded } from './set-slots.ts';
+import { findOlderRouteRegenerations } from './set-slots.ts';
 import { askAbout, isOver, type SetTaskFollower } from './set-task-follower.ts';
 import type { SetView } from './set-view.ts';
 import { isPromptItem, type WholeSetTasks } from './whole-set-results.ts';

@@ -1,9 +1,10 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt, type TaskStatus } from '../../core/base/task-states.ts';
 import { ecommerceSetSaveLayout } from '../../core/tasks/saving/save-layouts.ts';
 import { saveMissing } from '../../core/tasks/saving/save-missing.ts';
 import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
-import { type ImageSource, saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { type ImageSource, type SavedFields, saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
@@ -32,7 +33,7 @@ export function createSetSaver(base: DesignerBase) {
 
   interface Saving {
     /** What the record says once all files are there. */
-    status?: string;
+    status?: TaskStatus;
     /** In place of the images: from the first of these where they can be had. */
     sources?: readonly ImageSource[];
     press?: SavePress;
@@ -46,7 +47,7 @@ export function createSetSaver(base: DesignerBase) {
     if (images.length === 0 || !base.isWanted() || savingIds().includes(id)) return;
     const { status = '已完成', sources = [async () => images], press, isCopy } = saving;
     base.set({ savingIds: [...savingIds(), id] });
-    const describe = (outcome: SaveOutcome, outputDir: string) => {
+    const describe = (outcome: SaveOutcome, outputDir: string): SavedFields => {
       const savedPaths = outcome.savedPaths.filter(Boolean);
       return {
         status: outcome.complete ? status : '保存失败',
@@ -126,7 +127,8 @@ export function createSetSaver(base: DesignerBase) {
   function resave(task: StoredGenerationTask, saving: Pick<Saving, 'press' | 'isCopy'>): Promise<void> {
     const { resultImages = [], generationOriginalResultImages: originals = resultImages, details } = task;
     const images = resultImages.length > 0 ? resultImages : originals;
-    const status = details?.生成状态 || (task.status === '部分成功' ? task.status : '已完成');
+    const generated = { status: details?.生成状态 || task.status };
+    const status = isAt(generated, 'partly') ? '部分成功' : '已完成';
     return saveRecord(task, images, { ...saving, status, sources: [async () => images, async () => originals] });
   }
 

@@ -1,4 +1,5 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { hasEnded, isAt, type TaskState, type TaskStatus, taskStateOf } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { sumDecimalPoints } from '../../core/tasks/image-requests/request-points.ts';
 import { folderOfParts } from '../../core/tasks/store/summed-up.ts';
@@ -6,7 +7,7 @@ import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { SetPageStatus } from './designer-state.ts';
 import type { SetSlots } from './image-results.ts';
 import { parseRegenerationPreview } from './regeneration-group.ts';
-import { cancelledWords, hasEnded, imageOf, placeOf, slotsOfRecord } from './set-slots.ts';
+import { imageOf, placeOf, slotsOfRecord } from './set-slots.ts';
 
 type Changes = Partial<StoredGenerationTask>;
 
@@ -22,7 +23,7 @@ interface Place {
   /** It was never sent, and nobody sends it just now. */
   waits: boolean;
   unsaved: boolean;
-  status: string;
+  cancelled: boolean;
   message: string;
   points: string | number | undefined;
 }
@@ -32,7 +33,7 @@ const placeOfImage = (task: StoredGenerationTask, isSending: boolean): Place => 
   ended: hasEnded(task),
   waits: !hasEnded(task) && isUnsent(task) && !isSending,
   unsaved: isUnsaved(task),
-  status: task.status ?? '',
+  cancelled: isAt(task, 'cancelled'),
   message: task.message ?? '',
   points: task.chargedPoints,
 });
@@ -54,7 +55,7 @@ export function aggregateSetChildren(
     if (task) return placeOfImage(task, isSending);
     const { url, source } = known[index + 1] ?? {};
     const image = url && source ? { url, source } : undefined;
-    return { image, ended: true, waits: false, unsaved: false, status: '', message: '', points: undefined };
+    return { image, ended: true, waits: false, unsaved: false, cancelled: false, message: '', points: undefined };
   });
   const found = places.flatMap(({ image }, index) => (image ? [{ ...image, index }] : []));
   const isWhole = images.length >= count;
@@ -86,10 +87,10 @@ function outcomeOf(set: StoredGenerationTask, places: readonly Place[]): Changes
   const without = places.filter(({ image }) => !image);
   const unsaved = places.find((place) => place.unsaved);
   const details = { ...set.details, 自动保存: unsaved ? '失败' : '成功' };
-  const end = (status: string, message: string): Changes => ({ status, progress: 100, message, details });
+  const end = (status: TaskStatus, message: string): Changes => ({ status, progress: 100, message, details });
   if (without.length === places.length) {
     const [{ message = '' } = {}] = without;
-    const isCancelled = without.every(({ status }) => cancelledWords.includes(status));
+    const isCancelled = without.every(({ cancelled }) => cancelled);
     const reason = without.every((place) => place.message === message) ? message : '';
     return {
       ...end(isCancelled ? '已取消生成' : '生成失败', reason || `${without.length} 张生成失败`),
@@ -112,26 +113,20 @@ const emptyAs = (value: unknown) => (Array.isArray(value) ? [] : undefined);
 /** A set in the list of tasks, with its images apart. */
 export const isSet = ({ id, generationBatchId }: StoredGenerationTask): boolean => generationBatchId === id;
 
-const pageStatuses: Readonly<Record<string, SetPageStatus>> = {
-  已完成: 'all_success',
-  部分完成: 'partial_success',
-  部分成功: 'partial_success',
-  保存失败: 'save_failed',
-  保存部分失败: 'save_failed',
-  生成失败: 'generation_failed',
-  提交失败: 'generation_failed',
-  已取消生成: 'idle',
-  等待继续生成: 'idle',
+const pageStatuses: Readonly<Record<TaskState, SetPageStatus>> = {
+  open: 'generating',
+  waiting: 'idle',
+  lost: 'generating',
+  made: 'generating',
+  unsaved: 'save_failed',
+  saved: 'all_success',
+  partly: 'partial_success',
+  failed: 'generation_failed',
+  cancelled: 'idle',
 };
 
 /** What the page says while it shows the record. */
-export function pageStatusOf(task: StoredGenerationTask): SetPageStatus {
-  const { status = '' } = task;
-  const known = pageStatuses[status];
-  if (known) return known;
-  if (status.includes('失败')) return 'generation_failed';
-  return status.includes('完成') ? 'all_success' : 'generating';
-}
+export const pageStatusOf = (task: StoredGenerationTask): SetPageStatus => pageStatuses[taskStateOf(task)];
 
 /** How many images are there, and whether more are on their way. */
 export function countSlots(slots: SetSlots): { done: number; isMoving: boolean } {

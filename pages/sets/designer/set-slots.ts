@@ -1,4 +1,5 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { hasEnded, isAt } from '../../core/base/task-states.ts';
 import { isUnsent, mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
 import { isSavableImage } from '../../core/tasks/saving/savable-images.ts';
 import type { SetResultSpec } from './designer-state.ts';
@@ -10,14 +11,6 @@ import {
   regenerationGroupId,
   regenerationsOf,
 } from './regeneration-group.ts';
-
-/** Given up before it was sent; earlier versions spoke of quotes. */
-export const cancelledWords: readonly string[] = ['已取消生成', '已取消报价', '已放弃报价'];
-
-/** Nothing more happens to these by itself, on whichever route. */
-const endWords = ['已完成', '部分完成', '生成失败', '保存失败', '保存部分失败', '提交失败', ...cancelledWords];
-
-export const hasEnded = ({ status = '' }: StoredGenerationTask): boolean => endWords.includes(status);
 
 /** Its number in the set; 0 when the record doesn't say. */
 export const placeOf = ({ details }: StoredGenerationTask): number =>
@@ -34,12 +27,12 @@ export function imageOf(task: StoredGenerationTask): { url: string; source: stri
 
 /** Nothing for an image that was never sent, unless requests are leaving just now: it can be ordered like any other. */
 function slotStateOfRecord(task: StoredGenerationTask, isSending: boolean): SetSlotState | undefined {
-  const { taskId, message, status = '' } = task;
+  const { taskId, message } = task;
   const named = taskId ? { taskId } : {};
   const image = imageOf(task);
   if (image) return { status: 'succeeded', ...image, ...named };
   if (hasEnded(task)) return { status: 'failed', error: message || '图片生成失败', ...named };
-  if (mayHaveLeft(task)) return { status: 'running', ...(status.includes('恢复') && { isLost: true }), ...named };
+  if (mayHaveLeft(task)) return { status: 'running', ...(isAt(task, 'lost') && { isLost: true }), ...named };
   return isUnsent(task) && isSending ? { status: 'queued' } : undefined;
 }
 

@@ -1,11 +1,12 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { hasEnded } from '../../core/base/task-states.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { DesignerBase } from './designer-base.ts';
 import { isSending } from './designer-state.ts';
 import type { SetSlotState, SetSlots } from './image-results.ts';
 import { isImageOf, parseRegenerationPreview, regenerationGroupId } from './regeneration-group.ts';
 import { aggregateSetChildren, isSet, shownOutcome } from './set-progress.ts';
-import { findOlderRouteRegenerations, hasEnded, mergeRegenerationGroup, specOf } from './set-slots.ts';
+import { findOlderRouteRegenerations, mergeRegenerationGroup, specOf } from './set-slots.ts';
 
 /**
  * Keeps sets in step with their images, and the page with the set that it shows. Whoever changes an image, on whichever

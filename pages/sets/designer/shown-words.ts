@@ -1,5 +1,6 @@
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { parkedTaskAction } from '../../core/base/task-status.ts';
 import { gpt25FixedPoints } from '../../core/contracts/generation-v2/quote.ts';
 import { estimatedPointsForPage } from '../../core/tasks/cost-labels.ts';
@@ -45,7 +46,7 @@ export function setStatusLabel(state: DesignerState): { badge: BadgeState; label
 export function recordStatusLabel(task: StoredGenerationTask): { badge: BadgeState; label: string } {
   const status = pageStatusOf(task);
   if (status !== 'idle') return words[status];
-  const isCancelled = task.status === '已取消生成';
+  const isCancelled = isAt(task, 'cancelled');
   return { badge: isCancelled ? 'cancelled' : 'wait', label: isCancelled ? '已取消' : (task.status ?? '') };
 }
 

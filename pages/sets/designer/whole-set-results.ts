@@ -1,8 +1,7 @@
 import { isRecord } from '../../core/base/read-first.ts';
-import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { hasEnded, type TaskStatus, wordOfStatus } from '../../core/base/task-states.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
-import { publicTaskStatus } from '../../core/tasks/public-texts.ts';
 import type { DesignerBase } from './designer-base.ts';
 import { resultsOf, setImageResults } from './image-results.ts';
 import type { SetPromptItem } from './image-types.ts';
@@ -51,7 +50,7 @@ export function createWholeSetTasks(base: DesignerBase, { autoSaveSetRecord }: S
     if (!task) return;
     const { count, results, hasFailures } = resultsFor(record, reply);
     const isWhole = results.length > 0 && results.length === count && !hasFailures;
-    const outcome = isWhole ? '已完成' : results.length > 0 ? '部分成功' : '失败';
+    const outcome: TaskStatus = isWhole ? '已完成' : results.length > 0 ? '部分成功' : '失败';
     const wasSaved = ['成功', '失败'].includes(task.details?.自动保存 ?? '');
     const sources = results.map(({ source }) => source);
     const points = firstTextInLayers(reply, ['charged_points', 'chargedPoints']);
@@ -81,15 +80,15 @@ export function createWholeSetTasks(base: DesignerBase, { autoSaveSetRecord }: S
     },
 
     progressOf: (reply: unknown) => ({
-      status: publicTaskStatus(replyStatus(reply)),
+      status: wordOfStatus(replyStatus(reply)),
       progress: 65,
       message: '整套任务查询中',
     }),
 
     /** Its record leads to the images, or says that there are none. */
     isSettled({ localTaskId = '' }: EcommerceSetPendingTask): boolean {
-      const { status = '', resultImages = [] } = base.storedTask(localTaskId) ?? {};
-      return isTaskDone(status) || isTaskFailed(status) || resultImages.length > 0;
+      const task = base.storedTask(localTaskId);
+      return task !== undefined && (hasEnded(task) || (task.resultImages ?? []).length > 0);
     },
   };
 }

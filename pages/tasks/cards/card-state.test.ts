@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import { type StoredChanges as Changes, storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { previewSlotCount, taskPreviewMode } from './card-images.ts';
 import { mayRegenerate, mayRemoveTask, taskCardState } from './card-state.ts';
-
-type Changes = Partial<StoredGenerationTask>;
 
 const task = storedTask;
 

@@ -1,9 +1,11 @@
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import { safeUserMessage } from '../../core/api/error-texts/technical-text.ts';
-import { isCancelledGenerationQuote, isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
+import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { videoModelLabel } from '../../core/base/video-options.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
+import { mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
 import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { publicImageTaskStatus, publicTaskStatus } from '../../core/tasks/public-texts.ts';
 import type { BadgeState } from '../../ui/index.ts';
@@ -25,8 +27,6 @@ interface TaskCardState {
   badge: BadgeState;
 }
 
-const recoveryPattern = /待核对|待恢复|(?:查询|恢复|连接).*失败/s;
-
 /** Statuses at which a task stands until its page is told to go on. */
 export const waitsForSeller = new Set(['等待继续生成', '价格已更新']);
 
@@ -34,8 +34,8 @@ export function taskCardState(task: StoredGenerationTask): TaskCardState {
   const { status = '', page, message } = task;
   const completed = isTaskDone(status);
   // The seller's own wish is no failure.
-  const cancelled = isCancelledGenerationQuote(task) || status === '已取消生成';
-  const awaitingRecovery = recoveryPattern.test(status);
+  const cancelled = isAt(task, 'cancelled') && !mayHaveLeft(task);
+  const awaitingRecovery = isAwaitingRecovery(task);
   const failed = isTaskFailed(status) && !cancelled && !awaitingRecovery;
   const statusText = publicStatusText(statusWord(task, awaitingRecovery));
   const isWaiting = waitsForSeller.has(statusText);
@@ -45,19 +45,22 @@ export function taskCardState(task: StoredGenerationTask): TaskCardState {
     failed,
     awaitingRecovery,
     notAccepted: !task.taskId && (task.generationRoute === 'v2' || page === 'outfit_batch'),
-    needsSeller: isWaiting || (failed && status.includes('保存')),
+    needsSeller: isWaiting || isAt(task, 'unsaved'),
     statusText,
     failureText: failed ? (message ? safeUserMessage(message) : statusText) : '',
     badge: badgeOf({ cancelled, failed, isWaiting, completed }),
   };
 }
 
+/** Where the service has been found to have it, its card shows it at work again. */
+const isAwaitingRecovery = (task: StoredGenerationTask) => isAt(task, 'lost') && task.status !== '正在恢复连接';
+
 function statusWord(task: StoredGenerationTask, awaitingRecovery: boolean): string {
   const { status = '', page } = task;
   if (makesFilms(task)) return publicTaskStatus(status);
   const isOutfit = page === 'outfit_batch';
-  if (isOutfit && status === '待保存结果') return '保存中';
-  if (awaitingRecovery || (isOutfit && status === '正在恢复连接')) return '正在恢复连接';
+  if (isOutfit && isAt(task, 'made')) return '保存中';
+  if (awaitingRecovery || (isOutfit && isAt(task, 'lost'))) return '正在恢复连接';
   return publicImageTaskStatus(status);
 }
 
@@ -78,16 +81,14 @@ export function taskModelLabel(task: StoredGenerationTask): string {
  * Sent, and nobody knows whether the service has taken it. With a task id it has, whatever the state says; what it hasn't seen
  * for long has ended.
  */
-const isOpen = ({ taskId, generationSubmissionState: state, status }: StoredGenerationTask) =>
-  !taskId && state === 'unknown' && status !== '提交失败';
+const isOpen = (task: StoredGenerationTask) =>
+  !task.taskId && task.generationSubmissionState === 'unknown' && !isAt(task, 'failed');
 
 /** Generating again costs points anew, so nothing of the first request may be open. */
 export function mayRegenerate(task: StoredGenerationTask): boolean {
-  const { status = '', generationTerminalReceipt: receipt } = task;
+  const { generationTerminalReceipt: receipt } = task;
   return (
-    (isTaskDone(status) || status === '生成失败') &&
-    !status.includes('保存') &&
-    !recoveryPattern.test(status) &&
+    (isAt(task, 'saved', 'partly') || task.status === '生成失败') &&
     (!receipt || receipt.terminal === true) &&
     !isOpen(task)
   );
@@ -95,6 +96,6 @@ export function mayRegenerate(task: StoredGenerationTask): boolean {
 
 /** Whether the record may go: never while the service works on it, or may have taken it. */
 export function mayRemoveTask(task: StoredGenerationTask): boolean {
-  const { status = '', taskId } = task;
-  return isTaskDone(status) || (!isOpen(task) && (!taskId || status === '生成失败'));
+  const { status, taskId } = task;
+  return isAt(task, 'saved', 'partly') || (!isOpen(task) && (!taskId || status === '生成失败'));
 }

@@ -1,7 +1,7 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '../../core/base/account-scope.ts';
-import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
@@ -28,17 +28,17 @@ export async function resaveResults(
 ): Promise<string | undefined> {
   const account = currentAccountScope();
   if (taskAccountScope(task) !== account.accountScope) return undefined;
-  const { id, page = '', businessMode, status = '' } = task;
+  const { id, page = '', businessMode } = task;
   const parts = unsavedPartsOf(id, loadGenerationTasks());
   if (parts.length > 0) {
     for (const part of parts) await resaveResults(part, part.resultImages ?? [], cardPage, press);
     return undefined;
   }
   const { onResave } = cardPage;
-  const isAboutSaving = status.includes('保存');
+  const isAboutSaving = isAt(task, 'made', 'unsaved');
 
   let folder = task.outputDir || initialOutputDir(page, businessMode);
-  if (isTaskFailed(status) && isAboutSaving) {
+  if (isAt(task, 'unsaved')) {
     // It may be the reason.
     folder = await press.otherFolder({ ...task, outputDir: folder });
     if (!folder || !isAccountScopeCurrent(account)) return undefined;
@@ -51,7 +51,7 @@ export async function resaveResults(
   const { generationOriginalResultImages: originals = [] } = task;
   // A picture that could not be fetched for cutting stands on the card as it is.
   const isUncut = collageOf(task) !== undefined && sameText(images, originals);
-  const isSettled = isTaskDone(status) || isAboutSaving;
+  const isSettled = isAt(task, 'saved', 'partly') || isAboutSaving;
   // The reports of packages are made of these.
   const filesOf = ({ savedPaths }: SaveOutcome, outputDir: string) =>
     task.generationRoute === 'v2' &&

@@ -31,7 +31,7 @@ test.each([
   ['部分完成', 'succeeded'],
   ['等待恢复', 'running'],
   ['保存中', 'unknown'],
-])('%s counts as %s', (status, kind) => {
+] as const)('%s counts as %s', (status, kind) => {
   expect(local({ status }).status).toBe(kind);
 });
 

@@ -6,6 +6,7 @@ import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
 import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { videoModelOf } from '../../core/base/video-options.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
 import { isMotionTransferModelId } from '../../core/contracts/video/motion-transfer/model-list.ts';
@@ -54,7 +55,7 @@ export function taskCenterRowFromLocal(task: StoredGenerationTask): TaskCenterRo
   const isVideo = pageFacts(page).makesFilms === true || keyOfText(workspace) === 'video';
   const reason = message || '任务失败';
   // A film that couldn't be saved has been made: only the folder is at fault.
-  const failure = isVideo && !status.includes('保存') ? publicVideoFailureMessage : taskCenterFailureText;
+  const failure = isVideo && !isAt(task, 'unsaved') ? publicVideoFailureMessage : taskCenterFailureText;
   return {
     id: `local-${id}`,
     taskId: taskId || id,

@@ -2,17 +2,15 @@ import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
+import { wordOfStatus } from '../../core/base/task-states.ts';
 import { pageClock } from '../../core/tasks/clock.ts';
 import { standsInJournal } from '../../core/tasks/older-requests/lost-task.ts';
 import { knownPoints } from '../../core/tasks/older-requests/older-replies.ts';
-import {
-  hasPartialResults,
-  isQueryInterrupted,
-  restoreCompletedStoredTask,
-} from '../../core/tasks/older-requests/restore-task.ts';
+import { hasPartialResults, restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { statusProgress } from '../../core/tasks/progress-texts.ts';
-import { publicTaskFailureMessage, publicTaskStatus } from '../../core/tasks/public-texts.ts';
+import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
+import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask } from '../../core/tasks/task-route.ts';
 import type { HistoryWork } from './history-work.ts';
@@ -21,9 +19,7 @@ import { isV2ImageRequest } from './v2-request.ts';
 
 /** The service has it, and its results aren't saved yet. */
 export function isOpenTask(task: StoredGenerationTask): boolean {
-  const { taskId, status = '' } = task;
-  const isEnded = isTaskDone(status) || (isTaskFailed(status) && !isQueryInterrupted(status));
-  return Boolean(taskId) && !isEnded && !standsInJournal(task);
+  return Boolean(task.taskId) && isTaskRunning(task) && !standsInJournal(task);
 }
 
 /** Asks the service how far a task is, and saves its results once they are there. */
@@ -42,11 +38,11 @@ export async function followOpenTask(work: HistoryWork, task: StoredGenerationTa
     await restoreCompletedStoredTask(task, reply, { sources: [latestImages(work.apiClient, task, reply, pageClock)] });
     return;
   }
-  const shownStatus = publicTaskStatus(status);
+  const word = wordOfStatus(status);
   patchGenerationTask(id, {
     ...(isTaskFailed(status)
       ? { status: '生成失败', progress: 100, message: publicTaskFailureMessage(reply) }
-      : { status: shownStatus, progress: statusProgress(status, progress), message: shownStatus }),
+      : { status: word, progress: statusProgress(status, progress), message: word }),
     ...knownPoints(reply),
   });
 }

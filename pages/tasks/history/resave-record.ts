@@ -1,5 +1,6 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import { payloadHasResultUrls, resultUrlsFromResponse } from '../../core/base/result-addresses.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
@@ -29,7 +30,7 @@ async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown
   const missing = taskId ? '暂时无法获取生成结果，请稍后刷新记录再保存' : '这条历史记录没有可保存的结果';
   refuseUnless(payloadHasResultUrls(reply), missing);
   // It only says how to cut and name the results, and never enters the list of tasks.
-  const task = {
+  const task: StoredGenerationTask = {
     ...shown,
     id: `history-resave-${taskId}`,
     storageAccountScope: account.accountScope,

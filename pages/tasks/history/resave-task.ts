@@ -1,8 +1,9 @@
 import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt, keptFailure } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
-import { generationFailure, restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
+import { restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
@@ -40,7 +41,7 @@ export async function resaveHistoryTask(work: HistoryWork, task: StoredGeneratio
 
   const outputDir = task.outputDir || initialOutputDir(task.page ?? '', work.businessMode);
   // Results that were only found again are as the service made them: a collage has yet to be cut.
-  const message = task.status === '待保存结果' ? undefined : await saveKnownImages(work, task, outputDir);
+  const message = isAt(task, 'made') ? undefined : await saveKnownImages(work, task, outputDir);
   return message ?? saveFromService(work, task, outputDir);
 }
 
@@ -75,14 +76,14 @@ async function saveKnownImages(
   outputDir: string,
 ): Promise<string | undefined> {
   const { businessMode, isCurrent } = work;
-  const { id, taskId, page = '', status, resultImages = [] } = task;
+  const { id, taskId, page = '', resultImages = [] } = task;
   if (resultImages.length === 0) return undefined;
   const outcome = await saveTaskResults({ ...task, outputDir }, undefined, {
     press: work.press,
     images: resultImages,
     copy: historyCopy(businessMode, page, taskId || id),
     describe: (saved) => ({
-      status: generationFailure(status) || (saved.complete ? '已完成' : '保存失败'),
+      status: keptFailure(task) || (saved.complete ? '已完成' : '保存失败'),
       message: saveOutcomeMessage(saved),
     }),
   });

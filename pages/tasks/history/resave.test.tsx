@@ -68,7 +68,7 @@ function acceptedRequest(): StoredGenerationTask & { taskId: string } {
     taskId: `v2_${request.id}`,
     generationQueryPath: `/client/generation-v2/tasks/v2_${request.id}`,
     generationSubmissionState: 'unknown' as const,
-    status: '生成中',
+    status: '生成中' as const,
   };
   const ledger = currentAccountScope();
   mergeImageRecoveryRecords('domestic', [request], ledger, workflow);

@@ -1,5 +1,5 @@
-import { isTaskFailed } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { repeatRefusal } from '../../core/tasks/repeated-order.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
@@ -31,7 +31,7 @@ export function repetitionOf(
   );
   const earlier = placed.find(isTaskRunning) ?? placed[0];
   if (!earlier) return { kind: 'new' };
-  const { id, taskId, status = '', generationSubmissionState: state, createdAt = '' } = earlier;
+  const { id, taskId, generationSubmissionState: state, createdAt = '' } = earlier;
   if (isTaskRunning(earlier)) {
     const isOpen = !taskId && state === 'unknown';
     const message = isOpen
@@ -40,5 +40,5 @@ export function repetitionOf(
     return { kind: 'running', id, message };
   }
   const isSame = earlier.details?.signature === signature;
-  return isSame && isTaskFailed(status) && !taskId ? { kind: 'again', clientRequestId: id } : { kind: 'new' };
+  return isSame && isAt(earlier, 'failed') && !taskId ? { kind: 'again', clientRequestId: id } : { kind: 'new' };
 }

@@ -1,4 +1,5 @@
 import type { Fields } from '../../base/read-first.ts';
+import type { TaskStatus } from '../../base/task-states.ts';
 import { assertGenerationV2Task, type GenerationV2TaskReply } from '../../contracts/generation-v2/task-reply.ts';
 import {
   buildGenerationV2TerminalReceipt,
@@ -83,7 +84,7 @@ function presentVersion(steps: RequestSteps, request: PendingImageRequest): Pend
 
 interface Meaning {
   state: ImageRequestState;
-  status: string;
+  status: TaskStatus;
   progress: number;
   message: string;
 }

@@ -181,7 +181,7 @@ describe('answers to a look-up', () => {
 test('a request that the program was cut off from sending waits to be found, and is no longer said to be leaving', async () => {
   service.answers.submit = failing(transportError('network_error'));
   await send();
-  const leaving = pending().map((request) => ({ ...request, status: '提交中', message: '正在提交原请求' }));
+  const leaving = pending().map((request) => ({ ...request, status: '提交中' as const, message: '正在提交原请求' }));
   ledger.mergeImageRecoveryRecords('domestic', leaving, scope, pendingWorkflow);
   const lookUp = () => coordinator().recover(leaving.map(({ id }) => id));
   service.answers.lookup = failing(httpError(503));

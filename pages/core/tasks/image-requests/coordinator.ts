@@ -1,4 +1,5 @@
 import { Refusal } from '../../base/refusal.ts';
+import { isAt, type TaskStatus } from '../../base/task-states.ts';
 import { requireGenerationV2ImageSelection } from '../../contracts/generation-v2/capabilities/options.ts';
 import {
   type GenerationV2Capabilities,
@@ -80,7 +81,7 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
   }
 
   /** An unsent request in the form in which it would leave now. */
-  function withBody(record: PendingImageRequest, status: string, message: string | undefined): PendingImageRequest {
+  function withBody(record: PendingImageRequest, status: TaskStatus, message: string | undefined): PendingImageRequest {
     return {
       ...record,
       generationSubmissionState: 'unconfirmed',
@@ -196,12 +197,12 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     acknowledgeTerminal(task: PendingImageRequest): void {
       steps.assertLifecycle();
       const reply = steps.terminalReplies.get(task.id);
-      const savedStatus = reply?.partial_success === true ? '部分完成' : '已完成';
+      const savedState = reply?.partial_success === true ? 'partly' : 'saved';
       const isRecorded =
         reply !== undefined &&
         reply.task_id === task.taskId &&
         reply.task_id === steps.readRecord(task.id)?.taskId &&
-        task.status === (reply.status === 'completed' ? savedStatus : '生成失败');
+        isAt(task, reply.status === 'completed' ? savedState : 'failed');
       refuseUnless(isRecorded, '原任务尚未终态或结果尚未确认保存，不能清理恢复记录');
       steps.storeOne(task);
       steps.remove([task.id], 'terminal-recorded');

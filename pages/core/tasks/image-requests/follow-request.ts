@@ -1,5 +1,6 @@
 import { type Fields, isRecord } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
+import { isAt } from '../../base/task-states.ts';
 import { generationV2ErrorCode } from '../../contracts/generation-v2/error-code.ts';
 import { generationV2QueryPath } from '../../contracts/generation-v2/task-reply.ts';
 import {
@@ -29,7 +30,7 @@ async function queryRequest(steps: RequestSteps, request: PendingImageRequest): 
   let record = request;
   const receipt = storedReceipt(steps, record);
   if (receipt) {
-    const hasFailed = record.status === '保存失败';
+    const hasFailed = isAt(record, 'unsaved');
     return applyReply(steps, record, hasFailed ? await renewedReceipt(steps, record, receipt) : receipt);
   }
 
@@ -108,7 +109,7 @@ async function lookUpRequest(steps: RequestSteps, request: PendingImageRequest):
     if (typeof taskId !== 'string' || !isPathOf(taskId, path)) {
       return stillUnknown('原请求查询回执不完整；记录已保留，不会重新提交');
     }
-    const found = { taskId, generationQueryPath: path, status: '正在恢复连接' };
+    const found = { taskId, generationQueryPath: path, status: '正在恢复连接' } as const;
     return queryRequest(steps, steps.storeOne({ ...record, ...found, message: '已找到原任务，正在继续查询结果' }));
   }
   // What the service doesn't know may still arrive, unless it has refused the request in so many words.
@@ -122,7 +123,7 @@ async function lookUpRequest(steps: RequestSteps, request: PendingImageRequest):
   }
   const message = reasonsToWait[String(state)] ?? '原请求查询暂时失败；记录已保留，不会重新提交';
   // The program was cut off while it left: nobody is sending it any more.
-  const wasCutOff = state === 'not_found' && record.status === '提交中' && !isOnTheWay(record.id);
+  const wasCutOff = state === 'not_found' && isAt(record, 'open') && !isOnTheWay(record.id);
   const told = wasCutOff ? steps.storeOne({ ...record, status: '等待恢复', message }) : record;
   return steps.emit(told, 'unknown', { message });
 }

@@ -8,6 +8,7 @@ import type { BusinessMode } from '../../base/business-mode.ts';
 import { pageStorage, type TextStore } from '../../base/page-storage.ts';
 import { Refusal } from '../../base/refusal.ts';
 import { accountKeys } from '../../base/storage-keys.ts';
+import { isAt } from '../../base/task-states.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { createRequestLists, maxListLength } from '../request-lists.ts';
 import { assertPendingImageRequest, requestText } from './check-record.ts';
@@ -130,12 +131,11 @@ const removals: Record<RemovalReason, { mayGo: (record: PendingImageRequest) => 
     refusal: '受理状态未知的请求不能放弃，系统正在查询原任务',
   },
   'terminal-recorded': {
-    mayGo: ({ taskId, status = '' }) => Boolean(taskId) && ['已完成', '部分完成', '生成失败'].includes(status),
+    mayGo: (record) => Boolean(record.taskId) && isAt(record, 'saved', 'partly', 'failed'),
     refusal: '图片任务尚未明确结束，不能移除恢复记录',
   },
   'server-rejected': {
-    mayGo: ({ taskId, generationSubmissionState: state, status }) =>
-      !taskId && state === 'rejected' && status === '生成失败',
+    mayGo: (record) => !record.taskId && record.generationSubmissionState === 'rejected' && isAt(record, 'failed'),
     refusal: '原请求尚未被服务端明确拒绝，不能清除恢复记录',
   },
 };

@@ -1,10 +1,10 @@
 import type { BusinessMode } from '../../base/business-mode.ts';
-import { isTaskFailed } from '../../base/status-words.ts';
 import type {
   GenerationSubmissionState,
   RegenerateRequest,
   StoredGenerationTask,
 } from '../../base/stored-generation-task.ts';
+import { isAt } from '../../base/task-states.ts';
 
 /**
  * A paid image request that isn't finished. Its id is also the service's name for it and never changes, so that a
@@ -50,12 +50,16 @@ export const isUnsent = (request: Submission): boolean => !isToBeFollowed(reques
  * something, and its card must not look as if it were being made.
  */
 export const leftRequest = <Request extends StoredGenerationTask>(request: Request): Request =>
-  isUnsent(request) && request.generationSubmissionState === 'unconfirmed' && !isTaskFailed(request.status ?? '')
-    ? { ...request, status: '等待继续生成' }
+  isUnsent(request) && request.generationSubmissionState === 'unconfirmed' && isAt(request, 'open')
+    ? { ...request, status: '等待继续生成', message: '' }
     : request;
 
 /** What the list of tasks says of an unsent request that was given up. */
-export const cancelledRequest = { status: '已取消生成', message: '未提交生成，已取消此请求', chargedPoints: '0' };
+export const cancelledRequest = {
+  status: '已取消生成',
+  message: '未提交生成，已取消此请求',
+  chargedPoints: '0',
+} as const;
 
 /**
  * What the main button of a page sends before it makes anything new: the unsent requests of the form that is shown.

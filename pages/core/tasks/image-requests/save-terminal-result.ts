@@ -41,7 +41,7 @@ export function createResultSaver(run: WorkflowRun) {
       run.announceQuotaChange();
     }
     if (state === 'terminal_failed') {
-      const failed = { ...request, status: '生成失败' };
+      const failed: PendingImageRequest = { ...request, status: '生成失败' };
       run.tasks.upsertGenerationTasks([failed]);
       close(failed, coordinator);
       return;

@@ -1,8 +1,6 @@
+import { isAt } from '../../base/task-states.ts';
 import type { PendingImageRequest } from './pending-request.ts';
 import type { WorkflowRun } from './workflow-run.ts';
-
-const unsaved = ['待保存结果', '保存失败'];
-const saved = ['已完成', '部分完成'];
 
 /**
  * While the program tries to save pictures, or has failed to, the seller may have saved them from their card. Such requests
@@ -10,9 +8,9 @@ const saved = ['已完成', '部分完成'];
  */
 export function withoutSaved(run: WorkflowRun, requests: readonly PendingImageRequest[]): PendingImageRequest[] {
   return requests.filter((request) => {
-    if (!request.taskId || !unsaved.includes(request.status ?? '')) return true;
+    if (!request.taskId || !isAt(request, 'made', 'unsaved')) return true;
     const task = run.tasks.loadGenerationTasks().find(({ id }) => id === request.id);
-    if (task?.taskId !== request.taskId || !saved.includes(task.status ?? '')) return true;
+    if (task?.taskId !== request.taskId || !isAt(task, 'saved', 'partly')) return true;
     const { account, businessMode, pendingWorkflow, ledger } = run;
     ledger.mergeImageRecoveryRecords(businessMode, [{ ...request, status: task.status }], account, pendingWorkflow);
     ledger.removeImageRecoveryRecords(businessMode, [request.id], 'terminal-recorded', account, pendingWorkflow);

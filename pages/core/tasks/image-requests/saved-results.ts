@@ -1,13 +1,14 @@
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { isSavableImageList } from '../saving/savable-images.ts';
 import type { SaveOutcome } from '../saving/save-results.ts';
+import type { SavedFields } from '../saving/save-task-results.ts';
 
 /** What a task's record says once its images were saved, or as many of them as could be. */
 export function savedResultFields(
   { generationPreparedResultImages, generationOriginalResultImages, outputDir = '', details }: StoredGenerationTask,
   outcome: SaveOutcome,
   isPartialSuccess: boolean,
-) {
+): SavedFields {
   const savedPaths = outcome.savedPaths.filter(Boolean);
   const prepared = [outcome.complete ? savedPaths : [], generationPreparedResultImages].find(isSavableImageList);
   const savedStatus = isPartialSuccess ? '部分完成' : '已完成';

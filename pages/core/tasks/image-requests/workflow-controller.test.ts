@@ -573,7 +573,7 @@ test('a picture that the seller has saved from its card is done at once, and not
   expect(page.saved).toHaveLength(1);
 });
 
-test.each(['已完成', '部分完成'])(
+test.each(['已完成', '部分完成'] as const)(
   'what the seller has saved elsewhere while the program was trying the same stays %s',
   async (status) => {
     let endOwnTry = () => {};

@@ -4,7 +4,7 @@ import { beginAccountScope } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import { savingHost } from '../saving/saving-host.fixture.ts';
-import { storedTask } from '../store/stored-task.fixture.ts';
+import { type StoredChanges, storedTask } from '../store/stored-task.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask, writeGenerationTasks } from '../store/task-store.ts';
 import { taskParts } from '../task-parts.ts';
 import { createLegacySweep } from './legacy-sweep.ts';
@@ -13,8 +13,7 @@ const signedInAt = Date.now();
 const ago = (seconds: number) => new Date(signedInAt - seconds * 1_000).toISOString();
 const results = ['https://img.example/1.png', 'https://img.example/2.png', 'https://img.example/3.png'];
 
-const task = (changes: Partial<StoredGenerationTask>) =>
-  storedTask({ status: '等待恢复', updatedAt: ago(60), ...changes });
+const task = (changes: StoredChanges) => storedTask({ status: '等待恢复', updatedAt: ago(60), ...changes });
 
 const at = (now: () => number) => ({ ...taskParts, clock: { ...taskParts.clock, now } });
 
@@ -152,9 +151,10 @@ test.each<[what: string, lookup: Partial<LegacyLookupResult>, status: string]>([
   expect(stored()?.status).toBe(status);
 });
 
-test.each<[what: string, changes: Partial<StoredGenerationTask>, isAsked: boolean]>([
+test.each<[what: string, changes: StoredChanges, isAsked: boolean]>([
   ['has lost its connection', {}, true],
   ['was written to a moment ago', { updatedAt: new Date(signedInAt + 60_000).toISOString() }, false],
+  ['was looked at by hand, in the words of an earlier version', { status: '操作失败，请稍后重试' }, true],
   ['ran when the program ended', { status: '生成中', updatedAt: ago(1) }, true],
   ['has run since this sign-in', { status: '生成中', updatedAt: new Date(signedInAt + 60_000).toISOString() }, false],
   ['is of the newer route', { generationRoute: 'v2' }, false],

@@ -4,6 +4,7 @@ import { recordText } from '../../base/reply-readers.ts';
 import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
+import { isAt } from '../../base/task-states.ts';
 import { runWithConcurrency } from '../concurrency.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask, unlessClaimed } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
@@ -56,7 +57,7 @@ export function createLegacySweep(
     const unsent = tasks
       .loadGenerationTasks()
       .filter((task) => isNeverSent(task, startedAt) && !activeBatchPollTaskIds.has(task.id));
-    const ended = {
+    const ended: Partial<StoredGenerationTask> = {
       status: '提交失败',
       progress: 100,
       chargedPoints: '0',
@@ -136,14 +137,15 @@ export function createLegacySweep(
       message: '已找到原任务，正在继续查询结果',
       generationSubmissionState: undefined,
       // The seller may have been told that it costs nothing.
-      ...(isTaskFailed(lost.status ?? '') && { chargedPoints: undefined }),
+      ...(isAt(lost, 'failed') && { chargedPoints: undefined }),
     };
     tasks.patchGenerationTask(id, found);
     return { ...lost, ...found };
   }
 
   /** It may still be on its way. After a while the seller needn't wait for it, and it is asked for all the same. */
-  function noteNotFound({ id, status = '', details }: StoredGenerationTask): void {
+  function noteNotFound(lost: StoredGenerationTask): void {
+    const { id, details } = lost;
     const since = details?.[notFoundSince];
     if (!since) {
       tasks.patchGenerationTask(id, {
@@ -151,7 +153,7 @@ export function createLegacySweep(
         message: '提交状态同步中',
         details: { ...details, [notFoundSince]: new Date(now()).toISOString() },
       });
-    } else if (!isTaskFailed(status) && now() - Date.parse(since) >= longestWayMs) {
+    } else if (!isAt(lost, 'failed') && now() - Date.parse(since) >= longestWayMs) {
       const message = '服务端没有收到，可重新生成';
       tasks.patchGenerationTask(id, { status: '提交失败', progress: 100, chargedPoints: '0', message });
     }

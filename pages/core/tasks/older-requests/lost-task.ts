@@ -1,12 +1,8 @@
-import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isAt } from '../../base/task-states.ts';
 import { mayHaveLeft } from '../image-requests/pending-request.ts';
 import { pageFacts } from '../page-facts.ts';
 import { isTaskRunning, isUnsaved } from '../store/task-records.ts';
-
-const foundStatus = '待保存结果';
-
-const lostWords = /核对|待恢复|恢复连接|恢复失败|查询中断|查询失败|查询暂停/;
 
 /** Whoever follows a task writes to it more often than this. */
 const quietMs = 45_000;
@@ -33,10 +29,9 @@ export function isNeverSent(task: StoredGenerationTask, signedInAt: number): boo
 
 /** Its fate is known to the service alone, and nobody has written to it for a while. */
 export function isLegacyRecoveryCandidate(task: StoredGenerationTask, now: number): boolean {
-  const { status = '', resultImages = [], generationSubmissionState } = task;
-  const isFound =
-    resultImages.length > 0 && (isTaskDone(status) || [foundStatus, '保存中', '保存失败'].includes(status));
-  const isLost = lostWords.test(status) || generationSubmissionState === 'unknown';
+  const { resultImages = [], generationSubmissionState } = task;
+  const isFound = resultImages.length > 0 && isAt(task, 'made', 'unsaved', 'saved', 'partly');
+  const isLost = isAt(task, 'lost') || generationSubmissionState === 'unknown';
   const isQuiet = !(now - Date.parse(task.updatedAt ?? '') < quietMs);
   return isUnattended(task) && !isFound && isLost && isQuiet;
 }
@@ -46,7 +41,7 @@ export function isLegacyRecoveryCandidate(task: StoredGenerationTask, now: numbe
  * results were found and could not be fetched.
  */
 export function isLeftBehind(task: StoredGenerationTask, now: number, signedInAt: number): boolean {
-  const since = task.status === foundStatus ? now - quietMs : signedInAt;
+  const since = isAt(task, 'made') ? now - quietMs : signedInAt;
   return isUnattended(task) && Boolean(task.taskId) && isTaskRunning(task) && isWrittenBefore(task, since);
 }
 

@@ -1,9 +1,10 @@
 import { messageForSeller } from '../../api/error-texts/message-for-seller.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
+import { wordOfStatus } from '../../base/task-states.ts';
 import { errorStatusOf } from '../image-requests/request-messages.ts';
 import { publicGenerationProgressDetail, statusProgress } from '../progress-texts.ts';
-import { publicTaskCode, publicTaskStatus } from '../public-texts.ts';
+import { publicTaskCode } from '../public-texts.ts';
 import { knownPoints, type SubmittedRequest } from './older-replies.ts';
 
 export type Changes = Partial<StoredGenerationTask>;
@@ -72,7 +73,7 @@ export function stepsOfRecord(words: TaskWords) {
     progress(reply: unknown, attempt: number): Changes {
       const status = taskStatusFromResponse(reply);
       return {
-        status: publicTaskStatus(status),
+        status: wordOfStatus(status),
         progress: statusProgress(status, Math.min(90, 55 + 2 * attempt)),
         ...knownPoints(reply),
         message: publicGenerationProgressDetail(reply, attempt, kind),
@@ -87,7 +88,7 @@ export function stepsOfRecord(words: TaskWords) {
     }),
 
     /** Until its files are there it isn't done: after a crash the sweep saves what says so. */
-    saving: { status: '保存中', progress: 95, ...(words.saving && { message: words.saving }) },
+    saving: { status: '保存中', progress: 95, ...(words.saving && { message: words.saving }) } satisfies Changes,
 
     saved(fields: Changes): Changes {
       const message = savedWords[fields.status ?? '']?.(fields.message);

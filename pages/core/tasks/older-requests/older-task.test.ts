@@ -94,6 +94,19 @@ test('no other loop follows the task until it is saved', async () => {
   ]);
 });
 
+test('a task that the service looks at by hand is still being made, whatever it says about it', async () => {
+  const review = { ...running, status: 'submit_outcome_unknown', message: '提交超时，等待人工核对' };
+  const { outcome, events, saved } = await run([
+    running,
+    review,
+    { ...review, status: 'awaiting_manual_review' },
+    done,
+  ]);
+  expect(outcome.state).toBe('done');
+  expect(events.filter((event) => event.startsWith('query'))).toEqual(Array(3).fill('query, 生成中, held: t1'));
+  expect(saved).toHaveLength(1);
+});
+
 test('a task that another loop follows is left to it when that one brings it to its end', async () => {
   const { events, saved } = await run([running, done], {
     onAnswered() {

@@ -74,7 +74,7 @@ export function newOlderTask(
   own: Pick<StoredGenerationTask, 'id' | 'businessMode' | 'page' | 'workspace' | 'outputDir'> & Changes,
 ): StoredGenerationTask {
   const now = new Date().toISOString();
-  const first = { status: '上传素材', progress: 20, resultImages: [], createdAt: now, updatedAt: now };
+  const first: Changes = { status: '上传素材', progress: 20, resultImages: [], createdAt: now, updatedAt: now };
   return { ...first, ...own, generationSubmissionState: 'unconfirmed' };
 }
 

@@ -1,8 +1,8 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
 import { customerMessage } from '../../api/error-texts/customer-message.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../base/account-scope.ts';
-import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isAt } from '../../base/task-states.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../concurrency.ts';
 import { roomForTasks } from '../store/task-records.ts';
@@ -75,9 +75,9 @@ export async function runOlderTasks(
   const stored = new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
   return outcomes.map((outcome, place) => {
     const { saved, ...others } = outcome;
-    const { status = '' } = stored.get(requests[place]?.task.id ?? '') ?? {};
+    const now = stored.get(requests[place]?.task.id ?? '') ?? {};
     // What could not be saved may have come into another folder since.
-    return saved?.complete === false && isTaskDone(status) ? others : outcome;
+    return saved?.complete === false && isAt(now, 'saved', 'partly') ? others : outcome;
   });
 }
 

@@ -1,14 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../base/account-scope.ts';
-import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { savingHost } from '../saving/saving-host.fixture.ts';
-import { storedTask } from '../store/stored-task.fixture.ts';
+import { type StoredChanges, storedTask } from '../store/stored-task.fixture.ts';
 import { loadGenerationTasks, writeGenerationTasks } from '../store/task-store.ts';
 import { restoreCompletedStoredTask } from './restore-task.ts';
 
 const results = ['https://img.example/1.png', 'https://img.example/2.png', 'https://img.example/3.png'];
 
-const task = (changes: Partial<StoredGenerationTask>) => storedTask({ taskId: 't1', status: '等待恢复', ...changes });
+const task = (changes: StoredChanges) => storedTask({ taskId: 't1', status: '等待恢复', ...changes });
 
 const stored = () => loadGenerationTasks()[0];
 
@@ -25,7 +24,7 @@ function stubHost(room = 99) {
   return host.saveGeneratedImages;
 }
 
-test.each<[what: string, changes: Partial<StoredGenerationTask>, reply: object, saved: string[], after: object]>([
+test.each<[what: string, changes: StoredChanges, reply: object, saved: string[], after: object]>([
   [
     'one of several images, with its share of the charge',
     { resultIndex: 2 },

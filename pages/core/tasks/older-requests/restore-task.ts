@@ -4,13 +4,14 @@ import { payloadHasResultUrls, resultUrlsFromResponse } from '../../base/result-
 import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
+import { keptFailure } from '../../base/task-states.ts';
 import { givesPartialResults } from '../../contracts/image-models/catalogue.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { formatExactPoints, hasPointValue } from '../points.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { ownIndex, ownResults } from '../saving/reply-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
-import { type SavingOptions, savedState, saveTaskResults } from '../saving/save-task-results.ts';
+import { type SavedFields, type SavingOptions, savedState, saveTaskResults } from '../saving/save-task-results.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 
 /** Whether the service has done with a task. Some replies hold the results and no status. */
@@ -53,22 +54,12 @@ export const restoredFields = (task: StoredGenerationTask, reply: unknown) => (o
   chargedPoints: chargedPointsOf(task, reply) || task.chargedPoints,
 });
 
-function restoredState(task: StoredGenerationTask, reply: unknown, outcome: SaveOutcome) {
+function restoredState(task: StoredGenerationTask, reply: unknown, outcome: SaveOutcome): SavedFields {
   const status = taskStatusFromResponse(reply, '');
-  const keptFailure = status === '' ? generationFailure(task.status) : '';
-  if (!keptFailure && !isTaskFailed(status)) return savedState(outcome, task);
-  const reason = keptFailure ? task.message || keptFailure : publicTaskFailureMessage(reply);
-  return { status: keptFailure || '生成失败', message: `${reason}；${saveOutcomeMessage(outcome)}` };
-}
-
-/** The record's word for a generation that failed; '' when only its saving or a question about it did. */
-export function generationFailure(status = ''): string {
-  return isTaskFailed(status) && !status.includes('保存') && !isQueryInterrupted(status) ? status : '';
-}
-
-/** These read like failures, but the service may still work on the task. */
-export function isQueryInterrupted(status: string): boolean {
-  return /(?:查询|恢复).*失败|查询暂停/s.test(status);
+  const failure = status === '' ? keptFailure(task) : '';
+  if (!failure && !isTaskFailed(status)) return savedState(outcome, task);
+  const reason = failure ? task.message || failure : publicTaskFailureMessage(reply);
+  return { status: failure || '生成失败', message: `${reason}；${saveOutcomeMessage(outcome)}` };
 }
 
 /** '' when the reply names no charge for this record. */

@@ -74,7 +74,8 @@ export function unluckySeller(seed: number) {
         await takeTime();
         if (goesWrong(0.3)) throw transportError('network_error');
         const isReady = [...paid.values()].some((task) => task.taskId === taskId && task.readyAt <= clock.now());
-        return isReady ? { status: 'completed', result_urls: [pictureOf(taskId)] } : { status: 'processing' };
+        if (isReady) return { status: 'completed', result_urls: [pictureOf(taskId)] };
+        return { status: goesWrong(0.2) ? 'awaiting_manual_review' : 'processing' };
       },
     };
     const host = savingHost(() => (goesWrong(0.1) ? '磁盘空间不足' : ''));
@@ -115,7 +116,7 @@ export function unluckySeller(seed: number) {
     signIn();
     const others = Array.from({ length: 40 }, () => ({
       ...newRequest().task,
-      status: '已完成',
+      status: '已完成' as const,
       generationSubmissionState: undefined,
     }));
     tasks.upsertGenerationTasks(others);

@@ -1,7 +1,7 @@
 import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '../../base/account-scope.ts';
 import { TaskQueryRecoveryError } from '../../base/request-errors.ts';
-import { isTaskDone } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isAt } from '../../base/task-states.ts';
 import { initialOutputDir, shownFolderOf } from '../output-folders.ts';
 import { makesFilms, pageFacts } from '../page-facts.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
@@ -15,7 +15,7 @@ import { type SaveOutcome, saveOutcomeMessage, saveResultsForPreview } from './s
 import { inSavingTurn } from './saving-turns.ts';
 
 /** What is noted about a task once its results were saved, or as many of them as could be. */
-type SavedFields = Partial<
+export type SavedFields = Partial<
   Pick<
     StoredGenerationTask,
     | 'status'
@@ -137,8 +137,8 @@ export async function saveTaskResults(
 }
 
 /** Copies that the seller makes later are none of the report's files. */
-const isFirstSaveOfReport = ({ page, status = '' }: StoredGenerationTask) =>
-  pageFacts(page).reportsFiles === true && !isTaskDone(status);
+const isFirstSaveOfReport = (task: StoredGenerationTask) =>
+  pageFacts(task.page).reportsFiles === true && !isAt(task, 'saved', 'partly');
 
 const pathsOf = ({ savedPaths }: SaveOutcome) => ({ 已保存路径: savedPaths.filter(Boolean).join('\n') });
 
@@ -197,7 +197,7 @@ async function saveFrom(
   return saved;
 }
 
-export function savedState(outcome: SaveOutcome, task: StoredGenerationTask) {
+export function savedState(outcome: SaveOutcome, task: StoredGenerationTask): SavedFields {
   const { savedCount, complete, failureMessage, previewImages } = outcome;
   if (savedCount === 0) {
     return { status: '保存失败', message: failureMessage || `已恢复 ${previewImages.length} 个结果，本地保存失败` };

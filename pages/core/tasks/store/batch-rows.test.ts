@@ -9,6 +9,7 @@ import {
   storedBatchTasksFromLatestGroup,
 } from './batch-rows.ts';
 import { memoryStorage } from './memory-storage.fixture.ts';
+import { storedTask } from './stored-task.fixture.ts';
 
 const row = (id: string, fields: Partial<StoredGenerationTask> = {}): StoredGenerationTask => ({
   id,
@@ -41,7 +42,7 @@ test.each([
   [['已完成', '生成中'], false, '批量任务已全部完成，共 1 条'],
   [[], false, '批量任务已全部完成，共 0 条'],
 ])('rows %j: finished %j, "%s"', (statuses, finished, summary) => {
-  const rows = statuses.map((status) => ({ status }));
+  const rows = statuses.map((status) => storedTask({ status }));
   expect([batchRowsFinished(rows), batchRowsSummary(rows)]).toEqual([finished, summary]);
 });
 

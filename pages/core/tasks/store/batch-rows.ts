@@ -2,9 +2,9 @@ import { accountScopedKey } from '../../base/account-scope.ts';
 import type { BusinessMode } from '../../base/business-mode.ts';
 import { readStoredJson, type TextStore, writeStoredJson } from '../../base/page-storage.ts';
 import { recordOrEmpty } from '../../base/reply-readers.ts';
-import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import { accountKeys } from '../../base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isAt } from '../../base/task-states.ts';
 import { pageTasks } from './page-tasks.ts';
 import { isTaskRunning, longestRetentionMs } from './task-records.ts';
 import { loadGenerationTasks } from './task-store.ts';
@@ -43,8 +43,8 @@ export function batchRowsRunning(rows: readonly RowStatus[]): boolean {
 }
 
 export function batchRowsSummary(rows: readonly RowStatus[]): string {
-  const done = rows.filter(({ status = '' }) => isTaskDone(status)).length;
-  const failed = rows.filter(({ status = '' }) => isTaskFailed(status)).length;
+  const done = rows.filter((row) => isAt(row, 'saved', 'partly')).length;
+  const failed = rows.filter((row) => isAt(row, 'unsaved', 'failed', 'cancelled')).length;
   return failed > 0 ? `批量任务完成 ${done} 条，失败 ${failed} 条` : `批量任务已全部完成，共 ${done} 条`;
 }
 

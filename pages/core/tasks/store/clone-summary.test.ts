@@ -3,15 +3,16 @@ import { beginAccountScope } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { changedSummaries, cloneDetails, summaryDetails } from './clone-summary.ts';
 import { memoryStorage } from './memory-storage.fixture.ts';
-import { storedTask } from './stored-task.fixture.ts';
+import { type StoredChanges, storedTask } from './stored-task.fixture.ts';
 import { createTaskStore } from './task-store.ts';
 
-type Clone = Pick<StoredGenerationTask, 'status' | 'taskId' | 'message' | 'resultImages'>;
+type Clone = Pick<StoredChanges, 'status' | 'taskId' | 'message' | 'resultImages' | 'generationSubmissionState'>;
 
 const saved: Clone = { status: '已完成', taskId: 't', resultImages: ['https://img.example/1.png'] };
 const unsaved: Clone = { ...saved, status: '保存失败', message: '磁盘空间不足' };
 const making: Clone = { status: '生成中', taskId: 't' };
 const lost: Clone = { status: '等待恢复' };
+const leaving: Clone = { status: '提交中', generationSubmissionState: 'unknown' };
 const failed: Clone = { status: '提交失败', message: '点数不足' };
 
 const summary = storedTask({ id: 's', status: '上传素材', progress: 20, details: summaryDetails });
@@ -21,7 +22,7 @@ function listOf(clones: Clone[]): StoredGenerationTask[] {
 }
 
 test.each<[clones: Clone[], status: string, progress: number, message: string]>([
-  [[{ status: '提交中' }, { status: '提交中' }], '提交任务', 40, '已上传 3 个文件'],
+  [[leaving, leaving], '提交任务', 40, '已上传 3 个文件'],
   [[making, making], '生成中', 55, '已提交 2/2 个复刻任务'],
   [[saved, making, making, making], '生成中', 64, '已处理 1/4 张'],
   // Its picture is still to come.
@@ -45,7 +46,7 @@ test('nothing is said before anything was sent', () => {
 });
 
 test('once the seller has saved what could not be saved, nothing has failed', () => {
-  const ended = { ...summary, status: '部分失败', outputCount: '2' };
+  const ended = storedTask({ ...summary, status: '部分失败', outputCount: '2' });
   const [, ...clones] = listOf([saved, saved]).map((task) => ({ ...task, outputDir: 'E:\\new' }));
   const state = { status: '已完成', outputDir: 'E:\\new' };
   expect(changedSummaries([ended, ...clones])).toMatchObject([{ id: 's', state }]);
@@ -54,7 +55,7 @@ test('once the seller has saved what could not be saved, nothing has failed', ()
 });
 
 test('a clone that the service has after all takes the summary with it', () => {
-  const ended = { ...summary, status: '提交失败', outputCount: '2' };
+  const ended = storedTask({ ...summary, status: '提交失败', outputCount: '2' });
   const [, ...clones] = listOf([failed, { ...making, status: '正在恢复连接' }]);
   expect(changedSummaries([ended, ...clones])).toMatchObject([{ id: 's', state: { status: '等待恢复' } }]);
 });
@@ -64,6 +65,6 @@ test('whoever ends the last clone ends the summary, too', () => {
   const store = createTaskStore({ storage: memoryStorage(), now: Date.now, announce: () => undefined });
   const [, ...clones] = listOf([saved, making]);
   store.upsertGenerationTasks([summary, ...clones.map((clone, index) => ({ ...clone, id: `c${index}` }))]);
-  store.patchGenerationTask('c1', saved);
+  store.patchGenerationTask('c1', storedTask({ ...saved, id: 'c1' }));
   expect(store.loadGenerationTasks()).toContainEqual(expect.objectContaining({ id: 's', status: '已完成' }));
 });

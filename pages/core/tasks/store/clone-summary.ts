@@ -1,5 +1,6 @@
-import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isAt } from '../../base/task-states.ts';
+import { mayHaveLeft } from '../image-requests/pending-request.ts';
 import { folderOfParts } from './summed-up.ts';
 import { isTaskRunning, isUnsaved } from './task-records.ts';
 
@@ -25,15 +26,13 @@ type SummaryState = Pick<StoredGenerationTask, 'status' | 'progress' | 'message'
  * has a clone after all, or the seller saves again what could not be saved.
  */
 export function changedSummaries(tasks: readonly StoredGenerationTask[]): { id: string; state: SummaryState }[] {
-  const summaries = tasks.filter(
-    ({ details, status = '' }) => details?.taskRole === summaryRole && !isTaskDone(status),
-  );
+  const summaries = tasks.filter((task) => task.details?.taskRole === summaryRole && !isAt(task, 'saved', 'partly'));
   return summaries.flatMap((summary) => {
     const clones = tasks
       .filter(({ details }) => details?.parentRequestId === summary.id)
       .sort((one, other) => placeOf(one) - placeOf(other));
     const state = summaryOf(clones);
-    const isWhole = state.status === '已完成' && clones.length === Number(summary.outputCount);
+    const isWhole = isAt(state, 'saved') && clones.length === Number(summary.outputCount);
     if (![summary, ...clones].some(isTaskRunning) && !isWhole) return [];
     const fields = Object.keys(state) as (keyof SummaryState)[];
     const isNew = fields.some((field) => JSON.stringify(state[field]) !== JSON.stringify(summary[field]));
@@ -47,8 +46,8 @@ export function summaryOf(clones: readonly StoredGenerationTask[]): SummaryState
   const count = clones.length;
   const saved = clones.filter(isSaved);
   const unsaved = clones.filter(isUnsaved);
-  const running = clones.filter((clone) => !isSaved(clone) && !isTaskFailed(clone.status ?? ''));
-  const lost = running.filter(({ status = '' }) => status.includes('恢复'));
+  const running = clones.filter((clone) => !isSaved(clone) && !isAt(clone, 'unsaved', 'failed', 'cancelled'));
+  const lost = running.filter((clone) => isAt(clone, 'lost'));
   const made = saved.length + unsaved.length;
   const resultImages = clones.flatMap((clone) => clone.resultImages ?? []);
   const pictures = resultImages.length > 0 ? { resultImages, ...folderOfParts(clones) } : {};
@@ -56,7 +55,7 @@ export function summaryOf(clones: readonly StoredGenerationTask[]): SummaryState
   if (running.length > lost.length) {
     const ended = clones.length - running.length + lost.length;
     const sent = clones.filter(({ taskId }) => taskId).length;
-    const isLeaving = clones.some(({ status }) => status === '提交中');
+    const isLeaving = clones.some(mayHaveLeft);
     if (ended + sent === 0 && isLeaving) {
       return { status: '提交任务', progress: 40, message: `已上传 ${count + 1} 个文件` };
     }
@@ -78,10 +77,10 @@ export function summaryOf(clones: readonly StoredGenerationTask[]): SummaryState
 }
 
 /** For a moment a clone is done and has no picture yet. */
-const isSaved = ({ status = '', resultImages = [] }: StoredGenerationTask) =>
-  isTaskDone(status) && resultImages.length > 0;
+const isSaved = (clone: StoredGenerationTask) =>
+  isAt(clone, 'saved', 'partly') && (clone.resultImages ?? []).length > 0;
 
 function firstFailure(clones: readonly StoredGenerationTask[]): string {
-  const failed = clones.find(({ status = '' }) => isTaskFailed(status));
+  const failed = clones.find((clone) => isAt(clone, 'failed', 'cancelled'));
   return failed?.message ? `图片 ${placeOf(failed) + 1}：${failed.message}` : '生成失败，请稍后重试';
 }

@@ -1,6 +1,6 @@
 import { isHttpUrl } from '../../base/http-url.ts';
-import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { hasEnded, isAt } from '../../base/task-states.ts';
 import { isToBeFollowed, mayHaveLeft } from '../image-requests/pending-request.ts';
 import { pageFacts } from '../page-facts.ts';
 import { isSavableImage } from '../saving/savable-images.ts';
@@ -24,27 +24,29 @@ export function isGenerationTaskFresh(task: StoredGenerationTask, now = Date.now
   return age <= longestRetentionMs && (isOwed(task) || (isToBeFollowed(task) && hasEndedLate));
 }
 
-export function isTaskRunning({ status = '' }: { status?: string }): boolean {
-  return !isTaskDone(status) && !isTaskFailed(status);
-}
+type Stated = Pick<StoredGenerationTask, 'status'>;
+
+export const isTaskRunning = (task: Stated): boolean => !hasEnded(task);
 
 /** Images that the service has made, and the seller hasn't got. */
-export const isUnsaved = ({ status = '' }: Pick<StoredGenerationTask, 'status'>) => /保存.*失败/.test(status);
+export const isUnsaved = (task: Stated): boolean => isAt(task, 'unsaved');
 
 /** A failed order may have made some of its images. Those that the seller hasn't got are still on the web. */
-const isPartlyUnsaved = ({ status = '', resultImages = [] }: StoredGenerationTask) =>
-  isTaskFailed(status) && resultImages.some(isHttpUrl);
+const isPartlyUnsaved = (task: StoredGenerationTask) =>
+  isAt(task, 'failed') && (task.resultImages ?? []).some(isHttpUrl);
 
 /** Paid for, or perhaps, and not in the seller's folder yet. */
 const isOwed = (task: StoredGenerationTask) =>
   mayHaveLeft(task) && (isTaskRunning(task) || isUnsaved(task) || isPartlyUnsaved(task));
 
 /** The seller was told that the service hasn't got it. It is asked for all the same, and only its record leads to it. */
-const isStillAskedFor = ({ taskId, generationSubmissionState: state, status = '' }: StoredGenerationTask) =>
-  !taskId && state === 'unknown' && isTaskFailed(status);
+const isStillAskedFor = (task: StoredGenerationTask) =>
+  !task.taskId && task.generationSubmissionState === 'unknown' && isAt(task, 'failed');
 
-const isUnsent = ({ taskId, generationSubmissionState: state, status }: StoredGenerationTask) =>
-  !taskId && (state === 'unconfirmed' || state === 'quote_changed') && isTaskRunning({ status });
+const isUnsent = (task: StoredGenerationTask) =>
+  !task.taskId &&
+  (task.generationSubmissionState === 'unconfirmed' || task.generationSubmissionState === 'quote_changed') &&
+  isTaskRunning(task);
 
 /** Its page has a ledger or journal of unsent requests: there they wait for the seller. */
 export const isHeldElsewhere = ({ generationRoute, page }: StoredGenerationTask) =>
@@ -75,15 +77,14 @@ export function keptGenerationTasks<Task extends StoredGenerationTask>(tasks: re
 }
 
 /** A request that the service has no task for, as far as anybody knows: it waits for the seller, or its reply got lost. */
-const isInDoubt = (task: StoredGenerationTask) => !task.taskId && (isHeldElsewhere(task) || task.status === '等待恢复');
+const isInDoubt = (task: StoredGenerationTask) => !task.taskId && (isHeldElsewhere(task) || isAt(task, 'lost'));
 
 /**
  * How many new tasks may start beside those that run. Whoever starts many at once asks first. Images that only wait to be
  * saved hold up nothing.
  */
 export function roomForTasks(tasks: readonly StoredGenerationTask[], now = Date.now()): number {
-  const isAtWork = (task: StoredGenerationTask) =>
-    isTaskRunning(task) && task.status !== '待保存结果' && !isInDoubt(task);
+  const isAtWork = (task: StoredGenerationTask) => isAt(task, 'open', 'lost') && !isInDoubt(task);
   const running = tasks.filter((task) => isGenerationTaskFresh(task, now) && isAtWork(task));
   return Math.max(maxTasks - running.length, 0);
 }

@@ -80,7 +80,7 @@ test('records leave 48 hours after their creation, unless paid images are still 
   const days = (age: number, quiet: number) => ({ createdAt: hoursAgo(24 * age), updatedAt: hoursAgo(24 * quiet) });
   const lost = { generationSubmissionState: 'unknown' } as const;
   const refused = { generationSubmissionState: 'rejected', status: '提交失败' } as const;
-  const partlyFailed = { ...days(4, 4), taskId: 't3', status: '生成失败' };
+  const partlyFailed = { ...days(4, 4), taskId: 't3', status: '生成失败' } as const;
   const records = [
     makeTask('old', { createdAt: hoursAgo(49), updatedAt: hoursAgo(0) }),
     makeTask('undated', { createdAt: 'soon', updatedAt: undefined }),
@@ -150,7 +150,7 @@ test('what somebody takes out of the list is told before it goes; what the list 
 });
 
 test('what has just been finished stays for its page to see, however many requests are open', () => {
-  const open = { ...newer, taskId: 'v2_1', status: '生成中', updatedAt: hoursAgo(0) };
+  const open = { ...newer, taskId: 'v2_1', status: '生成中', updatedAt: hoursAgo(0) } as const;
   const finished = () => store.loadGenerationTasks().filter(({ status }) => status === '已完成');
   store.upsertGenerationTasks(many(3, 'outfit', open));
   store.upsertGenerationTasks(many(121, 'white', { ...open, ...unsent, taskId: undefined, status: '准备生成' }));
@@ -243,7 +243,7 @@ describe('two accounts', () => {
   });
 
   const saving = makeTask('set-1', { ownerKey: '7', details: { 自动保存: '保存中' }, createdAt: hoursAgo(47) });
-  const saved = { status: '已完成', resultImages: ['D:\\1.png', 'blob:x'], details: { 自动保存: '成功' } };
+  const saved = { status: '已完成', resultImages: ['D:\\1.png', 'blob:x'], details: { 自动保存: '成功' } } as const;
 
   test('a save that ends after the account changed is written into the list of its own account', () => {
     const account = signIn(7);
