@@ -98,6 +98,18 @@ test('what is made is ordered again only for a new allocation, however long its 
   expect(charged()).toEqual([4, 2]);
 });
 
+test('a photo has the name of its file, also where the library knows it by an older one', async () => {
+  const computer = outfitComputer();
+  const { parts, ...setup } = computer.setup();
+  const importAssets: typeof parts.importAssets = () => parts.importAssets({ files: [{ name: 'IMG_2031.png' }] });
+  const page = await openPage({ ...computer, setup: () => ({ ...setup, parts: { ...parts, importAssets } }) });
+  await page.addFiles('garment', [new File(['x'], '红色连衣裙.png')]);
+  await page.addFiles('model', [new File(['x'], '模特.png')]);
+  await page.submit();
+  expect(page.view().tasks.map(({ title }) => title)).toEqual(['红色连衣裙.png · 模特.png']);
+  expect(computer.uploaded).toEqual(['红色连衣裙.png', '模特.png']);
+});
+
 const remade = '其中已生成的会重做并重新扣点';
 
 test('before a new batch makes again what there is, the seller reads so', async () => {

@@ -30,6 +30,9 @@ import { outfitDraft } from './outfit-draft.ts';
 import { type MaterialKind, type OutfitForm, type OutfitMaterial, totalOf } from './outfit-form.ts';
 import { pairStates, withRunningPairs } from './pair-states.ts';
 
+/** The picture, and what its seller calls it now: the library knows a photo by its first name. */
+type NamedPicture = Pick<OutfitMaterial, 'asset' | 'name'>;
+
 type DetectPose = (photo: File, signal: AbortSignal) => Promise<OutfitPoseSignature | null>;
 
 const words = { busy: '正在提交本批任务，请稍候', foreignTask: '任务不属于当前换装工作区' };
@@ -52,22 +55,17 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
 
   function addMaterials(
     kind: MaterialKind,
-    produce: (assertWanted: () => void) => Promise<readonly LibraryAsset[]>,
+    produce: (assertWanted: () => void) => Promise<readonly NamedPicture[]>,
   ): Promise<void> {
     return during('materials', '正在准备本地素材…', async (assertWanted) => {
-      const assets = await produce(assertWanted);
+      const pictures = await produce(assertWanted);
       assertWanted();
       const listOf = ({ garments, models }: OutfitForm) => (kind === 'garment' ? garments : models);
-      const fits = listOf(form()).length + assets.length <= mostMaterials;
+      const fits = listOf(form()).length + pictures.length <= mostMaterials;
       refuseUnless(fits, '服装和模特分别最多添加 100 张，请分批整理');
-      for (const asset of assets) {
+      for (const { asset, name } of pictures) {
         refuseUnless(asset.kind === 'image', '批量换装只接受图片素材');
-        const material: OutfitMaterial = {
-          id: `${kind}:${asset.id}`,
-          assetId: asset.id,
-          name: asset.originalFileName || asset.name,
-          asset,
-        };
+        const material: OutfitMaterial = { id: `${kind}:${asset.id}`, assetId: asset.id, name, asset };
         const isListed = listOf(form()).some(({ id }) => id === material.id);
         if (!isListed) work.saveWorkspaceDraft(withMaterial(form(), kind, material));
       }
@@ -79,13 +77,14 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     addMaterials(kind, async (assertWanted) => {
       refuseUnless(isWholeNumber(files.length, 1, mostMaterials), '请选择 1–100 张图片');
       checkPictures(files);
-      const assets: LibraryAsset[] = [];
+      const pictures: NamedPicture[] = [];
       const type = kind === 'model' ? 'image_model' : 'image_product';
       for (const file of files) {
-        assets.push(await importPicture(work.importAssets, file, type, '素材无法存入本地资产库'));
+        const asset = await importPicture(work.importAssets, file, type, '素材无法存入本地资产库');
         assertWanted();
+        pictures.push({ asset, name: file.name });
       }
-      return assets;
+      return pictures;
     });
 
   /** Finds a model for each picture. The poses are recognised on this computer, for those who want none twice. */
@@ -185,7 +184,8 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
   return {
     ...work,
     addFiles,
-    addAssets: (kind: MaterialKind, assets: readonly LibraryAsset[]) => addMaterials(kind, async () => assets),
+    addAssets: (kind: MaterialKind, assets: readonly LibraryAsset[]) =>
+      addMaterials(kind, async () => assets.map((asset) => ({ asset, name: asset.originalFileName || asset.name }))),
     removeMaterial(id: string): void {
       signatures.delete(id);
       change((given) => withoutMaterial(given, id));

@@ -22,11 +22,17 @@ export function checkPictures(files: readonly File[]): void {
   }
 }
 
-/** Gives the file of a picture. One that was deleted since keeps its whole batch back, so it is named. */
+/**
+ * Gives the file of a picture under the name that the page shows, which the library may not know. One that was deleted
+ * since, or that the service refuses, keeps its whole batch back, so it is named.
+ */
 export async function readPicture(readAsset: typeof libraryAssetAsFile, { asset, name }: Material): Promise<File> {
-  return readAsset(asset).catch((cause: unknown) => {
+  const file = await readAsset(asset).catch((cause: unknown) => {
     throw new Refusal(`${messageForSeller(cause)}：${name}`, { cause });
   });
+  // The service goes by the ending.
+  const ending = file.name.slice(file.name.lastIndexOf('.'));
+  return name.endsWith(ending) ? new File([file], name, { type: file.type }) : file;
 }
 
 /** Brings a file into the library, which gives a file that it has already the same entry again. */

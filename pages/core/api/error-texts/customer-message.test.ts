@@ -61,7 +61,13 @@ describe('safeUserMessage', () => {
     expect(safeUserMessage(text, '请重试')).toBe('请重试');
   });
 
-  it.each(['尺寸为 3:4/1:1', '请上传 JPG/PNG 图片', '选择更新 SET 套餐', '任务号已复制'])('keeps %j', (text) => {
+  it.each([
+    '尺寸为 3:4/1:1',
+    '请上传 JPG/PNG 图片',
+    '选择更新 SET 套餐',
+    '任务号已复制',
+    '图片无法读取：IMG_20240101_123456.jpg',
+  ])('keeps %j', (text) => {
     expect(safeUserMessage(` ${text} `, '请重试')).toBe(text);
   });
 });

@@ -7,8 +7,8 @@ const technicalTexts: readonly RegExp[] = [
   // The start of a JSON object.
   /\{\s*["']\w+["']\s*:/,
   /(?:access[_-]?token|refresh[_-]?token|api[_-]?key|secret|password|(?:task|request|trace)[_-]?id|error[_-]?code)\s*[:=]/i,
-  // A name in three or more parts, such as invalid_size_param.
-  /\b[a-z]+(?:_[a-z0-9]+){2,}\b/i,
+  // A name in three or more parts, such as invalid_size_param, but not that of the seller's own file.
+  /\b[a-z]+(?:_[a-z0-9]+){2,}\b(?!\.[a-z0-9])/i,
   // A path on Windows, then one elsewhere or of the service.
   /(?:\b[a-z]:\\|\\\\)\S/i,
   /(?:^|[\s:："'])\/(?:var|home|users|tmp|app|api|client|v\d+)\b/i,

@@ -76,7 +76,7 @@ test.each<[string, unknown, File, string, string]>([
 ])('%s', async (_name, config, file, role, outcome) => {
   const uploading = uploadFiles(serviceWith(config), [file], role);
   if (outcome === 'taken') return expect(await uploading).toHaveLength(1);
-  await expect(uploading).rejects.toThrow('文件格式不支持，请更换服务端允许的文件后重试');
+  await expect(uploading).rejects.toThrow(`文件格式不支持，请更换服务端允许的文件后重试：${file.name}`);
 });
 
 test.each(['签名.webp', '连衣裙.avif'])('%s cannot be read: it is named, and nothing is uploaded', async (name) => {

@@ -77,7 +77,7 @@ async function materialUpload(client: UploadClient, role: UploadRole): Promise<U
     const extension = `.${file.name.split('.').at(-1)?.toLowerCase()}`;
     const hasVideoName = videoExtensions.includes(extension);
     if (!extensions.includes(extension) && !hasVideoName) {
-      throw new Refusal('文件格式不支持，请更换服务端允许的文件后重试');
+      throw new Refusal(`文件格式不支持，请更换服务端允许的文件后重试：${file.name}`);
     }
     // Videos have limits of their own, which the upload itself knows.
     const isVideo = hasVideoName || role.includes('video') || file.type.startsWith('video/');
