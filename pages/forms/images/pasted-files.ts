@@ -6,17 +6,20 @@ import { acceptedImageFiles } from './picked-pictures.ts';
 export const pastedFiles = (data: DataTransfer | null): File[] =>
   !data || data.getData('text/plain') ? [] : [...data.files];
 
-/** Takes pasted pictures wherever the focus is, as long as nothing lies over the page. */
-export function usePastedPictures(onPictures: (files: File[]) => void): void {
+/**
+ * Takes pasted pictures wherever the focus is, as long as nothing lies over the page. Files that were copied with them come
+ * along: whoever takes the pictures says how many it leaves out.
+ */
+export function usePastedPictures(onFiles: (files: File[]) => void): void {
   const isShown = useLayerActive();
   const isCovered = useDialogOpen();
   const isListening = isShown && !isCovered;
   const paste = useEffectEvent((event: ClipboardEvent) => {
     // A target with the focus has taken them.
-    const pictures = event.defaultPrevented ? [] : acceptedImageFiles(pastedFiles(event.clipboardData), 'image/*');
-    if (pictures.length === 0) return;
+    const files = event.defaultPrevented ? [] : pastedFiles(event.clipboardData);
+    if (acceptedImageFiles(files, 'image/*').length === 0) return;
     event.preventDefault();
-    onPictures(pictures);
+    onFiles(files);
   });
   useEffect(() => {
     if (!isListening) return undefined;

@@ -1,4 +1,4 @@
-import { acceptedImageFiles } from './picked-pictures.ts';
+import { acceptedImageFiles, pictureAccept } from './picked-pictures.ts';
 
 /** The chosen, dropped or pasted files that a form takes, and what the seller reads of the others; '' when it takes all. */
 export function takeFiles(
@@ -9,7 +9,10 @@ export function takeFiles(
   const fitting = acceptedImageFiles(files, accept);
   const taken = fitting.slice(0, room);
   const others = [
-    { reason: '格式不支持', count: files.length - fitting.length },
+    {
+      reason: accept === pictureAccept ? '仅支持 JPG、PNG、WEBP 图片' : '格式不支持',
+      count: files.length - fitting.length,
+    },
     { reason: '超出数量', count: fitting.length - taken.length },
   ];
   const leftOut = others.flatMap(({ reason, count }) => (count > 0 ? `${reason}，已略过 ${count} 个文件` : []));

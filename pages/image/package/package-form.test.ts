@@ -7,9 +7,10 @@ const picture = (name: string, type = 'image/png') => new File(['x'], name, { ty
 test('every change of the form is told once, and only pictures become products', () => {
   const onChange = vi.fn();
   const form = createPackageForm(onChange);
-  expect(form.addProducts([picture('说明.pdf', 'application/pdf')])).toBe(false);
+  expect(form.addProducts([picture('说明.pdf', 'application/pdf')]).taken).toEqual([]);
   expect(onChange).not.toHaveBeenCalled();
-  expect(form.addProducts([picture('说明.pdf', 'application/pdf'), picture('保温杯.v2.png')])).toBe(true);
+  const { leftOut } = form.addProducts([picture('说明.pdf', 'application/pdf'), picture('保温杯.v2.png')]);
+  expect(leftOut).toBe('仅支持 JPG、PNG、WEBP 图片，已略过 1 个文件');
   const [product] = form.state.getState().products;
   expect(product?.name).toBe('保温杯.v2');
   form.rename(product?.id ?? '', '杯子');
@@ -19,9 +20,10 @@ test('every change of the form is told once, and only pictures become products',
 
 test('three pictures of a style are the most', () => {
   const form = createPackageForm(() => undefined);
-  expect(form.addReferences(['1', '2', '3', '4'].map((name) => picture(`${name}.png`)))).toBe(true);
+  const { leftOut } = form.addReferences(['1', '2', '3', '4'].map((name) => picture(`${name}.png`)));
+  expect(leftOut).toBe('超出数量，已略过 1 个文件');
   expect(form.state.getState().references.map(({ name }) => name)).toEqual(['1.png', '2.png', '3.png']);
-  expect(form.addReferences([picture('5.png')])).toBe(false);
+  expect(form.addReferences([picture('5.png')]).taken).toEqual([]);
 });
 
 test('a pasted screenshot gets a name, a pasted file keeps its own', () => {

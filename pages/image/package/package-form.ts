@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { fileBaseName } from '../../core/tasks/file-names.ts';
-import { acceptedImageFiles } from '../../forms/images/picked-pictures.ts';
+import { pictureAccept } from '../../forms/images/picked-pictures.ts';
+import { takeFiles } from '../../forms/images/take-files.ts';
 import { mostSkuReferences } from '../sku/sku-choices.ts';
 import { firstPackageOptions, type PackageOptions, type PackageProduct } from './package-options.ts';
 
@@ -26,13 +27,14 @@ export function createPackageForm(onChange: () => void) {
     set: (changes: Partial<PackageOptions>) => change({ options: { ...getState().options, ...changes } }),
     replace: (options: PackageOptions) => change({ options }),
 
-    /** False: there was no picture among them. */
-    addProducts(files: readonly File[]): boolean {
-      const added = acceptedImageFiles(files).map(
+    /** Only pictures. Gives what was taken, and words for the rest. */
+    addProducts(files: readonly File[]) {
+      const chosen = takeFiles(files, pictureAccept);
+      const added = chosen.taken.map(
         (file): PackageProduct => ({ id: crypto.randomUUID(), file, name: fileBaseName(file.name) }),
       );
       if (added.length > 0) change({ products: [...getState().products, ...added] });
-      return added.length > 0;
+      return chosen;
     },
     rename(id: string, name: string): void {
       change({ products: getState().products.map((product) => (product.id === id ? { ...product, name } : product)) });
@@ -40,12 +42,12 @@ export function createPackageForm(onChange: () => void) {
     remove: (id: string) => change({ products: getState().products.filter((product) => product.id !== id) }),
     clear: () => change({ products: [] }),
 
-    /** False: there was no picture among them, or no room for one. */
-    addReferences(files: readonly File[]): boolean {
+    /** The same for a few pictures of a style. */
+    addReferences(files: readonly File[]) {
       const { references } = getState();
-      const added = acceptedImageFiles(files).slice(0, mostSkuReferences - references.length);
-      if (added.length > 0) change({ references: [...references, ...added] });
-      return added.length > 0;
+      const chosen = takeFiles(files, pictureAccept, mostSkuReferences - references.length);
+      if (chosen.taken.length > 0) change({ references: [...references, ...chosen.taken] });
+      return chosen;
     },
     keepReferences: (references: readonly File[]) => change({ references }),
   };

@@ -1,10 +1,10 @@
 import { Trash2 } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useState } from 'react';
 import { useStore } from 'zustand';
 import { usePictureDrops } from '../../forms/composer/use-picture-drops.ts';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
-import { Button, DropTarget, IconButton, Picture, Tag, TextField } from '../../ui/index.ts';
+import { Button, DropTarget, IconButton, Message, Picture, Tag, TextField } from '../../ui/index.ts';
 import { defaultProductLabel, namedPastedFiles, type PackageForm } from './package-form.ts';
 import type { PackageProduct } from './package-options.ts';
 import type { PackageParts } from './package-parts.ts';
@@ -16,15 +16,19 @@ const thumbnailSide = 104;
 /** The photos of a package, each with the name of its product. */
 export function ProductList({ work, form, isLocked }: PackageParts & { isLocked: boolean }) {
   const products = useStore(form.state, (state) => state.products);
+  const [leftOut, setLeftOut] = useState('');
 
   function add(files: readonly File[]): void {
     if (isLocked) return;
-    const isAdded = form.addProducts(files);
+    const chosen = form.addProducts(files);
+    const isAdded = chosen.taken.length > 0;
+    setLeftOut(chosen.leftOut);
     work.show(isAdded ? '' : '请上传 JPG、PNG 或 WEBP 商品图', !isAdded);
   }
   const drops = usePictureDrops(add);
   const { onPaste } = usePictureDrops((files) => add(namedPastedFiles(files)));
   const clear = () => {
+    setLeftOut('');
     form.clear();
     work.forgetRows();
   };
@@ -42,6 +46,9 @@ export function ProductList({ work, form, isLocked }: PackageParts & { isLocked:
         disabled={isLocked}
         onFiles={add}
       />
+      <Message bare tone="warning">
+        {leftOut}
+      </Message>
       <div className={s.head}>
         <b>已上传商品</b>
         {products.length > 0 ? (

@@ -1,8 +1,9 @@
+import { useState } from 'react';
 import { useStore } from 'zustand';
 import { FixedSetting } from '../../forms/fields/fixed-setting.tsx';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
 import { PickedThumbs } from '../../forms/images/picked-thumbs.tsx';
-import { DropTarget, NumberField, Options, Select, Strip } from '../../ui/index.ts';
+import { DropTarget, Message, NumberField, Options, Select, Strip } from '../../ui/index.ts';
 import { mostSkuReferences, skuQuantityOptions, skuReferenceModes, skuStyleTemplates } from '../sku/sku-choices.ts';
 import { effectiveSkuSizes } from './package-options.ts';
 import s from './package-page.module.css';
@@ -87,8 +88,11 @@ export function SkuStep(props: StepProps) {
 }
 
 function StyleReferences({ work, form, references }: StepProps & { references: readonly File[] }) {
+  const [leftOut, setLeftOut] = useState('');
   const add = (files: readonly File[]) => {
-    const isAdded = form.addReferences(files);
+    const chosen = form.addReferences(files);
+    const isAdded = chosen.taken.length > 0;
+    setLeftOut(chosen.leftOut);
     work.show(isAdded ? '' : '请上传 JPG、PNG 或 WEBP 风格参考图', !isAdded);
   };
   const title = 'SKU 风格参考图，可选';
@@ -104,6 +108,9 @@ function StyleReferences({ work, form, references }: StepProps & { references: r
           <DropTarget tile title={title} accept={pictureAccept} onFiles={add} />
         )}
       </Strip>
+      <Message bare tone="warning">
+        {leftOut}
+      </Message>
     </div>
   );
 }

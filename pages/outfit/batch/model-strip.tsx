@@ -10,12 +10,14 @@ type ModelStripProps = {
   /** Asks where the next ones come from. */
   onAdd: () => void;
   onFiles: (files: File[]) => void;
+  /** Takes what the seller is told about files that are left out. */
+  onNotice: (notice: string) => void;
   onRemove: (id: string) => void;
 };
 
 /** The models by their numbers, with the way to add some at their end. */
-export function ModelStrip({ models, disabled, onAdd, onFiles, onRemove }: ModelStripProps) {
-  const target = { title: '添加模特图片', disabled, onPress: onAdd, onFiles };
+export function ModelStrip({ models, disabled, onAdd, onFiles, onNotice, onRemove }: ModelStripProps) {
+  const target = { title: '添加模特图片', disabled, onPress: onAdd, onFiles, onNotice };
   if (models.length === 0) return <PictureDropTarget {...target} hint="本地上传 / 资产库" />;
   return (
     <div className={s.models}>

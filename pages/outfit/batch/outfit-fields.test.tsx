@@ -10,12 +10,14 @@ import type { OutfitWorkspace } from './outfit-workspace.ts';
 
 const garments = ['风衣', '衬衫'].map((name) => ({ id: name, assetId: name, name, asset: assetOf(name) }));
 
-function Fields() {
-  const [form, setForm] = useState<OutfitForm>({ ...firstOutfitForm, garments, quantities: { 风衣: 4, 衬衫: 2 } });
+function Fields({ pieces = garments }) {
+  const first = { ...firstOutfitForm, garments: pieces, quantities: { 风衣: 4, 衬衫: 2 } };
+  const [form, setForm] = useState<OutfitForm>(first);
   const work = {
     capabilityOf: () => ({ resolutionOptions: [] }),
     setAllQuantities: (count: number) => setForm((now) => withAllQuantities(now, count)),
     setQuantity: (id: string, count: number) => setForm((now) => withQuantity(now, id, count)),
+    addFiles: () => setForm({ ...form, garments }),
   } as unknown as OutfitWorkspace;
   return <OutfitFields work={work} form={form} isLocked={false} isBlocked={false} message="" />;
 }
@@ -31,4 +33,12 @@ test.each([
   const fields = page.getByRole('textbox', { name: /的生成数量/ }).elements() as HTMLInputElement[];
   expect(fields.map(({ value }) => value)).toEqual(counts);
   expect((field.element() as HTMLInputElement).value).toBe(left);
+});
+
+test('how many files were left out still stands there once the pieces have taken the place of the empty field', async () => {
+  render(<Fields pieces={[]} />);
+  const files = ['风衣.png', '衬衫.png', '报价单.pdf'].map((name) => new File(['x'], name));
+  await userEvent.upload(page.getByLabelText('添加衣服图片'), files);
+  await expect.element(page.getByText('衬衫', { exact: true })).toBeVisible();
+  await expect.element(page.getByText('已略过 1 个文件')).toBeVisible();
 });

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { characterCount, clampPromptText, promptMaxCharacters } from '../../forms/composer/prompt-text.ts';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
-import { Button, Check, NumberField, SectionHead, TextArea } from '../../ui/index.ts';
+import { Button, Check, Message, NumberField, SectionHead, TextArea } from '../../ui/index.ts';
 import { BlockedMessage } from '../workspace/blocked-message.tsx';
 import { GarmentRows } from '../workspace/garment-rows.tsx';
 import { ParameterFields } from '../workspace/parameter-fields.tsx';
@@ -24,11 +24,18 @@ type OutfitFieldsProps = {
 
 /** Clothes, models and how they meet, then the settings. */
 export function OutfitFields({ work, form, isLocked, isBlocked, message }: OutfitFieldsProps) {
-  const [source, openSource] = useState<MaterialKind>();
+  const [source, setSource] = useState<MaterialKind>();
+  /** What the last files that were brought left out, on either side. The field that took them may be gone by then. */
+  const [leftOut, setLeftOut] = useState({ garment: '', model: '' });
   const { garments, models, quantities, settings, avoidDuplicatePoses } = form;
   const disabled = isLocked || isBlocked;
   const total = totalOf(form);
   const isReady = garments.length > 0 && models.length > 0;
+  const noteLeftOut = (kind: MaterialKind) => (notice: string) => setLeftOut({ ...leftOut, [kind]: notice });
+  function openSource(kind: MaterialKind) {
+    noteLeftOut(kind)('');
+    setSource(kind);
+  }
   return (
     <>
       {isBlocked && <BlockedMessage text={message} onRead={work.reload} />}
@@ -62,8 +69,12 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
           disabled={disabled}
           onPress={() => openSource('garment')}
           onFiles={(files) => work.addFiles('garment', files)}
+          onNotice={noteLeftOut('garment')}
         />
       )}
+      <Message bare tone="warning">
+        {leftOut.garment}
+      </Message>
 
       <SectionHead
         title="模特"
@@ -81,8 +92,12 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
         disabled={disabled}
         onAdd={() => openSource('model')}
         onFiles={(files) => work.addFiles('model', files)}
+        onNotice={noteLeftOut('model')}
         onRemove={work.removeMaterial}
       />
+      <Message bare tone="warning">
+        {leftOut.model}
+      </Message>
       {models.length > 0 && (
         <PoseGroupFields models={models} groups={form.poseGroups} disabled={disabled} onChange={work.setPoseGroup} />
       )}
@@ -116,7 +131,7 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
         disabled={disabled}
         onChange={work.changeSettings}
       />
-      <MaterialSource kind={disabled ? undefined : source} work={work} onClose={() => openSource(undefined)} />
+      <MaterialSource kind={disabled ? undefined : source} work={work} onClose={() => setSource(undefined)} />
     </>
   );
 }

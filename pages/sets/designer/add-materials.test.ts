@@ -32,20 +32,21 @@ async function open(...names: string[]) {
   await page.pass(1);
   work.updateMaterials(() => names.map((name, place) => materialOf(name, place === 0 ? 'product' : 'reference')));
   const told = () => work.saidOfPhotos.getState().message;
+  const toldOfOthers = () => work.saidOfOtherFiles.getState().message;
   const roles = () => work.view.getState().materials.map(({ token, role }) => `${token} ${role}`);
-  return { work, told, roles };
+  return { work, told, toldOfOthers, roles };
 }
 
 test('the first photo is the product, and more than five are not taken in part', async () => {
-  const { work, told, roles } = await open();
+  const { work, told, toldOfOthers, roles } = await open();
   await work.uploadMaterials([photo('a.WEBP'), photo('b.gif'), photo('c.png')], 'reference');
   expect(roles()).toEqual(['@图片1 product', '@图片2 reference']);
-  expect(told()).toBe('已上传 2 张图片');
+  expect([told(), toldOfOthers()]).toEqual(['已上传 2 张图片', '仅支持 JPG、PNG、WEBP 图片，已略过 1 个文件']);
   await work.uploadMaterials(
     ['d', 'e', 'f', 'g'].map((name) => photo(`${name}.jpg`)),
     'product',
   );
-  expect(told()).toBe('最多 5 张图片，当前已有 2 张，还可添加 3 张');
+  expect([told(), toldOfOthers()]).toEqual(['最多 5 张图片，当前已有 2 张，还可添加 3 张', '']);
   await work.uploadMaterials([photo('b.gif')], 'product');
   expect([told(), roles().length]).toEqual(['请上传 JPG、PNG 或 WEBP 图片，最多 5 张', 2]);
   work.removeMaterial(work.view.getState().materials[0]?.id ?? '');

@@ -6,7 +6,8 @@ import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import type { UploadedFile } from '../../core/tasks/uploads/upload-files.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { libraryAssetAsFile } from '../../forms/assets/library-bridge.ts';
-import { acceptedImageFiles } from '../../forms/images/picked-pictures.ts';
+import { acceptedImageFiles, pictureAccept } from '../../forms/images/picked-pictures.ts';
+import { takeFiles } from '../../forms/images/take-files.ts';
 import type { DesignerBase } from './designer-base.ts';
 import { mostMaterials, productsOf, type SetMaterial } from './materials.ts';
 import type { PageChoices } from './page-choices.ts';
@@ -46,16 +47,16 @@ export function createAddMaterials(base: DesignerBase, { updateMaterials }: Page
   });
 
   async function uploadMaterials(files: readonly File[], role: string): Promise<void> {
-    const accepted = acceptedImageFiles(files);
+    const { taken, leftOut } = takeFiles(files, pictureAccept);
     const count = materials().length;
     const room = mostMaterials - count;
     if (!base.session()?.access_token) say('请先登录Pelorin');
-    else if (accepted.length === 0) say(`请上传 JPG、PNG 或 WEBP 图片，最多 ${mostMaterials} 张`);
-    else if (accepted.length > room) say(`最多 ${mostMaterials} 张图片，当前已有 ${count} 张，还可添加 ${room} 张`);
-    else await upload(() => addFiles(accepted, role));
+    else if (taken.length === 0) say(`请上传 JPG、PNG 或 WEBP 图片，最多 ${mostMaterials} 张`);
+    else if (taken.length > room) say(`最多 ${mostMaterials} 张图片，当前已有 ${count} 张，还可添加 ${room} 张`);
+    else await upload(() => addFiles(taken, role, leftOut));
   }
 
-  async function addFiles(files: readonly File[], role: string): Promise<void> {
+  async function addFiles(files: readonly File[], role: string, leftOut: string): Promise<void> {
     const isProduct = role === 'product' || productsOf(materials()).length === 0;
     const now = base.clock.now();
     const roleOf = (place: number) => (isProduct && place === 0 ? 'product' : 'reference');
@@ -67,7 +68,7 @@ export function createAddMaterials(base: DesignerBase, { updateMaterials }: Page
     );
     if (!base.isWanted()) return;
     updateMaterials((list) => [...list, ...added]);
-    say(`已上传 ${added.length} 张图片`);
+    say(`已上传 ${added.length} 张图片`, leftOut);
   }
 
   async function replaceMaterial({ id, role }: SetMaterial, files: readonly File[]): Promise<void> {

@@ -58,6 +58,7 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
   const setDesignerTasks = () => pageTasks(pageId, businessMode, parts.tasks.loadGenerationTasks());
   const remark = noticeBeside(['status', 'message']);
   const ofPhotos = noticeBeside();
+  const ofOtherFiles = noticeBeside();
 
   return {
     ...parts,
@@ -86,9 +87,13 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
     /** Said beside the state of the work, until that says something new. */
     remark: remark.tell,
     remarked: remark.said,
-    /** Said beside the photos. */
-    sayOfPhotos: (message: string) => ofPhotos.tell(message, ['materials']),
+    /** Said beside the photos; on its own, what became of the chosen files that are none. */
+    sayOfPhotos(message: string, leftOut = ''): void {
+      ofPhotos.tell(message, ['materials']);
+      ofOtherFiles.tell(leftOut, ['materials']);
+    },
     saidOfPhotos: ofPhotos.said,
+    saidOfOtherFiles: ofOtherFiles.said,
 
     setDesignerTasks,
     /** What was ordered image by image. */

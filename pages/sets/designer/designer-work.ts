@@ -49,6 +49,7 @@ export function createDesignerWork(setup: DesignerSetup) {
     lastOrders: base.lastOrders,
     remarked: base.remarked,
     saidOfPhotos: base.saidOfPhotos,
+    saidOfOtherFiles: base.saidOfOtherFiles,
     ...choices,
     ...createAddMaterials(base, choices),
     ...createSetStart(base, { perImageWorkflow, older, parking, isSubmitting }),

@@ -20,6 +20,7 @@ export function MaterialsPanel({ work }: { work: DesignerWork }) {
   const count = useDesigner(work, (state) => state.count);
   const isUploading = useDesigner(work, (state) => state.isUploading);
   const { message } = useStore(work.saidOfPhotos);
+  const { message: leftOut } = useStore(work.saidOfOtherFiles);
   const busy = useDesigner(work, isBusy);
   const [isLibraryOpen, setLibraryOpen] = useState(false);
   const isFull = materials.length >= mostMaterials || isUploading;
@@ -72,6 +73,9 @@ export function MaterialsPanel({ work }: { work: DesignerWork }) {
           {isUploading ? '正在上传素材' : message}
         </Message>
       )}
+      <Message bare tone="warning" className={s.message}>
+        {leftOut}
+      </Message>
       {materials.length === 0 && !isUploading && !message && (
         <p className={classes('hint', s.message)}>商品图必填，最多支持 5 张商品 / 参考图；提示词可手动填写。</p>
       )}

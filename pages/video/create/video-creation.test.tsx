@@ -60,9 +60,11 @@ test('a pasted picture becomes a reference wherever the focus is, and text stays
   await expect.element(page.getByText('1/3')).toBeVisible();
   await prompt.click();
   expect(paste([picture], '一行文字')).toBe(false);
-  expect(paste([picture, picture, picture, new File(['x'], 'a.gif', { type: 'image/gif' })])).toBe(true);
+  expect(paste([picture, picture, picture, new File(['x'], 'a.pdf', { type: 'application/pdf' })])).toBe(true);
   await expect.element(page.getByText('3/3')).toBeVisible();
-  await expect.element(page.getByText('格式不支持，已略过 1 个文件；超出数量，已略过 1 个文件')).toBeVisible();
+  await expect
+    .element(page.getByText('仅支持 JPG、PNG、WEBP 图片，已略过 1 个文件；超出数量，已略过 1 个文件'))
+    .toBeVisible();
   await page
     .getByRole('button', { name: /移除|删除/ })
     .first()

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import {
   Button,
@@ -25,7 +26,8 @@ import type { DirectorDeskWork } from './use-director-desk.ts';
 
 export function DeskFields({ form, change }: DirectorDeskWork) {
   const { prompt, pictures, durationSeconds, aspectRatio, resolution, generateAudio } = form;
-  const isFull = pictures.length >= mostDeskPictures;
+  const [leftOut, setLeftOut] = useState('');
+  const room = mostDeskPictures - pictures.length;
   return (
     <>
       <SectionHead title="参考图" end={`${pictures.length}/${mostDeskPictures}`} />
@@ -38,16 +40,19 @@ export function DeskFields({ form, change }: DirectorDeskWork) {
             onRemove={() => change({ pictures: pictures.toSpliced(index, 1) })}
           />
         ))}
-        {!isFull && (
+        {room > 0 && (
           <PictureDropTarget
             tile
             title="上传参考图"
-            onFiles={(files) =>
-              change({ pictures: [...pictures, ...materialsOf(files, 'image')].slice(0, mostDeskPictures) })
-            }
+            room={room}
+            onNotice={setLeftOut}
+            onFiles={(files) => change({ pictures: [...pictures, ...materialsOf(files, 'image')] })}
           />
         )}
       </Strip>
+      <Message bare tone="warning">
+        {leftOut}
+      </Message>
       <TextArea
         label="想拍什么"
         rows={7}
