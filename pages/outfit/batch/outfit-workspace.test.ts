@@ -101,7 +101,8 @@ test('what is made is ordered again only for a new allocation, however long its 
 test('a photo has the name of its file, also where the library knows it by an older one', async () => {
   const computer = outfitComputer();
   const { parts, ...setup } = computer.setup();
-  const importAssets: typeof parts.importAssets = () => parts.importAssets({ files: [{ name: 'IMG_2031.png' }] });
+  const importAssets: typeof parts.importAssets = () =>
+    parts.importAssets({ files: [{ name: 'IMG_2031.png', bytes: new Uint8Array(1) }] });
   const page = await openPage({ ...computer, setup: () => ({ ...setup, parts: { ...parts, importAssets } }) });
   await page.addFiles('garment', [new File(['x'], '红色连衣裙.png')]);
   await page.addFiles('model', [new File(['x'], '模特.png')]);
