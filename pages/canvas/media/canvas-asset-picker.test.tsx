@@ -24,3 +24,11 @@ test('what 资产库 shows can be chosen for a card, also a result that is no fi
   await page.getByRole('button', { name: '使用这个素材' }).click();
   expect(onPick).toHaveBeenCalledWith(expect.objectContaining({ url: address }));
 });
+
+test('files that are added for a picture may also be films: the host says what they are', async () => {
+  const importLocalAssets = vi.fn(async () => ({ ok: true, canceled: false, items: [], errors: [], root: '' }));
+  vi.stubGlobal('pelorin', { importLocalAssets });
+  render(<CanvasAssetPicker kind="image" onPick={() => {}} onUploadLocal={() => {}} onClose={() => {}} />);
+  await page.getByRole('button', { name: '上传文件' }).click();
+  expect(importLocalAssets).toHaveBeenCalledWith(expect.objectContaining({ type: '' }));
+});

@@ -34,7 +34,7 @@ interface CanvasAssetPickerProps {
 
 /** One file of the local asset library for a card. Render it to open it. */
 export function CanvasAssetPicker({ kind, onPick, onUploadLocal, onClose }: CanvasAssetPickerProps) {
-  const { assets, isLoading, isImporting, error, importFiles } = usePickerLibrary(kind);
+  const { assets, isLoading, isImporting, error, importFiles } = usePickerLibrary();
   const [filter, setFilter] = useState({
     source: 'all',
     kind: ['video', 'audio'].includes(kind) ? kind : 'all',

@@ -4,10 +4,8 @@ import { generatedAssetsFromTasks, type LibraryAsset } from '../../forms/assets/
 import { importAssetsToLibrary, listLibraryAssets } from '../../forms/assets/library-bridge.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 
-const importTypes: Readonly<Record<string, string>> = { video: 'video_reference', audio: 'audio_voice' };
-
 /** While the picker is open: what 资产库 shows, files of the library and results of the account's tasks. */
-export function usePickerLibrary(kind: string) {
+export function usePickerLibrary() {
   const [assets, setAssets] = useState<readonly LibraryAsset[]>([]);
   const [isLoading, setLoading] = useState(true);
   const [isImporting, setImporting] = useState(false);
@@ -33,13 +31,12 @@ export function usePickerLibrary(kind: string) {
     };
   }, [load]);
 
-  /** The host asks for the files. */
+  /** The host asks for the files, and files each as what it is, whatever the card wants. */
   async function importFiles(): Promise<void> {
     setImporting(true);
     setError('');
     try {
-      const type = importTypes[kind] ?? 'image_reference';
-      const { canceled, errors } = await importAssetsToLibrary({ type, source: 'imported', tags: ['创作画布'] });
+      const { canceled, errors } = await importAssetsToLibrary({ type: '', source: 'imported', tags: ['创作画布'] });
       if (!isOpen.current) return;
       setError(errors.join('；'));
       if (!canceled) await load();
