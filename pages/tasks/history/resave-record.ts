@@ -3,8 +3,10 @@ import { payloadHasResultUrls, resultUrlsFromResponse } from '../../core/base/re
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
+import { hasOwnResult, ownIndex, ownResults } from '../../core/tasks/saving/reply-images.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
 import { type HistoryWork, historyCopy, resavedText } from './history-work.ts';
 import { type ListedTask, readListedTask } from './listed-task.ts';
@@ -40,8 +42,15 @@ async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown
     status: '已完成',
   };
   if (taskId) {
-    const copy = historyCopy(businessMode, page, taskId);
-    return resavedText(await restoreCompletedStoredTask(task, reply, { copy, press: work.press }));
+    const options = { copy: historyCopy(businessMode, page, taskId), press: work.press };
+    let isComplete = true;
+    // One after the other: their files have the same name, and are numbered as they come.
+    for (const record of withRecords(task, reply)) {
+      // The service may list fewer pictures than it has made. What the record has of its own stays.
+      const isSaved = hasOwnResult(record, reply) && (await restoreCompletedStoredTask(record, reply, options));
+      isComplete &&= isSaved;
+    }
+    return resavedText(isComplete);
   }
   const outcome = await saveTaskResults(task, reply, {
     press: work.press,
@@ -49,4 +58,14 @@ async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown
     copy: { baseName: `${businessMode}_${page}_history` },
   });
   return outcome ? saveOutcomeMessage(outcome) : '账号或页面已切换，请返回原页面重新保存';
+}
+
+/** This computer's records of the task show what is saved for them. `task` stands for pictures that have none any more. */
+function withRecords(task: StoredGenerationTask, reply: unknown): StoredGenerationTask[] {
+  const records = loadGenerationTasks().filter(({ taskId }) => taskId === task.taskId);
+  if (records.length === 0) return [task];
+  const places = records.map(ownIndex);
+  if (places.includes(undefined)) return records;
+  const others = [...ownResults(task, reply).keys()].filter((place) => !places.includes(place));
+  return [...records, ...others.map((resultIndex) => ({ ...task, resultIndex }))];
 }

@@ -292,6 +292,27 @@ test('an entry of the service whose task is known here is saved where the page h
 
 const [picture, film] = ['https://img.example/1.png', 'https://img.example/1.mp4'];
 
+test('what an entry of the service brings back shows in the records of the task, each its own', async () => {
+  const pictures = [1, 2, 3].map((number) => `https://img.example/${number}.png`);
+  const moved = [previewOf('D:\\moved.png')];
+  // The record of the third picture is gone.
+  for (const resultIndex of [1, 0]) {
+    upsertGenerationTask(olderTask({ id: `r${resultIndex}`, page: 'multi_image', resultIndex, resultImages: moved }));
+  }
+  const shown = () => ['r0', 'r1'].map((id) => stored(id)?.resultImages?.[0]);
+  queryTask.mockResolvedValue({ status: 2, result_urls: pictures });
+  expect(await resaveHistoryRecord(historyWork(), { task_id: 't1', workspace: 'image' })).toBe('已重新保存历史结果');
+  expect(saveGeneratedImages.mock.calls.map(([{ images }]) => images)).toEqual(pictures.map((image) => [image]));
+  const [file = ''] = disk;
+  expect(shown()).toEqual([previewOf(file), previewOf(file)]);
+
+  // Its list names one of them only.
+  queryTask.mockResolvedValue({ status: 2 });
+  const listed = { task_id: 't1', workspace: 'image', result_url: picture };
+  expect(await resaveHistoryRecord(historyWork(), listed)).toContain('部分失败');
+  expect(stored('r1')).toMatchObject({ status: '已完成', resultImages: [previewOf(file)] });
+});
+
 test.each<[what: string, workspace: string, known: Partial<StoredGenerationTask> | undefined, reply: object, string]>([
   ['a white background', 'white_bg', undefined, { result_urls: [picture] }, picture],
   ['a picture of the canvas', 'canvas', undefined, { result_urls: [picture] }, picture],

@@ -9,7 +9,7 @@ import { givesPartialResults } from '../../contracts/image-models/catalogue.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { formatExactPoints, hasPointValue } from '../points.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
-import { ownIndex, ownResults } from '../saving/reply-images.ts';
+import { hasOwnResult, ownIndex, ownResults } from '../saving/reply-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
 import { type SavedFields, type SavingOptions, savedState, saveTaskResults } from '../saving/save-task-results.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
@@ -34,7 +34,7 @@ export async function restoreCompletedStoredTask(
   refuseUnless(isFinishedReply(reply), '服务端任务尚未结束，请稍后刷新历史记录');
 
   const note = (fields: Partial<StoredGenerationTask>) => void tasks.patchGenerationTask(task.id, fields);
-  if (ownResults(task, reply).length <= (ownIndex(task) ?? 0)) {
+  if (!hasOwnResult(task, reply)) {
     note({ status: '生成失败', progress: 100, message: '服务端已完成，但未返回结果链接' });
     return false;
   }

@@ -34,6 +34,10 @@ export function ownResults(task: StoredGenerationTask, reply: unknown): string[]
   return task.page === 'multi_image' ? own.slice(0, mostOrderedPictures) : own;
 }
 
+/** Whether the reply names the record's image, or any of its images. */
+export const hasOwnResult = (task: StoredGenerationTask, reply: unknown): boolean =>
+  ownResults(task, reply).length > (ownIndex(task) ?? 0);
+
 /** The pictures that the request was sent with. */
 export function requestReferences({ regenerateRequest }: StoredGenerationTask): string[] {
   const { urls, image_urls: pictures } = regenerateRequest?.payload ?? {};
