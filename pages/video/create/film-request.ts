@@ -13,10 +13,9 @@ import { buildMiniMaxH3Request } from '../../core/contracts/video/minimax-h3/req
 import { isOmniInvalidParametersRejection } from '../../core/contracts/video/omni/refusal.ts';
 import { buildOmniRequest, type OmniRequest } from '../../core/contracts/video/omni/request-body.ts';
 import { withoutAddress } from '../../core/tasks/uploads/upload-files.ts';
-import { settingsFor } from '../../forms/film-settings.ts';
 import type { UploadedMaterial } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
-import { type FilmMaterial, materialsFor, type VideoDraft } from './video-draft.ts';
+import { type FilmMaterial, materialsFor, noneLeft, settingsOf, type VideoDraft } from './video-draft.ts';
 
 /** What a film is ordered with, once all of it is with the service. */
 interface FilmOrder {
@@ -44,7 +43,10 @@ export function draftFault(
 }
 
 function h3Draft(model: VideoModel, draft: VideoDraft, materials: readonly H3Material[]): H3Draft {
-  return { prompt: draft.prompt, materialMode: draft.materialMode, ...settingsFor(model, draft), materials };
+  const { prompt, materialMode } = draft;
+  const { duration, ratio, resolution, ...others } = settingsOf(model, draft);
+  noneLeft(others);
+  return { prompt, materialMode, duration, ratio, resolution, materials };
 }
 
 /** The service goes by one name for each material. */
@@ -56,7 +58,8 @@ function h3Material({ role, file, url = '', assetId }: FilmMaterial): H3Material
 
 /** The body of the request, checked against what the service says of the model. */
 export function filmRequest({ model, draft, materials, clientRequestId, businessMode }: FilmOrder): Fields {
-  const { duration, ratio, resolution } = settingsFor(model, draft);
+  const { duration, ratio, resolution, ...others } = settingsOf(model, draft);
+  noneLeft(others);
   const addresses = (kind: string) => materials.flatMap((material) => (material.kind === kind ? material.url : []));
   const own = { client_request_id: clientRequestId, prompt: draft.prompt.trim() };
   if (model.family === 'h3') {

@@ -1,8 +1,7 @@
-import { settingsFor } from '../../forms/film-settings.ts';
 import { Field, NumberField, Select } from '../../ui/index.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import s from './create.module.css';
-import type { VideoDraft } from './video-draft.ts';
+import { noneLeft, settingsOf, type VideoDraft } from './video-draft.ts';
 
 type SettingFieldsProps = {
   model: VideoModel;
@@ -12,7 +11,8 @@ type SettingFieldsProps = {
 
 /** Length, ratio and resolution in one row. What can't be chosen is shown as text. */
 export function SettingFields({ model, draft, onChange }: SettingFieldsProps) {
-  const { duration, ratio, resolution } = settingsFor(model, draft);
+  const { duration, ratio, resolution, ...others } = settingsOf(model, draft);
+  noneLeft(others);
   return (
     <div className={s.three}>
       <DurationField

@@ -5,7 +5,6 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
-import { settingsFor } from '../../forms/film-settings.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
 import { useLastOrders } from '../../forms/use-last-orders.ts';
 import { useNotice } from '../../forms/use-notice.ts';
@@ -14,7 +13,7 @@ import { uploadMaterials } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { orderFilm } from '../order-film.ts';
 import { draftFault, filmRequest, submitFilm, withQuote } from './film-request.ts';
-import { filmSignature, materialsFor, type VideoDraft } from './video-draft.ts';
+import { filmSignature, materialsFor, noneLeft, settingsOf, type VideoDraft } from './video-draft.ts';
 
 type FilmButtonInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> & {
   onTaskSettled: () => void;
@@ -72,7 +71,8 @@ export function useFilmButton(
       if (!isAccountScopeCurrent(account)) return;
 
       const own = { businessMode, page: 'video', outputDir, saveAs: { baseName: `${businessMode}_video` } } as const;
-      const { duration } = settingsFor(model, draft);
+      const { duration, ratio: _, resolution: __, ...others } = settingsOf(model, draft);
+      noneLeft(others);
       const task = newOlderTask({
         ...own,
         id: clientRequestId,

@@ -1,11 +1,12 @@
+import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { decimalPointsProduct } from '../../core/contracts/decimal-points.ts';
-import { settingsFor } from '../../forms/film-settings.ts';
+import type { FilmSettings } from '../../forms/film-settings.ts';
 import { useFeaturePermissions } from '../../forms/use-feature-permissions.ts';
 import { useServerQuoteEstimate } from '../../forms/use-server-quote-estimate.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import type { VideoModel } from '../models/video-model.ts';
-import type { VideoDraft } from './video-draft.ts';
+import { noneLeft, settingsOf, type VideoDraft } from './video-draft.ts';
 
 /** What the film will cost: as the service quotes it where it does, else by the second. */
 export function useFilmPrice(
@@ -14,9 +15,9 @@ export function useFilmPrice(
   draft: VideoDraft,
 ): { label: string; points: string } {
   const permissions = useFeaturePermissions(apiClient, active);
-  const settings = model && settingsFor(model, draft);
+  const settings = model && settingsOf(model, draft);
   const request =
-    settings && quoteRequest(model, draft, { business_mode: businessMode, resolution: settings.resolution });
+    settings && quoteRequest(model, settings, { prompt: draft.prompt.trim(), business_mode: businessMode });
   // The older route knows no price for the models of the newer one, whose order brings a quote of its own.
   const quotedModel = model && model.family !== 'h3' ? model.id : '';
   const quote = useServerQuoteEstimate(apiClient, permissions, 'video', quotedModel, request ?? []);
@@ -26,9 +27,12 @@ export function useFilmPrice(
 }
 
 /** Without materials, which cost nothing and aren't uploaded yet. */
-function quoteRequest(model: VideoModel, draft: VideoDraft, own: Fields): Fields[] {
-  const prompt = draft.prompt.trim();
-  if (!prompt) return [];
-  const { duration, ratio } = settingsFor(model, draft);
-  return [{ ...own, model: model.id, workspace: 'video', output_count: 1, prompt, duration, aspect_ratio: ratio }];
+function quoteRequest(
+  { id: model }: VideoModel,
+  { duration, ratio, resolution, ...others }: FilmSettings,
+  own: { prompt: string; business_mode: BusinessMode },
+): Fields[] {
+  noneLeft(others);
+  if (!own.prompt) return [];
+  return [{ ...own, model, workspace: 'video', output_count: 1, duration, aspect_ratio: ratio, resolution }];
 }

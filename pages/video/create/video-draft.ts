@@ -1,24 +1,28 @@
 import type { H3MaterialMode, H3MaterialRole } from '../../core/contracts/video/minimax-h3/materials.ts';
-import { settingsFor } from '../../forms/film-settings.ts';
+import { type FilmSettings, settingsFor } from '../../forms/film-settings.ts';
 import type { DirectorScript } from '../../forms/workspace-page.ts';
 import { type Material, type MaterialKind, materialSignature, materialsOfScript } from '../materials/material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 
 export type FilmMaterial = Material & { role: H3MaterialRole };
 
-/** What the seller has entered. It outlives a change of model: each takes of it what it can. */
-export interface VideoDraft {
+/** What the seller has entered, with his wishes. It outlives a change of model: each takes of it what it can. */
+export interface VideoDraft extends Partial<FilmSettings> {
   /** '' until the seller chooses. */
   modelId: string;
   prompt: string;
   /** For models that take frames in place of references. */
   materialMode: H3MaterialMode;
   materials: readonly FilmMaterial[];
-  /** Wishes: a model that doesn't offer them has settings of its own. */
-  duration?: number;
-  ratio?: string;
-  resolution?: string;
 }
+
+type Settings = Required<Omit<VideoDraft, 'modelId' | 'prompt' | 'materialMode' | 'materials'>>;
+
+/** What the model makes of the wishes. Whoever takes them apart gives the rest to `noneLeft`. */
+export const settingsOf = (model: VideoModel, draft: VideoDraft): Settings => settingsFor(model, draft);
+
+/** With a new setting the compiler asks here whether it is shown, kept and sent. */
+export function noneLeft(_others: Readonly<Record<string, never>>): void {}
 
 export const emptyDraft: VideoDraft = { modelId: '', prompt: '', materialMode: 'frames', materials: [] };
 
@@ -79,7 +83,7 @@ export function modeForMaterials(draft: VideoDraft): H3MaterialMode {
 /** What the film is made of: the same form gives the same text. */
 export function filmSignature(model: VideoModel, draft: VideoDraft): string {
   const materials = materialsFor(model, draft).map((material) => [material.role, materialSignature(material)]);
-  return JSON.stringify([model.id, draft.prompt.trim(), materials, settingsFor(model, draft)]);
+  return JSON.stringify([model.id, draft.prompt.trim(), materials, settingsOf(model, draft)]);
 }
 
 /**
@@ -90,12 +94,14 @@ export function draftOfScript(
   { modelId, materialMode, materials }: Pick<VideoDraft, 'modelId' | 'materialMode' | 'materials'>,
   { scriptText, imageRefs, settings }: DirectorScript,
 ): VideoDraft {
-  const { durationSeconds, aspectRatio, resolution } = settings;
+  const { durationSeconds, aspectRatio, resolution, generateAudio: _, ...others } = settings;
+  noneLeft(others);
+  const wishes: Settings = { duration: durationSeconds, ratio: aspectRatio, resolution };
   const pictures = materialsOfScript(imageRefs).map((material) => ({ ...material, role: 'reference_image' }) as const);
   return {
     modelId,
     prompt: scriptText,
     ...(pictures.length > 0 ? { materialMode: 'references', materials: pictures } : { materialMode, materials }),
-    ...{ duration: durationSeconds, ratio: aspectRatio, resolution },
+    ...wishes,
   };
 }
