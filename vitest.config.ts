@@ -18,12 +18,16 @@ const browser = findBrowser(existsSync);
 /** These end what hangs. They measure nothing: on a busy machine everything takes many times as long. */
 const limits = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: 200_000 } } };
 
+/** Somebody waits for what is red. The whole program keeps its limits: there an expectation waits for real work. */
+const isByHand = !process.env.PATIENT_TESTS;
+const shortLimits = isByHand ? { ...limits, expect: { poll: { timeout: 10_000 } } } : limits;
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
-          ...limits,
+          ...shortLimits,
           name: 'node',
           include: ['{bridge,host,pages,service,scripts}/**/*.test.ts'],
           environment: 'node',
@@ -34,7 +38,7 @@ export default defineConfig({
         // Libraries found only while the tests run would reload the page under them.
         optimizeDeps: { entries: ['pages/**/*.tsx'] },
         test: {
-          ...limits,
+          ...shortLimits,
           name: 'page',
           include: ['pages/**/*.test.tsx'],
           browser: {
@@ -43,7 +47,10 @@ export default defineConfig({
             // The smallest window of the program; a taller frame would not fit into the browser's own.
             viewport: { width: 1100, height: 720 },
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: browser, args: browserFlags } }),
+            provider: playwright({
+              launchOptions: { executablePath: browser, args: browserFlags },
+              ...(isByHand && { actionTimeout: 10_000 }),
+            }),
             instances: [{ browser: 'chromium' }],
           },
         },

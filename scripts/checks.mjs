@@ -35,7 +35,8 @@ async function runTests(project) {
   const report = path.join(projectFolder, 'test-results', `${project}.json`);
   rmSync(report, { force: true });
   const reporters = ['--reporter=minimal', '--reporter=json', `--outputFile.json=${report}`];
-  const code = await runTool('vitest', ['run', '--project', project, ...reporters]);
+  const env = { ...process.env, PATIENT_TESTS: '1' };
+  const code = await runTool('vitest', ['run', '--project', project, ...reporters], { env });
   return { ok: code === 0, ...countsIn(report) };
 }
 
