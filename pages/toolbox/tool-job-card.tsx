@@ -46,7 +46,7 @@ export function ToolJobCard({ job }: { job: VideoToolJob }) {
         {outputs.map((output) => (
           <div key={output.kind} className={s.sound}>
             <span>
-              {output.label || soundLabels[output.kind]}
+              {nameOf(output)}
               {saveButton(output, '保存')}
             </span>
             {/* biome-ignore lint/a11y/useMediaCaption: the seller's own video has none */}
@@ -92,6 +92,8 @@ export function ToolJobCard({ job }: { job: VideoToolJob }) {
 
 const soundLabels: Record<string, string> = { voice: '人声', background: '背景声' };
 
+const nameOf = ({ kind, label }: VideoToolOutput) => label || soundLabels[kind];
+
 const timeText = (time: number) =>
   new Date(time).toLocaleString('zh-CN', {
     ...{ year: 'numeric', month: 'numeric', day: 'numeric' },
@@ -103,7 +105,8 @@ function useSave({ tool, createdAt }: VideoToolJob) {
   const [saving, setSaving] = useState('');
   const [outcome, setOutcome] = useState<string>();
 
-  async function save({ kind, label, url }: VideoToolOutput) {
+  async function save(output: VideoToolOutput) {
+    const { kind, url } = output;
     if (saving || (kind !== 'video' && kind !== 'voice' && kind !== 'background')) return;
     setSaving(kind);
     setOutcome(undefined);
@@ -111,9 +114,10 @@ function useSave({ tool, createdAt }: VideoToolJob) {
       const bridge = desktopBridge();
       refuseUnless(bridge?.saveVideoToolResult !== undefined, '当前环境无法保存文件');
       const extension = kind === 'video' ? 'mp4' : 'mp3';
-      const fileName = `${tabOf(tool)?.label}-${label || soundLabels[kind]}-${serverTimeMs(createdAt)}.${extension}`;
+      const fileName = `${tabOf(tool)?.label}-${nameOf(output)}-${serverTimeMs(createdAt)}.${extension}`;
       const { ok, canceled, error } = await bridge.saveVideoToolResult({ url, kind, fileName });
-      if (!canceled) setOutcome(ok ? '已保存' : error);
+      // A card of two sounds names the one.
+      if (!canceled) setOutcome(ok ? `${kind === 'video' ? '' : nameOf(output)}已保存` : error);
     } catch (error) {
       setOutcome(messageForSeller(error, '文件保存未完成，请检查网络和保存位置后重试'));
     } finally {

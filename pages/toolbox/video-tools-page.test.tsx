@@ -1,10 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import type { Fields } from '../core/base/read-first.ts';
 import { render } from '../ui/render.fixture.ts';
 import { pressElsewhere } from '../ui/second-click.fixture.ts';
+import { ToolJobCard } from './tool-job-card.tsx';
+import { parseVideoToolJob } from './tool-jobs.ts';
 import { VideoToolsPage } from './video-tools-page.tsx';
 
 test('that the same job is under way is said until it has ended', async () => {
@@ -35,4 +37,14 @@ test('that the same job is under way is said until it has ended', async () => {
   await page.getByRole('button', { name: '刷新' }).click();
   await expect.element(page.getByText('处理失败').first()).toBeVisible();
   await expect.element(refusal).not.toBeInTheDocument();
+});
+
+test('a card of two sounds says which of them was saved', async () => {
+  vi.stubGlobal('pelorin', { saveVideoToolResult: async () => ({ ok: true }) });
+  const outputs = ['voice', 'background'].map((kind) => ({ kind, url: `https://media.example/${kind}.mp3` }));
+  const job = parseVideoToolJob({ job_id: 'j1', tool: 'separate_voice', status: 'succeeded', outputs });
+  render(<ToolJobCard job={job} />);
+  await page.getByRole('button', { name: '保存' }).first().click();
+  await expect.element(page.getByText('人声已保存')).toBeVisible();
+  vi.unstubAllGlobals();
 });

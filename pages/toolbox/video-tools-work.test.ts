@@ -165,10 +165,17 @@ test('what may have left bars the same order, and after twenty minutes the selle
   expect(view.getState().cards).toHaveLength(2);
 });
 
-test('a film whose job waits is known also where the jobs could not be read at first', async () => {
+const later = () => new Promise((done) => setTimeout(done));
+
+test.each([
+  ['can’t be read at first', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['are still being read', later],
+  ['can’t be read after a while', () => later().then(() => Promise.reject(new TypeError('Failed to fetch')))],
+])('a film whose job waits is known also where the jobs %s', async (_, begin) => {
   const metadata = { file_name: '镜头 1.mp4', size: 3 };
   const job = { job_id: 'j1', tool: 'erase_standard', resolution: 'source', status: 'queued', metadata };
-  const listJobs = vi.fn(async () => ({ items: [job] })).mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const jobs = async () => ({ items: [job] });
+  const listJobs = vi.fn(jobs).mockImplementationOnce(() => begin().then(jobs));
   const submitVideoTool = vi.fn(async () => ({ job_id: 'j2', status: 'queued' }));
   const service = {
     prepareVideoToolsUpload: async () => ({ uploadUrl: 'https://up.example', objectKey: 'film' }),
@@ -178,7 +185,7 @@ test('a film whose job waits is known also where the jobs could not be read at f
     submitVideoTool,
   };
   const { notice, chooseFile, refresh, submit } = workWith(listJobs, service);
-  await refresh();
+  void refresh();
   await chooseFile(new File(['abc'], '镜头 1.mp4'));
   await submit('erase_standard', 'source');
   expect(notice.said.getState().message).toBe('同样的任务正在处理，完成后会显示在这里');

@@ -41,6 +41,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   let assetId = '';
   /** Sent under a price that no longer holds. Whether the service has taken them all the same says its list of jobs. */
   const contested = new Map<ToolRequest, unknown>();
+  /** The list of jobs while it is on its way. */
+  let listing: Promise<void> | undefined;
   /** What the jobs of this page were ordered with, by the id of the job. */
   const orders = new Map<string, ToolRequest>();
 
@@ -106,7 +108,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     try {
       const id = makeClientRequestId('video-tool-read');
       const preparation = await readToolVideo(apiClient, assetId, id, { clock, assertWanted });
-      // Without the jobs nobody knows whether the same is under way.
+      // Without the jobs nobody knows whether the same is under way. The page itself may still be reading them, in vain.
+      await listing;
       if (!state().isListed) await list();
       assertWanted();
       show({ reading: false, preparation });
@@ -194,8 +197,15 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     fail(error, submitFailed);
   }
 
-  async function list(before?: number): Promise<void> {
-    if (state().loadingHistory) return;
+  /** Whoever asks while the list is on its way waits for it. */
+  function list(before?: number): Promise<void> {
+    listing ??= readJobs(before).finally(() => {
+      listing = undefined;
+    });
+    return listing;
+  }
+
+  async function readJobs(before?: number): Promise<void> {
     show({ loadingHistory: true });
     const asked = before === undefined ? [...contested] : [];
     try {
