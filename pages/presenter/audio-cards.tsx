@@ -19,8 +19,10 @@ import {
   statusLabel,
   type TaskRecord,
   taskIdOf,
+  voiceIdOf,
 } from './tasks/task-record.ts';
 import { badgeState } from './video-card.tsx';
+import { voiceDescription } from './voice-groups.ts';
 
 export function AudioResults(props: StepProps) {
   const { work, view, accessToken } = props;
@@ -64,6 +66,8 @@ function AudioCard({ work, view, accessToken, audio, number }: StepProps & { aud
   const isSelected = selectedAudioIds.includes(id);
   const others = selectedAudioIds.filter((selected) => selected !== id);
   const failure = mediaFailure || failureOf(audio);
+  const voiceId = voiceIdOf(audio);
+  const voice = view.options?.voices.find((known) => known.id === voiceId);
   return (
     <li className={s.card}>
       <div className={s.line}>
@@ -74,6 +78,9 @@ function AudioCard({ work, view, accessToken, audio, number }: StepProps & { aud
         >
           {`音频 ${number}`}
         </Check>
+        <span className={`${s.voice} hint cut`} title={voice && `${voice.name} · ${voiceDescription(voice)}`}>
+          {voice?.name ?? voiceId}
+        </span>
         <Badge state={badgeState(audio)} bare>
           {statusLabel(audio)}
         </Badge>

@@ -125,3 +125,18 @@ test('a closed service says why, and its fields can still be read', async () => 
   await page.getByRole('button', { name: '下一步：配音' }).click();
   await expect.element(page.getByRole('button', { name: '生成音频' })).toBeDisabled();
 });
+
+test('audios of one text name their voices, and without a text no price is awaited', async () => {
+  const voices = ['少女音色', '播报男声'];
+  const items = voices.map((_, place) => ({ task_id: `dhtts_${place}`, script_text: '你好', voice_id: `v${place}` }));
+  show({
+    getDigitalHumanOptions: async () => ({ voice_list: voices.map((name, place) => ({ id: `v${place}`, name })) }),
+    listDigitalHumanTtsTasks: async () => ({ items }),
+  });
+  await page.getByRole('tab', { name: '配音' }).click();
+  for (const name of voices) {
+    await expect.element(page.getByRole('listitem').filter({ hasText: name })).toHaveTextContent('你好');
+  }
+  await page.getByRole('tab', { name: '视频' }).click();
+  await expect.element(page.getByText('按勾选的音频扣点，以实际为准')).toBeVisible();
+});

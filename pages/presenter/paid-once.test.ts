@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import type { Fields } from '../core/base/read-first.ts';
 import { draftsOf, lostReply, presenterPage, refusal, settled, timeUp } from './presenter-page.fixture.ts';
+import { newestFirst } from './tasks/task-record.ts';
 
 const never = new AbortController().signal;
 const confirming = '音频任务正在后台确认，其他文案仍可继续提交。';
@@ -375,6 +376,16 @@ test('a video is made from each ticked audio, once', async () => {
   const { videos, notice } = work.view.getState();
   expect(notice).toEqual({ text: '已提交 2 个视频合成任务。', tone: 'success' });
   expect(videos.map(({ status }) => status)).toEqual(['succeeded', 'succeeded']);
+});
+
+test('films of one press keep their places while they are made', async () => {
+  const { page, work } = await pageWithAudios('甲', '乙', '丙');
+  page.answers.status = 'running';
+  await work.submitVideoBatch();
+  const places = () => newestFirst(work.view.getState().videos).map(({ script_text: text }) => text);
+  const atFirst = places();
+  await work.queryUnfinished();
+  expect(places()).toEqual(atFirst);
 });
 
 test('an audio that is ticked besides those of a finished batch is paid for alone, and the others are named', async () => {

@@ -94,7 +94,11 @@ export function digitalHumanRequestSignature(kind: PresenterTaskKind, body: Fiel
 
 type RequestPrefix = 'dh-tts' | 'dh-video' | 'dh-script' | 'dh-rewrite' | 'dh-script-draft';
 
+let lastTime = 0;
+
+/** The cards of the page are sorted by the time in it, so no two ids have the same one. */
 export function makeDigitalHumanRequestId(prefix: RequestPrefix): string {
+  lastTime = Math.max(Date.now(), lastTime + 1);
   const letters = Array.from(crypto.getRandomValues(new Uint32Array(8)), (random) => (random % 36).toString(36));
-  return `${prefix}-${Date.now()}-${letters.join('')}`;
+  return `${prefix}-${lastTime}-${letters.join('')}`;
 }

@@ -12,6 +12,7 @@ import type { StepProps } from './step-props.ts';
 export function VideoDock({ work, view, accessToken }: StepProps) {
   const { busy, estimate, estimateError, options = unknownOptions } = view;
   const reason = reasonAgainst({ work, view, accessToken });
+  const isAsked = work.availability().mayEstimate && view.script.trim() !== '' && !estimate && !estimateError;
   const estimated = replyField(estimate, ['estimated_points', 'estimatedPoints']);
   const part = (...keys: string[]) => replyField(estimate, keys, '-');
   return (
@@ -22,7 +23,7 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
         {hasPointValue(estimated) ? (
           <Points>{`${formatExactPoints(estimated)} 点`}</Points>
         ) : (
-          <span className="muted">等待服务端估算</span>
+          <span className="muted">{isAsked ? '等待服务端估算' : '按勾选的音频扣点，以实际为准'}</span>
         )}
       </div>
       <p className="hint">
