@@ -1,10 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { beginAccountScope } from '../base/account-scope.ts';
-import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { createLastOrders, type KnownOrders, storedOrders } from './last-orders.ts';
 import { repeatWarning } from './repeated-order.ts';
 import { memoryStorage } from './store/memory-storage.fixture.ts';
-import { storedTask } from './store/stored-task.fixture.ts';
+import { type StoredChanges, storedTask } from './store/stored-task.fixture.ts';
 import { createTaskStore } from './store/task-store.ts';
 
 const someFailed = '再次生成会重做并重新扣点，请只保留失败的商品和内容';
@@ -13,7 +12,7 @@ const added = '其中已生成的会重做并重新扣点';
 const lost = '上次提交的结果正在核对，再次生成会重新扣点';
 const unsaved = '图片已生成，只需重新保存；再次生成会重新扣点';
 
-const states: Readonly<Record<string, Partial<StoredGenerationTask>>> = {
+const states: Readonly<Record<string, StoredChanges>> = {
   made: { status: '已完成', taskId: 't' },
   unsaved: { status: '保存失败', taskId: 't' },
   partly: { status: '部分完成', taskId: 't' },
@@ -21,6 +20,8 @@ const states: Readonly<Record<string, Partial<StoredGenerationTask>>> = {
   // The service has failed after some of its pictures.
   broken: { status: '生成失败', taskId: 't', resultImages: ['https://img.example/1.png'] },
   running: { status: '生成中', taskId: 't' },
+  // As earlier versions wrote down what the service looks at by hand.
+  reviewed: { status: '操作失败，请稍后重试', taskId: 't' },
   lost: { status: '等待恢复', generationSubmissionState: 'unknown' },
   leaving: { status: '上传素材', generationSubmissionState: 'unconfirmed' },
   unsent: { status: '等待继续生成', generationSubmissionState: 'unconfirmed', generationRoute: 'v2' },
@@ -58,6 +59,7 @@ test.each([
   ['a:partly', 'a', someFailed, someFailed],
   ['a:broken', 'a', someFailed, someFailed],
   ['a:running b:made', 'a b', running, ''],
+  ['a:reviewed', 'a', running, ''],
   ['a:lost', 'a', lost, ''],
   ['a:lost b:running', 'a b', running, ''],
   ['a:made b:unsaved', 'a b c', added, added],
@@ -191,11 +193,9 @@ test('a request for several pictures is known by the record of each', () => {
   const { says } = ordersOf('a:running');
   const [whole] = tasks.loadGenerationTasks();
   if (!whole) throw new Error('not listed');
-  const pictures = ['made', 'failed'].map((state, place) => ({
-    ...whole,
-    ...states[state],
-    id: `${whole.id}-${place + 1}`,
-  }));
+  const pictures = ['made', 'failed'].map((state, place) =>
+    storedTask({ ...whole, ...states[state], id: `${whole.id}-${place + 1}` }),
+  );
   tasks.writeGenerationTasks(pictures);
   expect(says('a')).toBe(someFailed);
 });

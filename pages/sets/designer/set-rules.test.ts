@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { materialOf } from './designer.fixture.ts';
 import { setImageResults } from './image-results.ts';
 import { setImageTypes, setPromptItems } from './image-types.ts';
@@ -13,6 +14,7 @@ import {
 import { endsTask, isFailedReply, isSuccessStatus, replyStatus } from './service-replies.ts';
 import { choicesForModel, olderModelSetCapabilities, ratiosOfModel } from './set-choices.ts';
 import { isLastWord, setDesignerErrorText } from './set-errors.ts';
+import { recordStatusLabel } from './shown-words.ts';
 
 test.each([
   ['detail_page_set', 5, '首图 / 主视觉,卖点图 / 功效,成分图 / 配料,场景图 / 使用,收尾图 / CTA'],
@@ -69,6 +71,16 @@ test.each<[what: string, analysisId: string, prompt: string, references: string[
   ['of an analysis that was edited has none of them', 'a', '杯子在窗边', ['@图片2'], '@图片1'],
 ])('a prompt %s', (_what, analysisId, prompt, references, expected) => {
   expect(referencesForRow(row(prompt, references), { ...origin, analysisId }).join()).toBe(expected);
+});
+
+test.each([
+  ['部分成功', '部分成功'],
+  ['保存中', '生成中'],
+  ['等待继续生成', '等待继续生成'],
+  // Written by an earlier version for what the service looked at by hand.
+  ['操作失败，请稍后重试', '生成中'],
+])('a set whose record says "%s" stands among the earlier ones as "%s"', (status, label) => {
+  expect(recordStatusLabel(storedTask({ status })).label).toBe(label);
 });
 
 test('a token is read whole, and one that no photo has is named', () => {

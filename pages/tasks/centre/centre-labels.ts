@@ -1,3 +1,4 @@
+import { isReviewStatusText } from '../../core/base/task-status.ts';
 import { keyOfText, pageNameOf } from '../page-names.ts';
 
 /** The service names kinds and states by codes of many ages, the pages of this program by Chinese words. */
@@ -84,6 +85,7 @@ const statusWords: readonly (readonly [words: RegExp, status: TaskCenterStatus])
 ];
 
 export function taskCenterStatusKind(text: string): TaskCenterStatus {
+  if (isReviewStatusText(text)) return 'running';
   return statusWords.find(([words]) => words.test(text))?.[1] ?? 'unknown';
 }
 

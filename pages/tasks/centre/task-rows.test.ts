@@ -50,6 +50,7 @@ test('an entry of the service', () => {
     type: 'constructor',
     failureReason: '任务失败',
   });
+  expect(taskCenterRowFromServer({ status: 'awaiting_manual_review' }, 0).status).toBe('running');
 });
 
 test.each([

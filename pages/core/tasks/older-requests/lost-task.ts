@@ -23,7 +23,7 @@ function isUnattended(task: StoredGenerationTask): boolean {
 
 /** An earlier sign-in has prepared it, and whatever leaves says so in its record first. */
 export function isNeverSent(task: StoredGenerationTask, signedInAt: number): boolean {
-  const isUnsent = task.generationSubmissionState === 'unconfirmed' && !task.taskId && isTaskRunning(task);
+  const isUnsent = task.generationSubmissionState === 'unconfirmed' && !task.taskId && isAt(task, 'open', 'lost');
   return isUnsent && !isNewerRoute(task) && !standsInJournal(task) && isWrittenBefore(task, signedInAt);
 }
 
