@@ -78,18 +78,10 @@ export function ContentAgentPage({ apiClient, session, onNavigate }: ContentAgen
           <Message bare tone={notice.hasFailed ? 'danger' : 'success'}>
             {notice.message}
           </Message>
-          <Button
-            kind="spend"
-            size="l"
-            wide
-            busy={busy && '生成中'}
-            disabled={missing !== ''}
-            title={missing || undefined}
-            onClick={submit}
-          >
+          <Button kind="spend" size="l" wide busy={busy && '生成中'} disabled={missing !== ''} onClick={submit}>
             生成内容
           </Button>
-          <p className="hint">扣点以实际结算为准</p>
+          <p className="hint">{missing || '扣点以实际结算为准'}</p>
         </>
       }
     >

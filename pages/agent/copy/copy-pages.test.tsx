@@ -85,3 +85,10 @@ test('a finished text keeps the kind with which it was ordered', async () => {
   await page.getByRole('button', { name: '打开目标页' }).click();
   expect(onNavigate).toHaveBeenCalledWith('xiaohongshu_note');
 });
+
+test('what a script lacks stands below its button', async () => {
+  render(<ContentAgentPage {...inputs({} as ApiClient)} />);
+  await expect.element(page.getByText('请填写商品名称或商品类目')).toBeVisible();
+  await page.getByLabelText('商品名称').fill('云朵台灯');
+  await expect.element(page.getByText('请填写核心卖点或内容需求')).toBeVisible();
+});

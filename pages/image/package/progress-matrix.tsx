@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
-import { Badge, type BadgeState, type Column, SectionHead, Table } from '../../ui/index.ts';
+import { Badge, type BadgeState, type Column, Path, SectionHead, Table } from '../../ui/index.ts';
 import s from './package-page.module.css';
 import type { PackageParts } from './package-parts.ts';
 import { type PackageStep, packageStepOrder, packageSteps } from './package-steps.ts';
@@ -58,7 +58,7 @@ const columns: readonly Column<PackageRow>[] = [
 
 // Every cell is drawn anew only with its own row.
 const Product = memo(function Product({ row: { name, fileName } }: { row: PackageRow }) {
-  return <TwoLines first={<b>{name}</b>} second={fileName} />;
+  return <TwoLines first={<b>{name}</b>} second={fileName} title={fileName} />;
 });
 
 const badges: Readonly<Record<string, BadgeState>> = {
@@ -74,11 +74,13 @@ const badges: Readonly<Record<string, BadgeState>> = {
 const StepState = memo(function StepState({ row, step }: { row: PackageRow; step: PackageStep }) {
   const { statuses, details } = row;
   const status = statuses[step];
+  const detail = details[step] ?? '';
   if (status === '未启用') return <span className="muted">{status}</span>;
   return (
     <TwoLines
       first={<Badge state={badges[status] ?? 'idle'}>{publicQuoteStatus(status)}</Badge>}
-      second={details[step] ?? ''}
+      second={detail}
+      title={detail}
       isFailure={badges[status] === 'fail'}
     />
   );
@@ -86,12 +88,13 @@ const StepState = memo(function StepState({ row, step }: { row: PackageRow; step
 
 const Folder = memo(function Folder({ path }: { path: string }) {
   const [, parent = '', name = path] = /^(.*)[\\/]([^\\/]+)$/.exec(path) ?? [];
-  return path ? <TwoLines first={name} second={parent} title={path} /> : <span className="muted">-</span>;
+  if (!path) return <span className="muted">-</span>;
+  return <TwoLines first={name} second={parent && <Path>{parent}</Path>} title={path} />;
 });
 
-type TwoLinesProps = { first: ReactNode; second: string; title?: string; isFailure?: boolean };
+type TwoLinesProps = { first: ReactNode; second: ReactNode; title: string; isFailure?: boolean };
 
-function TwoLines({ first, second, title = second, isFailure }: TwoLinesProps) {
+function TwoLines({ first, second, title, isFailure }: TwoLinesProps) {
   return (
     <span className={s.lines} title={title} data-failed={isFailure || undefined}>
       <span className="cut">{first}</span>

@@ -42,7 +42,12 @@ export function mayAnalyse(state: DesignerState): boolean {
 export function analysisBlocker(state: DesignerState): Reason {
   if (productsOf(state.materials).length === 0) return '请先指定至少一张商品图';
   if (!isRatioAnalysed(state)) return '当前比例暂不支持自动分析，可填写提示词直接生成';
-  if (!mayAnalyse(state)) return '当前模型尚未开放所选套图数量或比例，请调整后重试';
+  if (!mayAnalyse(state)) {
+    const isDrawn = isRatioOffered(state) && !tierReason(state);
+    return isDrawn
+      ? '当前数量暂不支持自动分析，可填写提示词直接生成'
+      : '当前模型尚未开放所选套图数量或比例，请调整后重试';
+  }
   if (state.isUploading) return '正在上传素材';
   if (!haveAddresses(state)) return '素材缺少有效上传凭证，请重新上传后分析';
   const open = openRequest(state, 'analysis');

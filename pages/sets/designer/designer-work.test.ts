@@ -44,6 +44,12 @@ test.each(['image_gpt_2_5', 'image_gpt', 'image_nanoBanana2_1'])(
   },
 );
 
+test('only the analysis knows no sets of five pictures', async () => {
+  const { work } = await order('image_gpt', 5);
+  expect(blockerOf(work)).toBe('');
+  expect(analysisBlocker(work.view.getState())).toBe('当前数量暂不支持自动分析，可填写提示词直接生成');
+});
+
 test.each([
   ['image_gpt_2_5', ''],
   ['image_gpt', '参考图片尚未上传完成，请稍后再生成'],

@@ -1,7 +1,7 @@
 import { Hourglass } from 'lucide-react';
 import { Suspense, useEffect } from 'react';
 import type { PageId } from '../../core/base/page-id.ts';
-import { Empty, Message, OverviewPage } from '../../ui/index.ts';
+import { Button, Empty, Message, OverviewPage } from '../../ui/index.ts';
 import type { PageInputs } from './page-inputs.ts';
 import { fixedInputs, pageComponent, pageName } from './pages.ts';
 
@@ -13,7 +13,10 @@ export function WorkspacePageRouter({
 }: PageInputs & { page: PageId; entry: PageId | undefined }) {
   const Page = pageComponent(page);
   const name = pageName(page, inputs.businessMode);
-  if (!Page) return <UnavailablePage title={name} />;
+  if (!Page) {
+    const openTools = () => inputs.onOpenVideoTools({ tool: 'enhance_fast' });
+    return <UnavailablePage title={name} onOpenTools={page === 'video_upscale' ? openTools : undefined} />;
+  }
   return (
     <Suspense fallback={<PageLoadingPlaceholder title={name} />}>
       <Page {...inputs} {...fixedInputs(page)} />
@@ -39,12 +42,26 @@ function PageFocus() {
   return null;
 }
 
+type UnavailablePageProps = {
+  title: string;
+  reason?: string;
+  /** The tools for videos can do the same already. */
+  onOpenTools?: (() => void) | undefined;
+};
+
 /** Stands for a page that can't be used yet. */
-function UnavailablePage({ title, reason = '该功能待开放' }: { title: string; reason?: string }) {
+function UnavailablePage({ title, reason = '该功能待开放', onOpenTools }: UnavailablePageProps) {
   return (
     <OverviewPage title={title}>
       <Empty icon={Hourglass} title={reason}>
-        暂时无法使用，当前不会提交任务或产生扣点。
+        {onOpenTools ? (
+          <>
+            {`“视频处理”里的${title}可以直接使用。`}
+            <Button onClick={onOpenTools}>打开视频处理</Button>
+          </>
+        ) : (
+          '暂时无法使用，当前不会提交任务或产生扣点。'
+        )}
       </Empty>
     </OverviewPage>
   );

@@ -28,6 +28,7 @@ const noTemplates = {
   read: { title: '暂无已保存模板', advice: '在对应工作区点击“保存模板”，输入名称后会出现在这里。' },
   reading: { title: '正在读取模板', advice: '' },
   unread: { title: '未能读取云端模板', advice: '请检查网络，重新打开本页后会再次读取。' },
+  unstored: { title: '未能读取云端模板', advice: '请检查本地存储空间，重新打开本页后会再次读取。' },
 };
 
 function TemplateLibrary({ active, businessMode, apiClient }: Omit<LibraryProps, 'title' | 'session'>) {

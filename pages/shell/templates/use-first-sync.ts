@@ -6,13 +6,16 @@ import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 
 /** On a new computer all templates still lie with the service: until they were read once, an empty list says nothing. */
 export function useFirstSync({ active, apiClient }: Pick<WorkspacePageProps, 'active' | 'apiClient'>) {
-  const [isReading, setReading] = useState(true);
+  const [state, setState] = useState<'reading' | 'unread' | 'unstored'>('reading');
   useWhenShown(active, async () => {
     if (haveTemplatesBeenRead()) return;
-    setReading(true);
-    await syncTemplatesFromCloud(apiClient).catch(() => {});
-    setReading(false);
+    setState('reading');
+    // What the service doesn't answer is asked again another time. A sync fails only when the page store is full.
+    const end = await syncTemplatesFromCloud(apiClient).then(
+      () => 'unread' as const,
+      () => 'unstored' as const,
+    );
+    setState(end);
   });
-  if (haveTemplatesBeenRead()) return 'read';
-  return isReading ? 'reading' : 'unread';
+  return haveTemplatesBeenRead() ? 'read' : state;
 }
