@@ -94,6 +94,7 @@ export function Layers() {
         <Dialog
           title="发现新版本"
           note="当前版本 2.2.015 → 最新版本 2.3.0"
+          unsaved={false}
           onClose={close}
           aside={<LinkButton onClick={close}>稍后再说</LinkButton>}
           actions={

@@ -47,7 +47,11 @@ const Paid = ({ children }: { children?: ReactNode }) => (
 function Question() {
   const [isOpen, setIsOpen] = useState(true);
   const close = () => setIsOpen(false);
-  return isOpen && <Dialog title="选择姿势" onClose={close} actions={<Button onClick={close}>按下</Button>} />;
+  return (
+    isOpen && (
+      <Dialog title="选择姿势" unsaved={false} onClose={close} actions={<Button onClick={close}>按下</Button>} />
+    )
+  );
 }
 
 test('a double click orders once, and the next press orders again', async () => {

@@ -1,47 +1,5 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useRef, useState } from 'react';
-import { Button } from './button.tsx';
-import { Dialog } from './dialog.tsx';
-
-export type ConfirmDialogProps = {
-  title: string;
-  children?: ReactNode;
-  /** The word on the button that does it, such as "确认删除". */
-  action: string;
-  cancel?: string;
-  /** It deletes or gives up something. */
-  danger?: boolean;
-  /** The word while it runs; nothing can be pressed meanwhile. */
-  busy?: string | false;
-  onConfirm: () => void;
-  onClose: () => void;
-};
-
-/** A question before a step that can't be taken back. The keyboard starts on the way out. */
-export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { title, children, action, cancel = '取消', danger, busy, onConfirm, onClose } = props;
-  const out = useRef<HTMLButtonElement>(null);
-  return (
-    <Dialog
-      title={title}
-      size="s"
-      locked={Boolean(busy)}
-      focus={out}
-      onClose={onClose}
-      actions={
-        <>
-          <Button ref={out} disabled={Boolean(busy)} onClick={onClose}>
-            {cancel}
-          </Button>
-          <Button kind="primary" danger={danger} busy={busy} onClick={onConfirm}>
-            {action}
-          </Button>
-        </>
-      }
-    >
-      {children}
-    </Dialog>
-  );
-}
+import { ConfirmDialog, type ConfirmDialogProps } from './dialog.tsx';
 
 export type Question = Pick<ConfirmDialogProps, 'title' | 'action' | 'cancel' | 'danger'> & { body?: ReactNode };
 

@@ -1,11 +1,16 @@
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
-import { IconButton } from './button.tsx';
+import { type ComponentProps, createContext, type ReactNode, use, useRef, useState } from 'react';
+import { Button, IconButton } from './button.tsx';
 import s from './dialog.module.css';
 import { Modal, type ModalProps } from './modal.tsx';
 
+/** What closing the dialog would lose: "照片还没有添加", "现在关闭，…不会保留。", "继续选择". */
+export type Unsaved = { title: string; body: string; stay: string };
+
 export type DialogProps = Pick<ModalProps, 'onClose' | 'locked' | 'light' | 'unasked' | 'focus'> & {
   title: string;
+  /** What he typed or ticked in it and would lose; false where he has done nothing yet, or nothing can be lost. */
+  unsaved: Unsaved | false;
   /** Its name for screen readers, when that isn't the title. */
   label?: string;
   /** One line under the title. */
@@ -21,9 +26,27 @@ export type DialogProps = Pick<ModalProps, 'onClose' | 'locked' | 'light' | 'una
   children?: ReactNode;
 };
 
-/** A choice that must be made now, or a short form. Render it to open it. */
+type Leave = (first?: () => void) => void;
+
+const LeaveContext = createContext<{ leave: Leave; locked: boolean | undefined }>({ leave: () => {}, locked: false });
+
+/** Closes the dialog around it as its cross does. `first` runs before, unless he stays. */
+export const useLeaveDialog = (): Leave => use(LeaveContext).leave;
+
+/** 取消, 关闭 and the like. */
+export function CloseButton(props: Omit<ComponentProps<typeof Button>, 'onClick'>) {
+  const { leave, locked } = use(LeaveContext);
+  return <Button disabled={locked} {...props} onClick={() => leave()} />;
+}
+
+/**
+ * A choice that must be made now, or a short form. Render it to open it. Whoever leaves it is asked about what he would lose;
+ * when its work is done, the page just ends it.
+ */
 export function Dialog({
   title,
+  unsaved,
+  onClose,
   label = title,
   note,
   size = 'm',
@@ -33,30 +56,96 @@ export function Dialog({
   children,
   ...modal
 }: DialogProps) {
+  const { locked } = modal;
+  /** He wants to leave, and is being asked. */
+  const [leaving, setLeaving] = useState<{ first: (() => void) | undefined }>();
+  // What is lost may change under the question: a text that was still being written is there now.
+  if (leaving && !unsaved) setLeaving(undefined);
+
+  function close(first?: () => void) {
+    setLeaving(undefined);
+    first?.();
+    onClose();
+  }
+  const leave: Leave = (first) => (unsaved ? setLeaving({ first }) : close(first));
   return (
-    <Modal {...modal} label={label} className={s.dialog} data-size={size}>
-      <header className={s.head}>
-        <h2>{title}</h2>
-        {note && <p>{note}</p>}
-      </header>
-      {children && <div className={s.body}>{children}</div>}
-      {(actions || aside) && (
-        <footer className={s.foot}>
-          <div className={s.aside}>{aside}</div>
-          {actions}
-        </footer>
+    <LeaveContext value={{ leave, locked }}>
+      <Modal {...modal} onClose={leave} label={label} className={s.dialog} data-size={size}>
+        <header className={s.head}>
+          <h2>{title}</h2>
+          {note && <p>{note}</p>}
+        </header>
+        {children && <div className={s.body}>{children}</div>}
+        {(actions || aside) && (
+          <footer className={s.foot}>
+            <div className={s.aside}>{aside}</div>
+            {actions}
+          </footer>
+        )}
+        {/* Last in the order of the keyboard, so that the focus starts in the content. */}
+        {closeLabel && (
+          <IconButton
+            className={s.close}
+            icon={X}
+            label={closeLabel}
+            size="s"
+            disabled={locked}
+            onClick={() => leave()}
+          />
+        )}
+      </Modal>
+      {leaving && unsaved && (
+        <ConfirmDialog
+          title={unsaved.title}
+          action="仍然关闭"
+          cancel={unsaved.stay}
+          danger
+          onConfirm={() => close(leaving.first)}
+          onClose={() => setLeaving(undefined)}
+        >
+          {unsaved.body}
+        </ConfirmDialog>
       )}
-      {/* Last in the order of the keyboard, so that the focus starts in the content. */}
-      {closeLabel && (
-        <IconButton
-          className={s.close}
-          icon={X}
-          label={closeLabel}
-          size="s"
-          disabled={modal.locked}
-          onClick={modal.onClose}
-        />
-      )}
-    </Modal>
+    </LeaveContext>
+  );
+}
+
+export type ConfirmDialogProps = {
+  title: string;
+  children?: ReactNode;
+  /** The word on the button that does it, such as "确认删除". */
+  action: string;
+  cancel?: string;
+  /** It deletes or gives up something. */
+  danger?: boolean;
+  /** The word while it runs; nothing can be pressed meanwhile. */
+  busy?: string | false;
+  onConfirm: () => void;
+  onClose: () => void;
+};
+
+/** A question before a step that can't be taken back. The keyboard starts on the way out. */
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  const { title, children, action, cancel = '取消', danger, busy, onConfirm, onClose } = props;
+  const out = useRef<HTMLButtonElement>(null);
+  return (
+    <Dialog
+      title={title}
+      unsaved={false}
+      size="s"
+      locked={Boolean(busy)}
+      focus={out}
+      onClose={onClose}
+      actions={
+        <>
+          <CloseButton ref={out}>{cancel}</CloseButton>
+          <Button kind="primary" danger={danger} busy={busy} onClick={onConfirm}>
+            {action}
+          </Button>
+        </>
+      }
+    >
+      {children}
+    </Dialog>
   );
 }

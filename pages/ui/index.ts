@@ -10,7 +10,7 @@ export type { Choice, Choices } from './choice.ts';
 export * from './choices.tsx';
 export { classes } from './classes.ts';
 export { onEnter } from './composed-text.ts';
-export { ConfirmDialog, type ConfirmDialogProps, useConfirm } from './confirm.tsx';
+export { useConfirm } from './confirm.tsx';
 export * from './dialog.tsx';
 export * from './drop-target.tsx';
 export * from './facts.tsx';

@@ -1,7 +1,19 @@
 import { type ReactNode, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { Button, Dialog, Layer, Menu, Popover, Select, TextField, useConfirm, useDialogOpen, Viewer } from './index.ts';
+import {
+  Button,
+  CloseButton,
+  Dialog,
+  Layer,
+  Menu,
+  Popover,
+  Select,
+  TextField,
+  useConfirm,
+  useDialogOpen,
+  Viewer,
+} from './index.ts';
 import { render } from './render.fixture.ts';
 
 const focused = () => document.activeElement?.textContent || document.activeElement?.getAttribute('aria-label');
@@ -26,7 +38,12 @@ function Page() {
       />
       <output>{answer}</output>
       {open && (
-        <Dialog title="编辑名称" onClose={() => setOpen(false)} actions={<Button onClick={remove}>删除</Button>}>
+        <Dialog
+          title="编辑名称"
+          unsaved={false}
+          onClose={() => setOpen(false)}
+          actions={<Button onClick={remove}>删除</Button>}
+        >
           <TextField aria-label="名称" value={name} onChange={setName} />
         </Dialog>
       )}
@@ -67,7 +84,7 @@ test.each([
   render(pageWith(null));
   if (label) await page.getByLabelText(label).click();
   const { activeElement } = document;
-  render(pageWith(<Dialog unasked title="发现新版本" onClose={() => {}} />));
+  render(pageWith(<Dialog unasked title="发现新版本" unsaved={false} onClose={() => {}} />));
   await expect.poll(() => document.activeElement?.role ?? focused()).toBe(isTyped ? 'dialog' : '关闭');
   render(pageWith(null));
   await expect.poll(() => document.activeElement).toBe(isTyped ? activeElement : document.body);
@@ -91,6 +108,68 @@ test('Escape answers the question on top and leaves the dialog below it open', a
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.element(page.getByText('已删除')).toBeInTheDocument();
 });
+
+/** A form of one field, and what becomes of it when its work is done. */
+function NoteForm() {
+  const [open, setOpen] = useState(false);
+  const [note, setNote] = useState('');
+  const close = () => setOpen(false);
+  return (
+    <>
+      <Button onClick={() => setOpen(true)}>写备注</Button>
+      {open && (
+        <Dialog
+          title="备注"
+          light
+          unsaved={note !== '' && { title: '备注还没有保存', body: '现在关闭，写好的备注不会保留。', stay: '继续填写' }}
+          onClose={close}
+          actions={<CloseButton>取消</CloseButton>}
+        >
+          <TextField aria-label="备注" value={note} onChange={setNote} />
+        </Dialog>
+      )}
+    </>
+  );
+}
+
+const waysOut: Record<string, () => Promise<void>> = {
+  Escape: () => userEvent.keyboard('{Escape}'),
+  'a held Escape': () => userEvent.keyboard('{Escape>4/}'),
+  'its cross': () => page.getByRole('button', { name: '关闭', exact: true }).click(),
+  'its 取消': () => page.getByRole('button', { name: '取消' }).click(),
+  'a press beside it': () =>
+    userEvent.click(page.getByRole('dialog').element().parentElement as Element, { position: { x: 9, y: 9 } }),
+};
+
+test.each(Object.entries(waysOut))(
+  '%s asks only when something would be lost, and then all stays',
+  async (_, leave) => {
+    render(
+      <Layer>
+        <NoteForm />
+      </Layer>,
+    );
+    const field = page.getByRole('textbox', { name: '备注' });
+    const open = page.getByRole('button', { name: '写备注' });
+    await open.click();
+    await expect.element(field).toBeVisible();
+    await leave();
+    await expect.element(field).not.toBeInTheDocument();
+
+    await open.click();
+    await field.fill('轻拿轻放');
+    await leave();
+    await expect.poll(focused).toBe('继续填写');
+    await userEvent.keyboard('{Escape}');
+    await expect.element(page.getByText('备注还没有保存')).not.toBeInTheDocument();
+    await expect.element(field).toHaveValue('轻拿轻放');
+
+    await leave();
+    await page.getByRole('button', { name: '仍然关闭' }).click();
+    await expect.element(field).not.toBeInTheDocument();
+    await expect.poll(focused).toBe('写备注');
+  },
+);
 
 test('Escape closes a film also from the buttons of its player', async () => {
   const closed = vi.fn();
@@ -134,7 +213,7 @@ test('Escape closes what opened last', async () => {
   const copy = vi.fn();
   render(
     <Layer>
-      <Dialog title="设置" onClose={closed}>
+      <Dialog title="设置" unsaved={false} onClose={closed}>
         <Select label="模型" value="甲" options={['甲', '乙']} onChange={() => {}} />
         <Menu trigger={<Button>更多</Button>} items={[{ label: '复制', run: copy }]} />
         <Popover label="面板" trigger={<Button>公告</Button>}>

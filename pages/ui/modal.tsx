@@ -10,7 +10,7 @@ export type ModalProps = {
   onClose: () => void;
   /** Nothing closes it while its work runs. */
   locked?: boolean | undefined;
-  /** A press beside it closes it too: only where nothing can be lost. */
+  /** A press beside it closes it too. */
   light?: boolean | undefined;
   /** It opened by itself: what was pressed last must not be pressed again by whoever closes it with a key. */
   unasked?: boolean | undefined;
@@ -42,7 +42,9 @@ export function Modal({ label, onClose, locked, light, unasked, focus, children,
       modal="trap-focus"
       onOpenChange={(_open, { reason, event }) => {
         const asked = reason === 'outside-press' ? light && event.target === scrim.current : isOnTop();
-        if (asked && !locked) onClose();
+        // A key that is held down means one dialog, not also the question that it brought.
+        const isHeld = reason === 'escape-key' && event.repeat;
+        if (asked && !isHeld && !locked) onClose();
       }}
     >
       <Base.Portal keepMounted container={element}>

@@ -47,6 +47,7 @@ export function CanvasAssetPicker({ kind, onPick, onUploadLocal, onClose }: Canv
     <Dialog
       title={replaceMediaTitle(kind)}
       note={replaceMediaHint(kind)}
+      unsaved={false} // one choice
       size="full"
       light
       onClose={onClose}

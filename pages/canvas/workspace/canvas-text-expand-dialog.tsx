@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useStore } from 'zustand';
-import { Button, Dialog, Message, TextArea } from '../../ui/index.ts';
+import { Button, CloseButton, Dialog, Message, TextArea } from '../../ui/index.ts';
 import { useCanvas, useNode, useScreen } from './open-canvas.tsx';
 
 /** The text of a card with more room. */
@@ -18,7 +18,6 @@ function TextEditor({ title, text }: { title: string; text: string }) {
   const busy = useStore(canvas.flights, (state) => state.savingText);
   const [draft, setDraft] = useState(text);
   const [error, setError] = useState('');
-  const close = () => canvas.screen.setState({ textWork: null });
 
   async function save(): Promise<void> {
     setError('');
@@ -30,16 +29,15 @@ function TextEditor({ title, text }: { title: string; text: string }) {
       title={title}
       label={`${title} · 展开编辑`}
       note={`编辑后点击保存，才会替换节点内容。${[...draft].length} 字`}
+      unsaved={draft !== text && { title: '文本还没有保存', body: '现在关闭，修改的内容不会保留。', stay: '继续编辑' }}
       size="l"
       light
       locked={busy}
       closeLabel="关闭展开编辑"
-      onClose={close}
+      onClose={() => canvas.screen.setState({ textWork: null })}
       actions={
         <>
-          <Button disabled={busy} onClick={close}>
-            取消
-          </Button>
+          <CloseButton>取消</CloseButton>
           <Button kind="primary" busy={busy && '保存中…'} onClick={() => void save()}>
             保存
           </Button>

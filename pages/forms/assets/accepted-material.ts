@@ -23,6 +23,10 @@ export function materialWord(accept: string): string {
   return kind && others.length === 0 ? words[kind] : '素材';
 }
 
+/** "3 张图片", "2 个视频". */
+export const materialCount = (count: number, word: string): string =>
+  `${count} ${word === words.image ? '张' : '个'}${word}`;
+
 /** Decided as the file chooser does: by type, by group of types or by extension. */
 export function isAccepted(accept: string, { name, type }: Pick<File, 'name' | 'type'>): boolean {
   const mime = type.toLowerCase();

@@ -1,4 +1,5 @@
 import { LinkButton, Message } from '../../ui/index.ts';
+import { materialCount } from './accepted-material.ts';
 import { AssetPicture } from './asset-picture.tsx';
 import type { LibraryAsset } from './library-asset.ts';
 import s from './library-choice.module.css';
@@ -22,7 +23,7 @@ export function LibraryChoice(props: LibraryChoiceProps) {
   return (
     <>
       <p className={s.head}>
-        <span className="muted num">{`${assets.length} ${word === '图片' ? '张' : '个'}${word}`}</span>
+        <span className="muted num">{materialCount(assets.length, word)}</span>
         <LinkButton ref={takeFocus} onClick={onBack}>
           返回来源选择
         </LinkButton>

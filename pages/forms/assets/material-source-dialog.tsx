@@ -3,12 +3,13 @@ import { useEffect, useRef, useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { Refusal } from '../../core/base/refusal.ts';
-import { Button, Dialog, Icon, Message } from '../../ui/index.ts';
+import { Button, Dialog, Icon, Message, useLeaveDialog } from '../../ui/index.ts';
 import { isAccepted, materialWord, mayBeAccepted } from './accepted-material.ts';
 import type { LibraryAsset } from './library-asset.ts';
 import { libraryAssetAsFile, listLibraryAssets } from './library-bridge.ts';
 import { LibraryChoice } from './library-choice.tsx';
 import s from './material-source-dialog.module.css';
+import { useTickedAssets } from './use-ticked-assets.ts';
 
 export type MaterialSourceDialogProps = {
   /** As a file chooser takes it: "image/png,video/mp4,.m4v". */
@@ -30,12 +31,12 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
   const { accept, multiple, uploadHint, onComputer, onFiles, onAssets, onClose } = props;
   const [view, setView] = useState<'source' | 'library'>('source');
   const [assets, setAssets] = useState<LibraryAsset[]>([]);
-  const [chosen, setChosen] = useState<readonly LibraryAsset[]>([]);
   const [loading, setLoading] = useState(false);
   const [readingId, setReadingId] = useState<string>();
   const [error, setError] = useState('');
   const isOpen = useRef(false);
   const word = materialWord(accept);
+  const { ticked, unsaved, toggle } = useTickedAssets(assets, word);
   useEffect(() => {
     isOpen.current = true;
     return () => {
@@ -67,11 +68,6 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
     setLoading(false);
   }
 
-  function choose(asset: LibraryAsset) {
-    if (!multiple) void take([asset]);
-    else setChosen(chosen.includes(asset) ? chosen.filter((one) => one !== asset) : [...chosen, asset]);
-  }
-
   async function take(taken: readonly LibraryAsset[]) {
     if (loading || readingId) return;
     if (onAssets) {
@@ -100,17 +96,13 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
     setError('');
   }
 
-  function takeFromComputer() {
-    onComputer();
-    onClose();
-  }
-
   return (
     <Dialog
       label={`选择${word}来源`}
       title={view === 'source' ? `选择${word}来源` : '本地资产库'}
       note={uploadHint}
       closeLabel={`关闭${word}来源`}
+      unsaved={unsaved}
       size="l"
       light
       onClose={onClose}
@@ -119,40 +111,49 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
         view === 'library' && (
           <Button
             kind="primary"
-            disabled={chosen.length === 0}
+            disabled={ticked.length === 0}
             busy={readingId && '读取中'}
-            onClick={() => take(chosen)}
+            onClick={() => take(ticked)}
           >
-            {chosen.length > 0 ? `添加 ${chosen.length} 个` : '添加'}
+            {ticked.length > 0 ? `添加 ${ticked.length} 个` : '添加'}
           </Button>
         )
       }
     >
       {view === 'source' ? (
-        <div className={s.sources}>
-          <button type="button" onClick={takeFromComputer}>
-            <Icon of={Monitor} size={20} />
-            <b>从电脑上传</b>
-            <span className="hint">{`选择电脑中的${word}`}</span>
-          </button>
-          <button type="button" onClick={openLibrary}>
-            <Icon of={FolderOpen} size={20} />
-            <b>从本地资产库选择</b>
-            <span className="hint">{`复用已保存的${word}`}</span>
-          </button>
-        </div>
+        <Sources word={word} onComputer={onComputer} onLibrary={openLibrary} />
       ) : (
         <LibraryChoice
           word={word}
           assets={assets}
           loading={loading}
           readingId={readingId}
-          {...(multiple && { chosenIds: chosen.map(({ id }) => id) })}
-          onChoose={choose}
+          {...(multiple && { chosenIds: ticked.map(({ id }) => id) })}
+          onChoose={(asset) => (multiple ? toggle(asset) : void take([asset]))}
           onBack={back}
         />
       )}
       {error && <Message tone="danger">{error}</Message>}
     </Dialog>
+  );
+}
+
+type SourcesProps = { word: string; onComputer: () => void; onLibrary: () => void };
+
+function Sources({ word, onComputer, onLibrary }: SourcesProps) {
+  const leave = useLeaveDialog();
+  return (
+    <div className={s.sources}>
+      <button type="button" onClick={() => leave(onComputer)}>
+        <Icon of={Monitor} size={20} />
+        <b>从电脑上传</b>
+        <span className="hint">{`选择电脑中的${word}`}</span>
+      </button>
+      <button type="button" onClick={onLibrary}>
+        <Icon of={FolderOpen} size={20} />
+        <b>从本地资产库选择</b>
+        <span className="hint">{`复用已保存的${word}`}</span>
+      </button>
+    </div>
   );
 }

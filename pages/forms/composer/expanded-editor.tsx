@@ -32,6 +32,7 @@ export function ExpandedEditor({ variant, title, count, onClose, children, ...re
         title="展开编辑"
         label="展开编辑提示词"
         note="支持换行，输入 @ 可引用参考图片。"
+        unsaved={false} // what is typed stands in the form at once
         closeLabel="关闭展开编辑"
         size="l"
         onClose={onClose}
@@ -44,6 +45,7 @@ export function ExpandedEditor({ variant, title, count, onClose, children, ...re
     <KeptFromCanvas onEscape={onClose}>
       <Dialog
         title={`${title || '生成'} · 指令编辑`}
+        unsaved={false}
         closeLabel={null}
         size="l"
         light

@@ -134,7 +134,16 @@ export function TemplateLockForm({ state, session, onForgotten, onBack, onDone }
   );
   if (state === 'setup') {
     return (
-      <Dialog title={title} note={note} size="s" locked={isBusy} onClose={onBack} aside={ways} actions={send}>
+      <Dialog
+        title={title}
+        note={note}
+        unsaved={false}
+        size="s"
+        locked={isBusy}
+        onClose={onBack}
+        aside={ways}
+        actions={send}
+      >
         {fields}
       </Dialog>
     );

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import { Button, Dialog, Message, onEnter, TextField } from '../../ui/index.ts';
+import { Button, CloseButton, Dialog, Message, onEnter, TextField } from '../../ui/index.ts';
 import { saveCurrentFormAsTemplate } from './template-actions.ts';
 import type { TemplateClient } from './template-requests.ts';
 
@@ -45,7 +45,6 @@ export function TemplateSaveButton({ page, businessMode, apiClient }: TemplateSa
     setMessage('');
     setIsOpen(true);
   }
-  const close = () => setIsOpen(false);
   return (
     <>
       <Button onClick={open}>保存模板</Button>
@@ -53,15 +52,14 @@ export function TemplateSaveButton({ page, businessMode, apiClient }: TemplateSa
         <Dialog
           title="保存模板"
           note="请输入模板名称，保存后可在模板库中读取或删除。"
+          unsaved={false} // the name is still there the next time
           size="s"
           locked={isBusy}
           focus={nameField}
-          onClose={close}
+          onClose={() => setIsOpen(false)}
           actions={
             <>
-              <Button disabled={isBusy} onClick={close}>
-                取消
-              </Button>
+              <CloseButton>取消</CloseButton>
               <Button kind="primary" busy={isBusy && '保存中'} onClick={save}>
                 确认保存
               </Button>

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { LongWall } from '../../forms/assets/long-wall.tsx';
 import { PoseCard, poseImageTypes, poseTemplateDisplayName } from '../../pose/index.ts';
-import { Button, Dialog, Empty, Message, Segmented, Select } from '../../ui/index.ts';
+import { Button, CloseButton, Dialog, Empty, Message, Segmented, Select } from '../../ui/index.ts';
 import { useFileChooser } from '../workspace/file-chooser.tsx';
 import s from './pose-library-dialog.module.css';
 import {
@@ -55,6 +55,7 @@ export function PoseLibraryBindDialog(props: PoseLibraryBindDialogProps) {
     <Dialog
       title="绑定姿势库"
       note="选择自带或自定义姿势，自动为每套服装分配动作"
+      unsaved={false}
       size="full"
       light
       closeLabel="关闭姿势库"
@@ -62,7 +63,7 @@ export function PoseLibraryBindDialog(props: PoseLibraryBindDialogProps) {
       aside={isListed && <span className="muted num">{`共 ${shown.length} 个姿势`}</span>}
       actions={
         <>
-          <Button onClick={onClose}>取消</Button>
+          <CloseButton>取消</CloseButton>
           <Button kind="primary" disabled={!isListed || uploading || shown.length === 0} onClick={bind}>
             {`绑定${isOwn ? '自定义姿势库' : poseFamilyLabel(family)}`}
           </Button>

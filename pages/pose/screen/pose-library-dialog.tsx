@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
-import { Button, Dialog, Icon, Message, Tabs } from '../../ui/index.ts';
+import { Button, CloseButton, Dialog, Icon, Message, Tabs } from '../../ui/index.ts';
 import { poseTemplateDisplayName } from '../assets/pose-names.ts';
 import { mostPoses } from '../folder/folder-batch.ts';
 import { receiptKey, templateKey } from '../requests/pose-sources.ts';
@@ -44,6 +44,7 @@ export function PoseLibraryDialog({ work, view }: PoseParts) {
   return (
     <Dialog
       title="姿势库"
+      unsaved={false} // 取消 is how he goes back to the poses that he had
       size="full"
       closeLabel={busy ? backWhileBusy : '关闭姿势库'}
       onClose={cancel}
@@ -66,7 +67,7 @@ export function PoseLibraryDialog({ work, view }: PoseParts) {
           </Button>
         ) : (
           <>
-            <Button onClick={cancel}>{busy ? backWhileBusy : '取消'}</Button>
+            <CloseButton>{busy ? backWhileBusy : '取消'}</CloseButton>
             <Button kind="primary" disabled={busy || blocker !== ''} onClick={() => work.closePoseLibrary(true)}>
               确认选择
             </Button>

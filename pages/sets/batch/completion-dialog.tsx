@@ -7,6 +7,7 @@ export function BatchCompletionDialog({ message, outputDir, onClose }: BatchComp
   return (
     <Dialog
       title="批量任务完成"
+      unsaved={false}
       closeLabel="关闭完成提示"
       unasked
       onClose={onClose}

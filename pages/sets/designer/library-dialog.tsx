@@ -6,18 +6,21 @@ import { AssetPicture } from '../../forms/assets/asset-picture.tsx';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { listLibraryAssets } from '../../forms/assets/library-bridge.ts';
 import { LongWall } from '../../forms/assets/long-wall.tsx';
+import { useTickedAssets } from '../../forms/assets/use-ticked-assets.ts';
 import { Button, classes, Dialog, Icon, Message, SearchField } from '../../ui/index.ts';
 import type { DesignerWork } from './designer-work.ts';
 import s from './library-dialog.module.css';
 import { mostMaterials } from './materials.ts';
 import { useDesigner } from './use-designer-work.ts';
 
+const nothing: readonly LibraryAsset[] = [];
+
 /** Pictures of the library, several at once. It is read each time that the dialog opens. */
 export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: () => void }) {
   const materials = useDesigner(work, (state) => state.materials);
   const isUploading = useDesigner(work, (state) => state.isUploading);
   const [assets, setAssets] = useState<readonly LibraryAsset[]>();
-  const [chosen, setChosen] = useState<readonly LibraryAsset[]>([]);
+  const { ticked, unsaved, toggle } = useTickedAssets(assets ?? nothing, '图片');
   const [query, setQuery] = useState('');
   const [error, setError] = useState('');
 
@@ -37,17 +40,16 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
   }, []);
 
   function toggleLibrarySelection(asset: LibraryAsset) {
-    const isChosen = chosen.includes(asset);
-    if (!isChosen && materials.length + chosen.length >= mostMaterials) {
+    if (!ticked.includes(asset) && materials.length + ticked.length >= mostMaterials) {
       setError(`最多 ${mostMaterials} 张图片，请先取消一张已选图片或删除当前素材`);
       return;
     }
     setError('');
-    setChosen(isChosen ? chosen.filter((one) => one !== asset) : [...chosen, asset]);
+    toggle(asset);
   }
 
   async function add() {
-    const problem = await work.addLibraryMaterials(chosen);
+    const problem = await work.addLibraryMaterials(ticked);
     if (problem) setError(problem);
     else onClose();
   }
@@ -57,15 +59,16 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
     <Dialog
       title="从资产库选择图片"
       note="可连续选择多张；已有商品图时，新选图片作为参考图。"
+      unsaved={unsaved}
       size="l"
       locked={isUploading}
       onClose={onClose}
       aside={
-        <span className="hint">{`已选择 ${chosen.length} 张 · 当前素材 ${materials.length}/${mostMaterials} 张`}</span>
+        <span className="hint">{`已选择 ${ticked.length} 张 · 当前素材 ${materials.length}/${mostMaterials} 张`}</span>
       }
       actions={
-        <Button kind="primary" disabled={chosen.length === 0} busy={isUploading && '正在上传'} onClick={add}>
-          {`添加所选 ${chosen.length} 张`}
+        <Button kind="primary" disabled={ticked.length === 0} busy={isUploading && '正在上传'} onClick={add}>
+          {`添加所选 ${ticked.length} 张`}
         </Button>
       }
     >
@@ -79,7 +82,7 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
             list={query}
             min={112}
             card={(asset) => {
-              const isChosen = chosen.includes(asset);
+              const isChosen = ticked.includes(asset);
               return (
                 <li key={asset.id}>
                   <button

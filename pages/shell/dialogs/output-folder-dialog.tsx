@@ -48,6 +48,7 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
   return (
     <Dialog
       title="设置默认保存路径"
+      unsaved={false}
       size="s"
       unasked
       onClose={() => confirm(folder)}

@@ -3,7 +3,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import { openExternalLink } from '../../core/base/external-links.ts';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
-import { Button, Dialog, Facts, LinkButton, Message, SectionHead } from '../../ui/index.ts';
+import { Button, CloseButton, Dialog, Facts, LinkButton, Message, SectionHead } from '../../ui/index.ts';
 import { failed, type Outcome, OutcomeMessage, refused, succeeded } from '../outcome.tsx';
 import { type PendingRechargeTicket, storePendingRechargeTicket } from './pending-ticket.ts';
 import s from './recharge.module.css';
@@ -50,15 +50,18 @@ export function PaymentDialog({ draft, apiClient, onClose, onSubmitted, onOpenTi
     <Dialog
       title="充值付款"
       note="请扫码付款，付款完成后上传截图，管理员核对后入账。"
+      unsaved={
+        proofs.length > 0 && {
+          title: '付款截图还没有提交',
+          body: '现在关闭，选好的截图不会保留，管理员也收不到这次付款。',
+          stay: '继续上传',
+        }
+      }
       size="l"
       focus={payment}
       locked={state === 'submitting'}
       onClose={onClose}
-      aside={
-        <Button disabled={state === 'submitting'} onClick={onClose}>
-          关闭
-        </Button>
-      }
+      aside={<CloseButton>关闭</CloseButton>}
       actions={
         <>
           {isSubmitted && ticket.ticketId && (

@@ -5,7 +5,7 @@ import { editableTemplateCombinedPrompt, editableTemplateNotes } from '../../for
 import type { TemplateRecord } from '../../forms/templates/template-record.ts';
 import type { TemplateClient } from '../../forms/templates/template-requests.ts';
 import { savedTemplate } from '../../forms/templates/template-store.ts';
-import { Button, Dialog, FieldGrid, Message, TextArea, TextField, useConfirm } from '../../ui/index.ts';
+import { Button, CloseButton, Dialog, FieldGrid, Message, TextArea, TextField } from '../../ui/index.ts';
 
 type TemplateEditDialogProps = {
   template: TemplateRecord;
@@ -25,7 +25,6 @@ export function TemplateEditDialog({ template, client, onClose }: TemplateEditDi
   const [message, setMessage] = useState<{ tone: 'success' | 'danger'; text: string }>();
   const edited = JSON.stringify([name, notes, combinedPrompt]);
   const [opened] = useState(edited);
-  const confirm = useConfirm();
 
   async function save() {
     setIsBusy(true);
@@ -48,24 +47,20 @@ export function TemplateEditDialog({ template, client, onClose }: TemplateEditDi
     return () => clearTimeout(timer);
   }, [isSaved, onClose]);
 
-  async function close() {
-    const question = { title: '模板还没有保存', body: '现在关闭，修改的内容不会保留。', cancel: '继续编辑' };
-    const isLost = !isSaved && edited !== opened;
-    if (!isLost || (await confirm({ ...question, action: '仍然关闭', danger: true }))) onClose();
-  }
-
   return (
     <Dialog
       title="编辑模板"
       note="可编辑模板名称、综合提示词和四个提示词区域，保存后按当前模板内容提交。"
+      unsaved={
+        !isSaved &&
+        edited !== opened && { title: '模板还没有保存', body: '现在关闭，修改的内容不会保留。', stay: '继续编辑' }
+      }
       size="l"
       locked={isBusy}
-      onClose={close}
+      onClose={onClose}
       actions={
         <>
-          <Button disabled={isBusy} onClick={close}>
-            取消
-          </Button>
+          <CloseButton>取消</CloseButton>
           <Button kind="primary" busy={isBusy && '保存中'} disabled={isSaved} onClick={save}>
             保存修改
           </Button>

@@ -87,6 +87,7 @@ export function AppUpdateDialog({
       <Dialog
         title={String(version.title || '发现新版本')}
         note={`当前版本 ${currentVersion} → 最新版本 ${updateLatestVersion(version) || '新版本'}`}
+        unsaved={false}
         unasked
         focus={text}
         closeLabel={isForced ? null : '关闭更新提醒'}

@@ -35,5 +35,9 @@ export function openingForm(request: DirectorRequest): DeskForm {
   };
 }
 
+/** Whether he has written a text or brought pictures since it opened. */
+export const holdsMore = ({ prompt, pictures }: DeskForm, opened: DeskForm): boolean =>
+  (prompt.trim() !== '' && prompt !== opened.prompt) || pictures.some((one) => !opened.pictures.includes(one));
+
 /** What the script calls the picture at that place. */
 export const pictureName = (index: number) => `商品图${index + 1}`;

@@ -87,3 +87,20 @@ test('scripts that are being written, or wait to be chosen, are not lost by a sl
   await page.getByRole('button', { name: '仍然关闭' }).click();
   await expect.poll(() => onClose.mock.calls).toHaveLength(1);
 });
+
+test.each([
+  ['text', () => page.getByLabelText('想拍什么').fill('保温杯落进雪里，杯身结霜')],
+  [
+    'pictures',
+    () => userEvent.upload(page.getByLabelText('上传参考图'), new File(['x'], '杯.png', { type: 'image/png' })),
+  ],
+])('nor is what they are written from: %s', async (_, fillIn) => {
+  const { onClose } = open(vi.fn());
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => onClose.mock.calls).toHaveLength(1);
+
+  await fillIn();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText('脚本还没有生成')).toBeVisible();
+  expect(onClose).toHaveBeenCalledOnce();
+});

@@ -1,10 +1,10 @@
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { Button, Dialog, Message, useConfirm } from '../../ui/index.ts';
+import { Button, CloseButton, Dialog, Message } from '../../ui/index.ts';
 import type { DirectorRequest } from '../director-request.ts';
 import s from './desk.module.css';
 import { DeskFields, WriteScripts } from './desk-fields.tsx';
 import { ScriptCards } from './script-cards.tsx';
-import { useDirectorDesk } from './use-director-desk.ts';
+import { type DirectorDeskWork, useDirectorDesk } from './use-director-desk.ts';
 
 type DirectorDeskProps = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> &
   DirectorRequest &
@@ -28,30 +28,19 @@ function OpenDesk({
   ...request
 }: Omit<DirectorDeskProps, 'open'>) {
   const desk = useDirectorDesk({ apiClient, session, businessMode, request, onTaskSettled, onApply });
-  const confirm = useConfirm();
-
-  /** The scripts are paid for, and nothing else holds them. */
-  async function close() {
-    const { isWriting, scripts } = desk;
-    const words = isWriting
-      ? { title: '脚本还在生成', body: '现在关闭，正在生成的脚本不会保留，仍可能扣点。', cancel: '继续等待' }
-      : { title: '脚本还没有应用', body: '现在关闭，写好的脚本不会保留，重新生成会重新扣点。', cancel: '继续选择' };
-    const isLost = isWriting || scripts.length > 0;
-    if (!isLost || (await confirm({ ...words, action: '仍然关闭', danger: true }))) onClose();
-  }
-
   return (
     <Dialog
       title="Ombrix编导台"
       note="写好脚本，选择一个应用。"
+      unsaved={unsavedWork(desk)}
       size="full"
-      onClose={close}
+      onClose={onClose}
       actions={
         <>
           <Message bare tone="danger">
             {desk.refusal}
           </Message>
-          <Button onClick={close}>取消</Button>
+          <CloseButton>取消</CloseButton>
           <Button kind="primary" disabled={desk.isWriting} onClick={() => desk.apply() && onClose()}>
             应用脚本
           </Button>
@@ -67,4 +56,15 @@ function OpenDesk({
       </div>
     </Dialog>
   );
+}
+
+/** The scripts are paid for, and nothing else holds them. */
+function unsavedWork({ isWriting, scripts, isFilled }: DirectorDeskWork) {
+  if (isWriting) {
+    return { title: '脚本还在生成', body: '现在关闭，正在生成的脚本不会保留，仍可能扣点。', stay: '继续等待' };
+  }
+  if (scripts.length > 0) {
+    return { title: '脚本还没有应用', body: '现在关闭，写好的脚本不会保留，重新生成会重新扣点。', stay: '继续选择' };
+  }
+  return isFilled && { title: '脚本还没有生成', body: '现在关闭，填写的内容不会保留。', stay: '继续填写' };
 }

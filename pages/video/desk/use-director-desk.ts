@@ -10,7 +10,7 @@ import { useNotice } from '../../forms/use-notice.ts';
 import type { DirectorScript, ScriptPicture, WorkspacePageProps } from '../../forms/workspace-page.ts';
 import type { DirectorRequest } from '../director-request.ts';
 import { forgetUploads, type UploadedMaterial, uploadMaterials } from '../materials/upload-material.ts';
-import { type DeskForm, openingForm, pictureName } from './desk-form.ts';
+import { type DeskForm, holdsMore, openingForm, pictureName } from './desk-form.ts';
 import {
   reasonWithoutScripts,
   scriptReferences,
@@ -39,7 +39,8 @@ interface Written {
 
 /** The form of the desk, its scripts, and the one that is chosen. */
 export function useDirectorDesk({ apiClient, session, businessMode, request, onTaskSettled, onApply }: DeskInputs) {
-  const [form, setForm] = useState(() => openingForm(request));
+  const [opened] = useState(() => openingForm(request));
+  const [form, setForm] = useState(opened);
   const [{ scripts, pictures }, setWritten] = useState<Written>({ scripts: [], pictures: [] });
   const [chosenId, setChosenId] = useState('');
   const [isWriting, setIsWriting] = useState(false);
@@ -93,6 +94,8 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
 
   return {
     form,
+    /** With text or pictures that only the desk has. */
+    isFilled: holdsMore(form, opened),
     change: (changes: Partial<DeskForm>) => setForm((current) => ({ ...current, ...changes })),
     scripts,
     chosenId,
