@@ -42,6 +42,7 @@ const scriptOf = (names: string[], changes: Partial<ScriptSettings> = {}) => ({
 });
 const otherTexts = '这个视频还连着其他文字，会和脚本一起用于生成；不需要的请断开连线';
 const made = () => canvas.document.getState().nodes.filter(({ id }) => id !== film);
+const selected = () => cardOf(canvas, canvas.document.getState().selectedId ?? '');
 
 /** What the service was paid for: what fed the film, and the card as it was then. */
 const ordered = () =>
@@ -194,6 +195,82 @@ test.each([
   expect(noticeOf(canvas).includes(otherTexts)).toBe(isSaid);
 });
 
+const refuseCards = (times: number) =>
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times });
+const textsOnBoard = (open = canvas) =>
+  open.document.getState().nodes.flatMap(({ current_payload: payload }) => payload?.text ?? []);
+
+test('only the newest script of a film may stand in its prompt, also when the first one fails after it', async () => {
+  refuseCards(2);
+  const placing = [
+    canvas.placeScript(film, scriptOf([])),
+    canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' }),
+  ];
+  await Promise.all(placing);
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([{ prompt: '转到侧面', pictures: [] }]);
+});
+
+test('a script that the next text card has taken over is not kept for the one after it', async () => {
+  // The seller adds the first one while the photo is still on its way.
+  refuseCards(2);
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'hold-reply', skip: 2 });
+  const placing = canvas.placeScript(film, scriptOf(['front']));
+  await until(() => service.faults.list().length === 0);
+  const inserting = canvas.insertNode('markdown');
+  service.faults.release();
+  await Promise.all([placing, inserting]);
+  await until(() => textsOnBoard().length === 1);
+  await canvas.insertNode('markdown');
+  await canvas.reload();
+  expect(textsOnBoard()).toEqual(['镜头慢慢推近']);
+});
+
+/** The film is what the service has made of another one: 运行 would do the same again. */
+async function cutFilm(action: string): Promise<void> {
+  const source = await canvas.addNode('video', { x: -800, y: 40 });
+  const spec = { action, params: {}, source_node_id: source?.id };
+  await canvas.patchNode(film, { editor_state: { canvas_derivative_spec: spec } });
+  for (const id of [source?.id ?? '', film]) {
+    await canvas.writeNodePayload(id, { download_url: 'https://cdn.example/film.mp4' });
+  }
+}
+
+test.each(['video_trim', 'video_concat'])(
+  'a script for a film of %s comes onto a new film beside it, which 运行 then makes',
+  async (action) => {
+    await cutFilm(action);
+    const before = cardOf(canvas, film);
+    const placing = canvas.placeScript(film, scriptOf(['front', 'back']));
+    await until(() => canvas.runRefusal(selected()) === '');
+    await canvas.runSelectedNode();
+    expect([ordered(), noticeOf(canvas)]).toEqual([[withBoth], '']);
+    await placing;
+    expect(cardOf(canvas, film)).toEqual(before);
+    expect(selected()).toMatchObject({ position: { x: 540, y: 40 }, editor_state: settings });
+  },
+);
+
+test('a script whose new film can not be made stays in its text card, and no prompt is said to hold it', async () => {
+  await cutFilm('video_trim');
+  refuseCards(2);
+  await canvas.placeScript(film, scriptOf([]));
+  expect([textsOnBoard(), canvas.nodePrompt(film)]).toEqual([['镜头慢慢推近'], '']);
+  expect(noticeOf(canvas)).toBe('视频节点未能保存，脚本已放入文本节点；请新建视频节点并连上');
+});
+
+test('a script that undo takes back at once feeds no film, and stands in the next text card', async () => {
+  canvas.setNodePrompt(film, '晨光');
+  const placing = canvas.placeScript(film, scriptOf(['front']));
+  const undoing = canvas.undoCanvas();
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([{ prompt: '晨光', pictures: [] }]);
+  await Promise.all([placing, undoing]);
+  expect([made(), noticeOf(canvas)]).toEqual([[], '脚本未能保存为文本节点，会出现在下一个新建的文本节点里']);
+  await canvas.insertNode('markdown');
+  await until(() => textsOnBoard().includes('镜头慢慢推近'));
+});
+
 test('what the seller has written into the card of a script is kept when the service doesn’t make that card', async () => {
   service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times: 2 });
   const placing = canvas.placeScript(film, scriptOf([]));
@@ -211,7 +288,23 @@ test('a script that is still coming onto the board when the program dies stands 
   service.faults.release();
   const later = await restarting;
   await later.insertNode('markdown');
-  await until(() => later.document.getState().nodes.some((node) => node.current_payload?.text === '镜头慢慢推近'));
+  await until(() => textsOnBoard(later).includes('镜头慢慢推近'));
+});
+
+test('a paid script is kept at once, and comes once when the canvas is left and opened again meanwhile', async () => {
+  service.faults.order({ path: '/nodes', method: 'PATCH', kind: 'hold-reply' });
+  const placing = canvas.placeScript(film, scriptOf([]));
+  const [card] = made();
+  // The field of its card does so as it shows.
+  void canvas.saveCardText(card?.id ?? '', '镜头慢慢推近', ['']);
+  expect(canvas.unsavedText(card?.id ?? '')?.text).toBe('镜头慢慢推近');
+  const opened = computer.beginToOpen();
+  const inserting = opened.insertNode('markdown');
+  await until(() => service.faults.list().length === 0);
+  service.faults.release();
+  await Promise.all([placing, inserting]);
+  await opened.reload();
+  expect(textsOnBoard(opened)).toEqual(['镜头慢慢推近']);
 });
 
 test('a script for which there can be no card stands in the next text card, also after a restart', async () => {

@@ -4,7 +4,6 @@ import {
   type CanvasNode,
   type CanvasNodeType,
   canvasNodeDefaultSize,
-  isLocalNode,
   localEdgeId,
   localNodeId,
   type Point,
@@ -15,7 +14,7 @@ import { nodeTypeLabel } from './node-reading.ts';
 import { nextCanvasOpId } from './operation-ids.ts';
 import { madeCanvasNode } from './read-records.ts';
 
-/** Also those of a canvas that was left meanwhile. */
+/** Cards that the service still is to make, also those of a canvas that was left meanwhile. */
 const beingMade = new Set<string>();
 
 export const isBeingMade = (localId: string): boolean => beingMade.has(localId);
@@ -59,6 +58,7 @@ export function createLocalNodes(
       updated_at: now,
       ...overrides,
     };
+    beingMade.add(node.id);
     document.showNodes([...nodes, node]);
     if (sourceId) document.show({ edges: [...edges, localEdge(node, sourceId, node.id, 'derived')] });
     return node;
@@ -74,6 +74,7 @@ export function createLocalNodes(
   function removeNodeLocal(nodeId: string): void {
     const { nodes, edges, selectedId } = state.getState();
     document.release(nodeId);
+    beingMade.delete(nodeId);
     derivativeIds.delete(nodeId);
     document.showNodes(nodes.filter(({ id }) => id !== nodeId));
     document.show({ edges: edges.filter((edge) => !touches(edge, nodeId)) });
@@ -88,7 +89,6 @@ export function createLocalNodes(
     kept: (local: CanvasNode) => Partial<CanvasNode> = () => ({}),
     change = document.change,
   ): Promise<CanvasNode | undefined> {
-    beingMade.add(localId);
     const created = await change(fallback, send, (reply) => {
       const made = madeCanvasNode(reply);
       const { nodes, edges, selectedId } = state.getState();
@@ -117,7 +117,11 @@ export function createLocalNodes(
     /** Inside a turn, `change` is the one for it. */
     async persistOptimisticNode(localId: string, change = document.change): Promise<CanvasNode | undefined> {
       const local = document.nodeOf(localId);
-      if (!local || !isLocalNode(localId)) return undefined;
+      if (!local) {
+        // Undo has hidden it.
+        removeNodeLocal(localId);
+        return undefined;
+      }
       const { type, title, position, size, z_index, editor_state } = local;
       const node = await replaceWith(
         localId,

@@ -125,7 +125,8 @@ export function createDocumentText(parts: DocumentTextParts) {
       if (!isLast()) return isSaved;
       typings.delete(document.keyOf(nodeId));
       if (isSaved) {
-        unsavedTexts.keep(id);
+        // A card shows its text before the service has made it.
+        if (!isUnmade(id)) unsavedTexts.keep(id);
         return true;
       }
       if (isUnmade(nodeId)) {

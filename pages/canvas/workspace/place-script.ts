@@ -1,7 +1,7 @@
 import type { DirectorScript, ScriptPicture } from '../../forms/workspace-page.ts';
 import type { createBoardView } from '../board/board-view.ts';
 import { boxOf } from '../board/boxes.ts';
-import { freePlace, nextPlace } from '../board/new-node-place.ts';
+import { freePlace, nextPlace, placeBeside } from '../board/new-node-place.ts';
 import { type CanvasNode, canvasNodeDefaultSize, localEdgeId } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
@@ -9,13 +9,23 @@ import type { LocalNodes } from '../document/local-nodes.ts';
 import { isDeletedNode, nodeDocumentText } from '../document/node-reading.ts';
 import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import { pictureContent } from '../runs/generation-preparation.ts';
+import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
 import type { Say } from './say.ts';
+import { createScriptKeeping } from './script-keeping.ts';
 import { settingsOfScript } from './script-settings.ts';
 import type { CanvasWorkspace } from './workspace.ts';
 
 type PlaceScriptParts = Pick<
   CanvasWorkspace,
-  'takeUndoSnapshot' | 'draftOf' | 'setDraft' | 'nodePrompt' | 'setNodePrompt' | 'routesOf' | 'upstreamReferenceNodes'
+  | 'screen'
+  | 'takeUndoSnapshot'
+  | 'pressNode'
+  | 'draftOf'
+  | 'setDraft'
+  | 'nodePrompt'
+  | 'setNodePrompt'
+  | 'routesOf'
+  | 'upstreamReferenceNodes'
 > & {
   board: ReturnType<typeof createBoardView>;
   document: CanvasDocumentBase;
@@ -25,8 +35,7 @@ type PlaceScriptParts = Pick<
   say: Say;
 };
 
-const textMissing = '脚本未能保存为文本节点，已放入这个视频的生成指令';
-const textKept = '脚本未能保存为文本节点，会出现在下一个新建的文本节点里';
+const filmMissing = '视频节点未能保存，脚本已放入文本节点；请新建视频节点并连上';
 const picturesMissing = '脚本的参考图未能全部加入，请补上后再运行';
 const otherTexts = '这个视频还连着其他文字，会和脚本一起用于生成；不需要的请断开连线';
 
@@ -37,26 +46,16 @@ const pictureSize = { width: 320, height: 427 };
 
 /** What the director desk has written comes onto the board, and feeds the film for which it was written. */
 export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace, 'placeScript'> {
-  const { board, document, local, changes, unsavedTexts, say } = parts;
+  const { board, document, local, changes, say, screen } = parts;
   const { state } = document;
+  const keeping = createScriptKeeping(document, parts.unsavedTexts, parts);
+  const isHeld = ({ id }: CanvasNode) => document.isHeld(document.currentId(id));
   /** The cards that scripts have brought, by their keys. */
   const broughtKeys = new Set<string>();
-  /** Scripts for which there was no card, by the keys of the films in whose prompts they stand. */
-  const inPrompts = new Map<string, string>();
 
   /** Earlier pictures stay where the script has none: they may be all that shows the product. */
   const givesWay = ({ id, type }: CanvasNode, { imageRefs }: DirectorScript) =>
     broughtKeys.has(document.keyOf(id)) && (type === 'markdown' || imageRefs.length > 0);
-
-  /** The prompt of a film holds one script at most, beside what the seller has written there himself. */
-  function putIntoPrompt(filmId: string, scriptText: string): void {
-    const key = document.keyOf(filmId);
-    const earlier = inPrompts.get(key) ?? '';
-    if (earlier === scriptText) return;
-    const own = parts.nodePrompt(filmId).replace(earlier, '').trim();
-    parts.setNodePrompt(filmId, [own, scriptText].filter(Boolean).join('\n'));
-    inPrompts.set(key, scriptText);
-  }
 
   /** What the film's model can take of the pictures, once the card has the settings of the script. */
   function takeSettings(
@@ -68,7 +67,7 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     const pictureCount = sources.filter(({ type }) => type === 'image').length + images.length;
     const taken = settingsOfScript(film, parts.routesOf(film), payload, script, pictureCount);
     parts.setDraft(film.id, { payload: taken.form, images });
-    void changes.patchNode(film.id, { editor_state: taken.settings });
+    void changes.patchNode(film.id, { editor_state: taken.settings }, undefined, () => isHeld(film));
     // The film would be made from both.
     const isFedByText = sources.some((node) => nodeDocumentText(node).trim() !== '');
     const notice = [taken.leftOut, isFedByText && otherTexts].filter(Boolean).join('；');
@@ -95,6 +94,15 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
       send(mark).catch((cause) => (document.isWanted() ? send(mark) : Promise.reject(cause)));
     return document.changeInTurn(fallback, sendTwice, ...rest);
   };
+
+  /** What the service has made of other films it only makes again: the script gets a film of its own beside it. */
+  function filmFor(asked: CanvasNode): CanvasNode {
+    if (!derivativeSpecOf(asked)) return asked;
+    const place = placeBeside(asked, state.getState().nodes);
+    const film = local.addNodeOptimistic('video', place, { status: 'pending' });
+    void document.turn(() => local.persistOptimisticNode(film.id, changeTwice));
+    return film;
+  }
 
   /** For use inside a turn. Whether the canvas has the card, with its content and its line. */
   async function saveCard(card: CanvasNode, filmId?: string): Promise<boolean> {
@@ -123,49 +131,48 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     return parts.upstreamReferenceNodes(filmId).some(isOldText);
   }
 
-  /** It was paid for, and the program may end at any moment, or the canvas be left. What the seller has written on stays. */
-  function keepUntilSaved({ id }: CanvasNode, scriptText: string): void {
-    const nodeId = document.currentId(id);
-    const held = document.heldNode(nodeId);
-    const isSaved = held !== undefined && nodeDocumentText(held) === scriptText;
-    const kept = unsavedTexts.of(nodeId);
-    if (!isSaved && !kept) unsavedTexts.keep(nodeId, { text: scriptText, began: [''] });
-    if (isSaved && kept?.text === scriptText) unsavedTexts.keep(nodeId);
-  }
-
   return {
     async placeScript(filmId, script) {
       if (!document.isOpen()) return;
       parts.takeUndoSnapshot();
       // It may have been deleted while the script was written.
-      const found = document.nodeOf(filmId);
-      const film = found && !isDeletedNode(found) ? found : undefined;
+      const asked = document.nodeOf(filmId);
+      const film = asked && !isDeletedNode(asked) ? filmFor(asked) : undefined;
       const { scriptText } = script;
       const sources = film ? parts.upstreamReferenceNodes(film.id) : [];
       const replaced = sources.filter((node) => givesWay(node, script));
       const others = sources.filter((node) => !replaced.includes(node));
-      if (film) putIntoPrompt(film.id, '');
       const pictures = film ? takeSettings(film, script, others) : script.imageRefs;
       const written = { markdown: scriptText, text: scriptText };
       const text = showCard({ type: 'markdown', size: canvasNodeDefaultSize, current_payload: written }, film);
+      keeping.begin(text, scriptText, film);
       const cards = pictures.map((picture) => showCard(pictureCard(picture), film));
       for (const { id } of [text, ...cards]) broughtKeys.add(id);
-      board.bringIntoSight(text);
+      if (film) {
+        parts.pressNode(film.id, false);
+        screen.setState({ directGenerationNodeId: film.id });
+      }
+      board.bringIntoSight(film ?? text);
       // All of it in one turn: a film that is ordered meanwhile waits for its pictures.
       await document.turn(async () => {
-        const missing = new Set<string>();
-        const lacksText = film ? textMissing : textKept;
-        keepUntilSaved(text, scriptText);
+        const target = film && isHeld(film) ? document.currentId(film.id) : undefined;
+        const failed: CanvasNode[] = [];
         for (const card of [text, ...cards]) {
-          if (!(await saveCard(card, film?.id))) missing.add(card === text ? lacksText : picturesMissing);
+          // Nobody misses what undo has taken back before its turn.
+          const isShown = document.nodeOf(card.id) !== undefined;
+          if (!(await saveCard(card, target)) && isShown) failed.push(card);
         }
-        if (film && (await replaceCards(film.id, replaced))) missing.add(otherTexts);
-        if (film && missing.has(textMissing)) putIntoPrompt(film.id, scriptText);
-        keepUntilSaved(text, scriptText);
-        const notice = [...missing].join('；');
+        const isFedByOld = target !== undefined && (await replaceCards(target, replaced));
+        const notice = [
+          keeping.end(text, scriptText, target, failed.includes(text)) || (film && !target && filmMissing),
+          cards.some((card) => failed.includes(card)) && picturesMissing,
+          isFedByOld && otherTexts,
+        ]
+          .filter(Boolean)
+          .join('；');
         if (!notice) return;
         // A run that was pressed meanwhile says the same.
-        if (film) document.setbacks.add('lines', film.id, notice);
+        if (film && (failed.length > 0 || isFedByOld)) document.setbacks.add('lines', film.id, notice);
         document.show({ notice });
       });
     },

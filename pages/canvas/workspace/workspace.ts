@@ -286,7 +286,10 @@ export interface CanvasWorkspace {
   openScriptAssist: (node: CanvasNode) => void;
   /** Why nobody can write a script; '' when one can be written. */
   scriptAssistRefusal: () => string;
-  /** The film gets its settings, and is fed by its text and its pictures as new cards. Says what the model can't take. */
+  /**
+   * The film gets its settings, and is fed by its text and its pictures as new cards. One that was cut or joined stays as it
+   * is: a new film beside it gets the script. Says what the model can't take.
+   */
   placeScript: (filmId: string, script: DirectorScript) => Promise<void>;
   /**
    * What was typed into a card. Only the texts in `began` give way to it; without them, the one that the page has. When it
