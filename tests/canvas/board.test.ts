@@ -228,6 +228,23 @@ test('whoever adds a text card writes in it at once, whatever he wrote in before
   expect(stored().title).toBe('春季帆布鞋上新');
 });
 
+test('a group stays as it is when the board is tidied, also before the service has named it', async () => {
+  const { page } = canvas;
+  const inGroup = () => {
+    const [amber, film] = ['amber', 'film'].map((id) => storedCard(id)?.position);
+    return [Number(film?.x) - Number(amber?.x), Number(film?.y) - Number(amber?.y)];
+  };
+  const [before, shape] = [storedCard('amber')?.position, inGroup()];
+  await canvas.leave();
+  service.faults.order({ path: '/groups', method: 'GET', kind: 'hold-reply' });
+  await canvas.openFromList('春季帆布鞋上新');
+  await page.getByRole('button', { name: '自动整理卡片' }).click();
+  await expect.poll(() => storedCard('amber')?.position).not.toEqual(before);
+  service.faults.release();
+  expect(inGroup()).toEqual(shape);
+  await page.getByRole('button', { name: '还原' }).click();
+});
+
 test('the board is tidied right after typing, and the text is kept', async () => {
   const { page } = canvas;
   await canvas.card('卖点文案').getByLabel('节点正文').fill('米白鞋底，防滑');

@@ -3,6 +3,7 @@ import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode, Point } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
+import type { CanvasGroups } from '../groups/groups.ts';
 import { doneMs, type Say } from '../workspace/say.ts';
 import type { CanvasWorkspace, FlightState, ScreenState } from '../workspace/workspace.ts';
 import { runLayeredLayout } from './layered-layout.ts';
@@ -10,6 +11,7 @@ import { runLayeredLayout } from './layered-layout.ts';
 interface ArrangeParts {
   document: CanvasDocumentBase;
   layout: LayoutSaving;
+  groups: Pick<CanvasGroups, 'areRead' | 'framed'>;
   screen: StoreApi<ScreenState>;
   flights: StoreApi<FlightState>;
   say: Say;
@@ -33,7 +35,7 @@ export const layoutChanged = (nodes: readonly CanvasNode[], places: Places) =>
 
 /** Tidies the board, or the cards that are selected. */
 export function createArrangement(parts: ArrangeParts): Pick<CanvasWorkspace, 'arrangeNodes' | 'restoreArrangement'> {
-  const { document, layout, screen, flights, say, takeUndoSnapshot, fitToView } = parts;
+  const { document, layout, groups, screen, flights, say, takeUndoSnapshot, fitToView } = parts;
   const { state, isOpen } = document;
 
   /** Saving hundreds of places would hold up the frame that shows them. A failure says so itself. */
@@ -48,6 +50,7 @@ export function createArrangement(parts: ArrangeParts): Pick<CanvasWorkspace, 'a
 
   async function arrange(selection: ReadonlySet<string> | undefined): Promise<void> {
     const keys = selection && new Set([...selection].map(document.keyOf));
+    if (!selection && !(await groups.areRead())) return;
     // The press itself saves what was typed before it, and that changes the canvas.
     await document.turn(async () => {});
     const { nodes, edges } = state.getState();
@@ -58,7 +61,7 @@ export function createArrangement(parts: ArrangeParts): Pick<CanvasWorkspace, 'a
           y: Math.min(...chosen.map(({ position }) => position.y)),
         }
       : boardOrigin;
-    const places = await runLayeredLayout(chosen, edges, origin);
+    const places = await runLayeredLayout(chosen, edges, origin, selection ? [] : groups.framed());
     if (!isOpen()) return;
     const now = state.getState();
     if (now.nodes !== nodes || now.edges !== edges) {

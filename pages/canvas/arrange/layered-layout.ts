@@ -1,7 +1,7 @@
 import type { ELK } from 'elkjs/lib/elk-api.js';
 import workerUrl from 'elkjs/lib/elk-worker.min.js?url';
-import { recordOrEmpty } from '../../core/base/reply-readers.ts';
-import type { CanvasEdge, CanvasNode, Point, Size } from '../document/canvas-records.ts';
+import type { CanvasEdge, CanvasNode, Point } from '../document/canvas-records.ts';
+import { type Block, blocksOf } from './blocks.ts';
 
 const defaultLayoutOptions = {
   'elk.algorithm': 'layered',
@@ -14,8 +14,6 @@ const defaultLayoutOptions = {
 };
 
 const grid = 12;
-/** Room for the name above a card and for its ports. */
-const margin: Size = { width: 96, height: 68 };
 
 let engine: Promise<ELK> | undefined;
 
@@ -25,46 +23,28 @@ async function startEngine(): Promise<ELK> {
   return new Engine({ defaultLayoutOptions, workerUrl });
 }
 
-const lengthOf = (value: unknown) => (Number.isFinite(Number(value)) ? Math.max(0, Number(value)) : 0);
-
-/** The size that a card takes up in the layout. One without a size is as high as its picture needs. */
-export function layoutBoxOf({
-  type,
-  size,
-  current_payload,
-}: Pick<CanvasNode, 'type' | 'size' | 'current_payload'>): Size {
-  const [width, height] = [lengthOf(size?.width), lengthOf(size?.height)];
-  const room = (inner: Size) => ({ width: inner.width + margin.width, height: inner.height + margin.height });
-  if (width > 0 && height > 0) return room({ width, height });
-  const shown = Math.min(8192, Math.max(320, width));
-  const attributes = recordOrEmpty(current_payload?.attributes);
-  const pictureWidth = lengthOf(attributes.width_px ?? attributes.width);
-  const pictureHeight = lengthOf(attributes.height_px ?? attributes.height);
-  const hasPicture = type !== 'markdown' && pictureWidth > 0 && pictureHeight > 0;
-  const fitted = Math.max(1, Math.round((shown * pictureHeight) / pictureWidth));
-  return room({ width: shown, height: hasPicture ? fitted : height || 220 });
-}
-
 const snapped = (value: number) => grid * Math.round(value / grid);
 
-/** New places for the cards, in layers from left to right, the first of them at `origin`. */
+/** New places for the cards, in layers from left to right, the first of them at `origin`. A group stays as it is. */
 export async function runLayeredLayout(
   nodes: readonly CanvasNode[],
   edges: readonly CanvasEdge[],
   origin: Point,
+  groups: readonly Block[] = [],
 ): Promise<Map<string, Point>> {
   if (nodes.length === 0) return new Map();
-  const ids = new Set(nodes.map(({ id }) => id));
-  const inner = edges.filter((edge) => ids.has(edge.source_node_id) && ids.has(edge.target_node_id));
+  /** By the first card of each. */
+  const blocks = new Map(blocksOf(nodes, groups).map((block) => [block.nodes[0]?.id ?? '', block]));
+  const blockIdOf = new Map([...blocks].flatMap(([id, block]) => block.nodes.map((node) => [node.id, id])));
+  const lines = edges.flatMap((edge) => {
+    const [source, target] = [blockIdOf.get(edge.source_node_id), blockIdOf.get(edge.target_node_id)];
+    return source && target && source !== target ? { sources: [source], targets: [target] } : [];
+  });
   engine ??= startEngine();
   const { children = [] } = await (await engine).layout({
     id: 'canvas-virtual-root',
-    children: nodes.map((node) => ({ id: node.id, ...layoutBoxOf(node) })),
-    edges: inner.map(({ source_node_id: source, target_node_id: target }, index) => ({
-      id: `canvas-edge-${index}`,
-      sources: [source],
-      targets: [target],
-    })),
+    children: [...blocks].map(([id, { box }]) => ({ id, width: box.width, height: box.height })),
+    edges: lines.map((line, index) => ({ id: `canvas-edge-${index}`, ...line })),
   });
   const places = children.map(({ id, x = Number.NaN, y = Number.NaN }) => {
     if (!Number.isFinite(x + y)) throw new Error(`布局未返回节点坐标：${id}`);
@@ -73,6 +53,14 @@ export async function runLayeredLayout(
   const left = Math.min(...places.map(({ x }) => x));
   const top = Math.min(...places.map(({ y }) => y));
   return new Map(
-    places.map(({ id, x, y }) => [id, { x: snapped(x + origin.x - left), y: snapped(y + origin.y - top) }]),
+    places.flatMap(({ id, x, y }) => {
+      const corner = { x: snapped(x + origin.x - left), y: snapped(y + origin.y - top) };
+      const { nodes: moved = [], box = corner } = blocks.get(id) ?? {};
+      const placeOf = ({ position }: CanvasNode): Point => ({
+        x: corner.x + (position.x - box.x),
+        y: corner.y + (position.y - box.y),
+      });
+      return moved.map((node) => [node.id, placeOf(node)] as const);
+    }),
   );
 }

@@ -28,6 +28,7 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
   let isLocked = false;
   /** Lists that were asked for before the last change began are out of date. */
   let readCount = 0;
+  let isRead = false;
 
   const show = (changes: Partial<GroupsState>) => document.isWanted() && state.setState(changes);
 
@@ -38,7 +39,10 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
     try {
       const { groups } = (await apiClient.listCanvasGroups(canvasId)) as { groups: unknown[] };
       const readable = groups.flatMap((group) => readCanvasGroup(group) ?? []);
-      if (ticket === readCount) show({ groups: readable, error: '' });
+      if (ticket === readCount) {
+        isRead = true;
+        show({ groups: readable, error: '' });
+      }
       return true;
     } catch (error) {
       if (ticket === readCount) show({ error: canvasErrorText(error, '读取分组失败') });
@@ -110,6 +114,8 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
   return {
     state,
     refresh,
+    /** For whoever can't do without them. False: they couldn't be read, which the notice says. */
+    areRead: async (): Promise<boolean> => isRead || refresh(),
 
     createGroup(nodes: readonly CanvasNode[]): Promise<boolean> {
       const ids = nodes.map(({ id }) => document.keyOf(id));
@@ -129,13 +135,16 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
 
     removeGroup: (groupId: string) => change('delete', groupId, {}),
 
-    /** Around those members that are still there. */
-    frames: (): readonly Box[] =>
+    /** Those members of each group that are still there, and its frame with the title. */
+    framed: (): readonly { nodes: readonly CanvasNode[]; box: Box }[] =>
       state.getState().groups.flatMap((group) => {
-        const members = group.node_ids.flatMap((id) => document.nodeOf(id) ?? []);
-        return frameWithTitle(members.map(boxOf)) ?? [];
+        const nodes = group.node_ids.flatMap((id) => document.nodeOf(id) ?? []);
+        const box = frameWithTitle(nodes.map(boxOf));
+        return box ? { nodes, box } : [];
       }),
 
     clearError: () => show({ error: '' }),
   };
 }
+
+export type CanvasGroups = ReturnType<typeof createCanvasGroups>;

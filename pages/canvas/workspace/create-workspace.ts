@@ -111,7 +111,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const groups = createCanvasGroups(document, layout);
   const board = createBoardView({
     nodes: () => document.state.getState().nodes,
-    frames: groups.frames,
+    frames: () => groups.framed().map(({ box }) => box),
     saveView: layout.saveView,
   });
 
@@ -189,7 +189,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       ...selection,
       ...board,
     }),
-    ...createArrangement({ document, layout, screen, flights, say, takeUndoSnapshot, ...board }),
+    ...createArrangement({ document, layout, groups, screen, flights, say, takeUndoSnapshot, ...board }),
     ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection, ...board }),
     ...texts,
     ...createPlaceScript({
