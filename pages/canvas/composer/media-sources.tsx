@@ -2,7 +2,7 @@ import { Button, ButtonRow } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { FloatAt } from '../workspace/float.tsx';
 import { useCanvas } from '../workspace/open-canvas.tsx';
-import { underCard } from '../workspace/placings.ts';
+import { underEmptyCard } from '../workspace/placings.ts';
 import s from './composer.module.css';
 
 /** Under a selected card without media: bring some, or go on to generating. */
@@ -10,7 +10,7 @@ export function MediaSources({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
   const kind = node.type === 'video' ? '视频' : '图片';
   return (
-    <FloatAt className={s.sources} nodeIds={[node.id]} placing={underCard} aria-label="添加素材">
+    <FloatAt className={s.sources} nodeIds={[node.id]} placing={underEmptyCard} aria-label="添加素材">
       <b>先放入素材</b>
       <span className="hint">上传{kind}，或从资产库选择</span>
       <ButtonRow>

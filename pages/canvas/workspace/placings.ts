@@ -12,6 +12,8 @@ const leftBar = 330;
 const rightBar = 450;
 const instruction = 124;
 const edge = 12;
+/** Of one card, with the room over them. */
+const tools = 40;
 
 /** The title over a card grows with it. */
 export const aboveTitle: Placing = (cards, own, stage, zoom) =>
@@ -22,6 +24,12 @@ export const aboveFrame: Placing = (cards, own, stage) => within(cards, own, sta
 /** Over the card, when there is no room under it: its buttons must stay in reach. */
 export const underCard: Placing = (cards, own, stage) =>
   within(cards, own, stage, cards.y + cards.height + 20, instruction);
+
+/** Nobody writes an instruction for the card yet. One at the foot of the stage has this over its tools, to keep its title. */
+export const underEmptyCard: Placing = (cards, own, stage, zoom) =>
+  cards.y + own.height + edge > stage.height
+    ? aboveTitle(cards, { ...own, height: own.height + tools }, stage, zoom)
+    : within(cards, own, stage, cards.y + cards.height + 20, edge);
 
 /** In the middle of its cards, and on the stage as long as they are. */
 function within(cards: Box, own: Size, stage: Size, y: number, foot: number): Point {
