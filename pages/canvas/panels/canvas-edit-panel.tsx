@@ -155,7 +155,7 @@ function JoinVideos() {
       >
         拼接视频
       </Button>
-      <p className="hint">功能按服务器当前能力开放。已受理的任务暂不支持停止。</p>
+      <p className="hint">功能按服务器当前能力开放。已受理的任务暂不支持停止。处理可能扣点，以实际扣点为准。</p>
     </>
   );
 }
