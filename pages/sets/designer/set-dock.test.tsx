@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { designerPage, fill } from './designer.fixture.ts';
 import { SetDock } from './set-dock.tsx';
@@ -32,4 +33,23 @@ test('what never left can be sent while the main button waits for an image that 
   answers.submit = (id) => taskReply(id, 'running');
   await page.getByRole('button', { name: '继续生成未提交的图片' }).click();
   await expect.poll(() => sentNewer.length).toBe(7);
+});
+
+test('what only lacks its folder can be saved again while another image was never sent', async () => {
+  const { answers, saved, ...designer } = designerPage();
+  answers.submit = (id) => {
+    if (id.endsWith('-2')) throw transportError('network_error', { neverLeft: true });
+    return taskReply(id, 'running');
+  };
+  answers.save = (image) => (image.includes('-1.') ? noFolder : '');
+  const work = designer.open();
+  await designer.pass(1);
+  fill(work);
+  render(<SetDock work={work} folder="D:\out" onFolder={() => {}} />);
+  await Promise.all([work.startSetGeneration(), designer.pass(60)]);
+  await expect.element(page.getByText('图片已生成，重新保存到本地后可再次生成')).toBeVisible();
+  answers.save = () => '';
+  const count = saved.length;
+  await page.getByRole('button', { name: '重新保存到本地' }).click();
+  await expect.poll(() => saved.length).toBe(count + 1);
 });

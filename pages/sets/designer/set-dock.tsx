@@ -117,7 +117,7 @@ function StateMessage({ work }: { work: DesignerWork }) {
   const atWork = useDesigner(work, isAtWork);
   const mayStopWaiting = useDesigner(work, isWaiting);
   const message = remark || state;
-  if (!message) return null;
+  if (!message) return <SaveAgain work={work} className={s.alone} />;
   const action = mayStopWaiting ? (
     <Button size="xs" onClick={work.stopForegroundWait}>
       取消等待
@@ -132,7 +132,7 @@ function StateMessage({ work }: { work: DesignerWork }) {
   );
 }
 
-function SaveAgain({ work }: { work: DesignerWork }) {
+function SaveAgain({ work, className }: { work: DesignerWork; className?: string | undefined }) {
   const hasResults = useDesigner(work, ({ slots }) => Object.values(slots).some(({ url }) => url));
   const isWholeTask = useDesigner(work, (state) => state.isWholeTask);
   const isMoving = useDesigner(work, isAtWork);
@@ -142,7 +142,12 @@ function SaveAgain({ work }: { work: DesignerWork }) {
   );
   if (!hasResults || isMoving) return null;
   return (
-    <Button size="xs" busy={isSaving && '保存中'} onClick={isWholeTask ? work.saveWholeSet : work.resaveShownSet}>
+    <Button
+      size="xs"
+      className={className}
+      busy={isSaving && '保存中'}
+      onClick={isWholeTask ? work.saveWholeSet : work.resaveShownSet}
+    >
       {isWholeTask ? '保存原套图结果' : '重新保存到本地'}
     </Button>
   );

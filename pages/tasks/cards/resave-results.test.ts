@@ -90,7 +90,7 @@ test('whoever saves clones again on the card that sums them up has saved each of
   available = [address(1), address(2)];
   for (const task of [one, other]) if (task) upsertGenerationTask(task);
   const details = summaryDetails;
-  await press({ id: 'whole', taskId: undefined, status: '部分失败', outputCount: '2', details });
+  await press({ id: 'whole', taskId: undefined, status: '保存失败', outputCount: '2', details });
   expect(selectDirectory).toHaveBeenCalledTimes(1);
   expect(savedImages().flat().sort()).toEqual([address(1), address(2)]);
   expect(loadGenerationTasks()).toMatchObject(Array(3).fill({ status: '已完成', outputDir: 'E:\\new' }));

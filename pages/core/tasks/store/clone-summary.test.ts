@@ -31,7 +31,8 @@ test.each<[clones: Clone[], status: string, progress: number, message: string]>(
   [[lost, lost, failed], '等待恢复', 95, '2 个任务正在恢复连接'],
   [[failed, failed], '提交失败', 100, '图片 1：点数不足'],
   [[saved, failed], '部分失败', 100, '部分失败：已生成 1/2 张'],
-  [[saved, unsaved], '部分失败', 100, '磁盘空间不足'],
+  [[saved, unsaved], '保存部分失败', 100, '磁盘空间不足'],
+  [[unsaved, unsaved], '保存失败', 100, '磁盘空间不足'],
   [[saved, saved], '已完成', 100, '已自动保存 2 张图片'],
 ])('the summary of %j', (clones, status, progress, message) => {
   const [changed] = changedSummaries(listOf(clones));
@@ -46,7 +47,9 @@ test('nothing is said before anything was sent', () => {
 });
 
 test('once the seller has saved what could not be saved, nothing has failed', () => {
-  const ended = storedTask({ ...summary, status: '部分失败', outputCount: '2' });
+  const ended = storedTask({ ...summary, status: '保存失败', outputCount: '2' });
+  const half = listOf([saved, unsaved]).slice(1);
+  expect(changedSummaries([ended, ...half])).toMatchObject([{ state: { status: '保存部分失败' } }]);
   const [, ...clones] = listOf([saved, saved]).map((task) => ({ ...task, outputDir: 'E:\\new' }));
   const state = { status: '已完成', outputDir: 'E:\\new' };
   expect(changedSummaries([ended, ...clones])).toMatchObject([{ id: 's', state }]);

@@ -23,7 +23,7 @@ type SummaryState = Pick<StoredGenerationTask, 'status' | 'progress' | 'message'
 
 /**
  * What has changed about the summaries of a list. Of those that have ended only one that had failed may change: the service
- * has a clone after all, or the seller saves again what could not be saved.
+ * has a clone after all, or the seller saves again what could not be saved. What he has closed says nothing about it.
  */
 export function changedSummaries(tasks: readonly StoredGenerationTask[]): { id: string; state: SummaryState }[] {
   const summaries = tasks.filter((task) => task.details?.taskRole === summaryRole && !isAt(task, 'saved', 'partly'));
@@ -32,8 +32,8 @@ export function changedSummaries(tasks: readonly StoredGenerationTask[]): { id: 
       .filter(({ details }) => details?.parentRequestId === summary.id)
       .sort((one, other) => placeOf(one) - placeOf(other));
     const state = summaryOf(clones);
-    const isWhole = isAt(state, 'saved') && clones.length === Number(summary.outputCount);
-    if (![summary, ...clones].some(isTaskRunning) && !isWhole) return [];
+    const isMade = isAt(state, 'saved', 'unsaved') && clones.length === Number(summary.outputCount);
+    if (![summary, ...clones].some(isTaskRunning) && !isMade) return [];
     const fields = Object.keys(state) as (keyof SummaryState)[];
     const isNew = fields.some((field) => JSON.stringify(state[field]) !== JSON.stringify(summary[field]));
     return isNew ? [{ id: summary.id, state }] : [];
@@ -72,8 +72,11 @@ export function summaryOf(clones: readonly StoredGenerationTask[]): SummaryState
   if (saved.length === count) {
     return { ...pictures, status: '已完成', progress: 100, message: `已自动保存 ${count} 张图片` };
   }
-  const message = made === count ? unsaved[0]?.message : `部分失败：已生成 ${made}/${count} 张`;
-  return { ...pictures, status: '部分失败', progress: 100, message };
+  if (made === count) {
+    const status = saved.length > 0 ? '保存部分失败' : '保存失败';
+    return { ...pictures, status, progress: 100, message: unsaved[0]?.message };
+  }
+  return { ...pictures, status: '部分失败', progress: 100, message: `部分失败：已生成 ${made}/${count} 张` };
 }
 
 /** For a moment a clone is done and has no picture yet. */
