@@ -28,14 +28,20 @@ export type DialogProps = Pick<ModalProps, 'onClose' | 'locked' | 'light' | 'una
 
 type Leave = (first?: () => void) => void;
 
-const LeaveContext = createContext<{ leave: Leave; locked: boolean | undefined }>({ leave: () => {}, locked: false });
+const AroundContext = createContext<{ leave: Leave; locked: boolean | undefined } | undefined>(undefined);
+
+function useDialogAround() {
+  const around = use(AroundContext);
+  if (!around) throw new Error('Only what lies in a dialog can leave it');
+  return around;
+}
 
 /** Closes the dialog around it as its cross does. `first` runs before, unless he stays. */
-export const useLeaveDialog = (): Leave => use(LeaveContext).leave;
+export const useLeaveDialog = (): Leave => useDialogAround().leave;
 
 /** 取消, 关闭 and the like. */
 export function CloseButton(props: Omit<ComponentProps<typeof Button>, 'onClick'>) {
-  const { leave, locked } = use(LeaveContext);
+  const { leave, locked } = useDialogAround();
   return <Button disabled={locked} {...props} onClick={() => leave()} />;
 }
 
@@ -57,9 +63,8 @@ export function Dialog({
   ...modal
 }: DialogProps) {
   const { locked } = modal;
-  /** He wants to leave, and is being asked. */
+  /** He wants to leave, and is being asked. The question goes when there is nothing left to lose. */
   const [leaving, setLeaving] = useState<{ first: (() => void) | undefined }>();
-  // What is lost may change under the question: a text that was still being written is there now.
   if (leaving && !unsaved) setLeaving(undefined);
 
   function close(first?: () => void) {
@@ -69,7 +74,7 @@ export function Dialog({
   }
   const leave: Leave = (first) => (unsaved ? setLeaving({ first }) : close(first));
   return (
-    <LeaveContext value={{ leave, locked }}>
+    <AroundContext value={{ leave, locked }}>
       <Modal {...modal} onClose={leave} label={label} className={s.dialog} data-size={size}>
         <header className={s.head}>
           <h2>{title}</h2>
@@ -94,6 +99,7 @@ export function Dialog({
           />
         )}
       </Modal>
+      {/* It says what is lost by now: a script that was still being written may have come since. */}
       {leaving && unsaved && (
         <ConfirmDialog
           title={unsaved.title}
@@ -106,7 +112,7 @@ export function Dialog({
           {unsaved.body}
         </ConfirmDialog>
       )}
-    </LeaveContext>
+    </AroundContext>
   );
 }
 

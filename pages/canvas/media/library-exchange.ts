@@ -2,12 +2,8 @@ import type { TaskWithFolder } from '../../core/tasks/saving/ask-for-folder.ts';
 import type { SavePress } from '../../core/tasks/saving/save-press.ts';
 import { saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
-import {
-  importAssetsToLibrary,
-  libraryAssetAsFile,
-  readPublicMediaAsFile,
-  readSavedMediaAsFile,
-} from '../../forms/assets/library-bridge.ts';
+import { importAssetsToLibrary } from '../../forms/assets/library-bridge.ts';
+import { isSavedFile, orSaveAgain, publicCanvasMediaRef, readAssetAsFile } from '../../forms/assets/read-asset.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 
 /** Asked before and after every wait: late work must not touch the board or a folder any more. */
@@ -17,49 +13,13 @@ function assertCanvasOperationCurrent(isCurrent: IsCurrent): void {
   if (!isCurrent()) throw new Error('操作已取消或账号已切换');
 }
 
-interface PublicMedia {
-  url: string;
-  name: string;
-  kind: 'image' | 'video';
-}
-
-/** What the host may fetch for the page. */
-function publicCanvasMediaRef({ url, name, kind }: { url: string; name: string; kind: string }): PublicMedia {
-  const address = URL.canParse(url) ? new URL(url) : undefined;
-  const isPublic = address && ['http:', 'https:'].includes(address.protocol) && !address.username && !address.password;
-  if (!isPublic) throw new Error('仅支持公开 http/https 媒体，本地文件请从资产库导入');
-  return { url: address.href, name, kind: mediaKind(kind) };
-}
-
-function mediaKind(kind: string): 'image' | 'video' {
-  if (kind !== 'image' && kind !== 'video') throw new Error('仅支持图片和视频资产');
-  return kind;
-}
-
-/** Results that were saved on this computer show by the address of their file. */
-const isSavedFile = (address: string) => address.startsWith('plrn-local:');
-
-/** The file may have been moved or renamed since, but the service still has the result. */
-const orSaveAgain = (reason: string) => `${reason}，可到「历史记录」页面重新保存`;
-
 export async function readCanvasAssetFile(asset: LibraryAsset, isCurrent: IsCurrent): Promise<File> {
   assertCanvasOperationCurrent(isCurrent);
-  const file = await readAsset(asset);
+  const isMedia = ['image', 'video', 'audio'].includes(asset.kind);
+  if (asset.filePath && !isMedia) throw new Error('仅支持图片、视频和音频资产');
+  const file = await readAssetAsFile(asset);
   assertCanvasOperationCurrent(isCurrent);
   return file;
-}
-
-async function readAsset(asset: LibraryAsset): Promise<File> {
-  const { filePath, kind, originalFileName, name } = asset;
-  if (filePath) {
-    if (!['image', 'video', 'audio'].includes(kind)) throw new Error('仅支持图片、视频和音频资产');
-    return libraryAssetAsFile(asset);
-  }
-  const media = { url: asset.url || asset.previewUrl, name: originalFileName || name, kind };
-  if (!isSavedFile(media.url)) return readPublicMediaAsFile(publicCanvasMediaRef(media));
-  return readSavedMediaAsFile(media.url).catch((cause) => {
-    throw new Error(orSaveAgain(cause.message), { cause });
-  });
 }
 
 export async function saveCanvasAssetToLibrary(

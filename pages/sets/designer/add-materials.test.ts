@@ -67,7 +67,8 @@ test('entries of the library that the service has already are not uploaded', asy
   const entries = [asset('mug', { asset_id: 's1' }), asset('lamp', { assetId: 's2' })];
   expect(await work.addLibraryMaterials(entries)).toBe('');
   expect([told(), roles()]).toEqual(['已从资产库添加 2 张图片', ['@图片1 product', '@图片2 reference']]);
-  expect(await work.addLibraryMaterials([asset('unread')])).toBe('「unread」无法读取本地素材，请重新本地上传');
+  const unread = { ...asset('unread'), filePath: 'D:\\library\\unread.png' };
+  expect(await work.addLibraryMaterials([unread])).toBe('「unread」无法读取本地素材，请重新本地上传');
   expect(roles()).toHaveLength(2);
 });
 

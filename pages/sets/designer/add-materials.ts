@@ -5,7 +5,7 @@ import { Refusal } from '../../core/base/refusal.ts';
 import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import type { UploadedFile } from '../../core/tasks/uploads/upload-files.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
-import { libraryAssetAsFile } from '../../forms/assets/library-bridge.ts';
+import { readAssetAsFile } from '../../forms/assets/read-asset.ts';
 import { acceptedImageFiles, pictureAccept } from '../../forms/images/picked-pictures.ts';
 import { takeFiles } from '../../forms/images/take-files.ts';
 import type { DesignerBase } from './designer-base.ts';
@@ -118,8 +118,10 @@ export function createAddMaterials(base: DesignerBase, { updateMaterials }: Page
   }
 
   async function uploadAsset(asset: LibraryAsset, role: string): Promise<Picture> {
-    const file = await libraryAssetAsFile(asset).catch(() => undefined);
-    if (!file) throw new Refusal(`「${asset.name}」无法读取本地素材，请重新本地上传`);
+    const file = await readAssetAsFile(asset).catch((cause) => {
+      const reason = asset.filePath ? '无法读取本地素材，请重新本地上传' : messageForSeller(cause);
+      throw new Refusal(`「${asset.name}」${reason}`, { cause });
+    });
     const [accepted] = acceptedImageFiles([file]);
     if (!accepted) throw new Refusal(`「${asset.name}」不是支持的图片格式`);
     const picture = await uploadSetMaterial(accepted, role);

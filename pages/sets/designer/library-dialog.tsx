@@ -1,11 +1,10 @@
 import { Check } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
-import { filterAssets } from '../../forms/assets/asset-list.ts';
+import { useState } from 'react';
+import { assetTimeText, filterAssets } from '../../forms/assets/asset-list.ts';
 import { AssetPicture } from '../../forms/assets/asset-picture.tsx';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
-import { listLibraryAssets } from '../../forms/assets/library-bridge.ts';
 import { LongWall } from '../../forms/assets/long-wall.tsx';
+import { useAssetLibrary } from '../../forms/assets/use-asset-library.ts';
 import { useTickedAssets } from '../../forms/assets/use-ticked-assets.ts';
 import { Button, classes, Dialog, Icon, Message, SearchField } from '../../ui/index.ts';
 import type { DesignerWork } from './designer-work.ts';
@@ -13,31 +12,14 @@ import s from './library-dialog.module.css';
 import { mostMaterials } from './materials.ts';
 import { useDesigner } from './use-designer-work.ts';
 
-const nothing: readonly LibraryAsset[] = [];
-
-/** Pictures of the library, several at once. It is read each time that the dialog opens. */
+/** All pictures that 资产库 shows, also results that are no files of the library. Several at once. */
 export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: () => void }) {
   const materials = useDesigner(work, (state) => state.materials);
   const isUploading = useDesigner(work, (state) => state.isUploading);
-  const [assets, setAssets] = useState<readonly LibraryAsset[]>();
-  const { ticked, unsaved, toggle } = useTickedAssets(assets ?? nothing, '图片');
+  const { assets, loading, root, error: readFailure } = useAssetLibrary();
+  const { ticked, unsaved, toggle } = useTickedAssets(assets, '图片');
   const [query, setQuery] = useState('');
   const [error, setError] = useState('');
-
-  useEffect(() => {
-    let isOpen = true;
-    listLibraryAssets().then(
-      ({ items }) => isOpen && setAssets(items),
-      (failure: unknown) => {
-        if (!isOpen) return;
-        setAssets([]);
-        setError(messageForSeller(failure, '读取本地资产库失败'));
-      },
-    );
-    return () => {
-      isOpen = false;
-    };
-  }, []);
 
   function toggleLibrarySelection(asset: LibraryAsset) {
     if (!ticked.includes(asset) && materials.length + ticked.length >= mostMaterials) {
@@ -54,7 +36,10 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
     else onClose();
   }
 
-  const images = filterAssets(assets ?? [], { query, kind: 'image', source: 'all' });
+  const isReading = loading && !root;
+  // The files come before the results: shown earlier, those would move away under the pointer.
+  const images = isReading ? [] : filterAssets(assets, { query, kind: 'image', source: 'all' });
+  const problem = error || readFailure;
   return (
     <Dialog
       title="从资产库选择图片"
@@ -73,8 +58,8 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
       }
     >
       <SearchField aria-label="搜索资产库图片" placeholder="搜索资产库图片" value={query} onChange={setQuery} />
-      {!assets && <Message busy>正在读取资产库</Message>}
-      {assets && images.length === 0 && <p className="muted">资产库暂无可选图片</p>}
+      {isReading && <Message busy>正在读取资产库</Message>}
+      {!isReading && !problem && images.length === 0 && <p className="muted">资产库暂无可选图片</p>}
       {images.length > 0 && (
         <div className={s.wall}>
           <LongWall
@@ -102,7 +87,7 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
                         已选中
                       </small>
                     ) : (
-                      <small className="hint cut">{asset.originalFileName || asset.source}</small>
+                      <small className="hint cut">{secondLine(asset)}</small>
                     )}
                   </button>
                 </li>
@@ -111,7 +96,11 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
           />
         </div>
       )}
-      {error && <Message tone="danger">{error}</Message>}
+      {problem && <Message tone="danger">{problem}</Message>}
     </Dialog>
   );
 }
+
+/** Results have no file name of their own, and many have the same title. */
+const secondLine = ({ name, originalFileName, createdAt }: LibraryAsset) =>
+  originalFileName === name ? assetTimeText(createdAt) : originalFileName;
