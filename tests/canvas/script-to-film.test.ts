@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { toScreen } from '../../pages/canvas/board/viewport.ts';
 import type { CanvasDraftImage, CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import type { ScriptSettings } from '../../pages/forms/workspace-page.ts';
 import { type Service, startService } from '../../service/service.ts';
@@ -78,6 +79,13 @@ test('a film that has a photo of its own besides waits for those of the script, 
   void canvas.placeScript(film, scriptOf(['front', 'back']));
   await canvas.runSelectedNode();
   expect(ordered()).toEqual([{ ...withBoth, pictures: [...withBoth.pictures, addressOf('own')] }]);
+});
+
+test('the film of a script stays where it is seen, ready to be made', async () => {
+  const before = canvas.view.getState();
+  await canvas.placeScript(film, scriptOf([]));
+  expect(canvas.view.getState()).toEqual(before);
+  expect(canvas.screen.getState().directGenerationNodeId).toBe(film);
 });
 
 test('the card keeps the settings of the script, and its composer shows them', async () => {
@@ -253,8 +261,12 @@ test.each(['video_trim', 'video_concat'])(
 
 test('a script whose new film can not be made stays in its text card, and no prompt is said to hold it', async () => {
   await cutFilm('video_trim');
+  canvas.zoomBy(2);
   refuseCards(2);
   await canvas.placeScript(film, scriptOf([]));
+  const text = canvas.document.getState().nodes.at(-1);
+  const middle = { x: Number(text?.position.x) + 160, y: Number(text?.position.y) + 110 };
+  expect(toScreen(canvas.view.getState(), middle)).toEqual({ x: 600, y: 400 });
   expect([textsOnBoard(), canvas.nodePrompt(film)]).toEqual([['镜头慢慢推近'], '']);
   expect(noticeOf(canvas)).toBe('视频节点未能保存，脚本已放入文本节点；请新建视频节点并连上');
 });

@@ -163,6 +163,8 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
           if (!(await saveCard(card, target)) && isShown) failed.push(card);
         }
         const isFedByOld = target !== undefined && (await replaceCards(target, replaced));
+        const left = film && !target ? document.nodeOf(text.id) : undefined;
+        if (left && document.isOpen()) board.bringIntoSight(left);
         const notice = [
           keeping.end(text, scriptText, target, failed.includes(text)) || (film && !target && filmMissing),
           cards.some((card) => failed.includes(card)) && picturesMissing,
