@@ -2,6 +2,16 @@ export function fileBaseName(fileName: string): string {
   return fileName.replace(/\.[^.]*$/, '') || 'material';
 }
 
+const mediaEnding =
+  /\.(?:a?png|jpe?g|jpe|jfif|webp|gif|bmp|tiff?|avif|hei[cf]|jxl|mp4|m4v|mov|webm|mkv|avi|mpe?g|3gp|ogv)$/i;
+
+/**
+ * For the host, which cuts off the ending of a name that it is given for a picture or film, and adds the right one: of
+ * "保温杯 1.5L" it would leave "保温杯 1".
+ */
+export const withMediaEnding = (name: string): string =>
+  /\.[^.]+$/.test(name) && !mediaEnding.test(name) ? `${name}.jpg` : name;
+
 /**
  * Stands in the names of the files that a task's automatic save makes. It looks like the host's own, but is the same in
  * every try: a save that was cut short is completed, not repeated. '' when the id says nothing about its time.

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { beginAccountScope, registeredTaskScope } from '../base/account-scope.ts';
-import { fileBaseName, ownFileStamp, safeFolderName } from './file-names.ts';
+import { fileBaseName, ownFileStamp, safeFolderName, withMediaEnding } from './file-names.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from './poll-claims.ts';
 import { makeClientRequestId } from './request-ids.ts';
 
@@ -19,6 +19,11 @@ test.each([
 
 test('a file without a name before its ending is some material', () => {
   expect(['a.b.png', '.png', 'photo'].map(fileBaseName)).toEqual(['a.b', 'material', 'photo']);
+});
+
+test('of a name that the host gets for a picture, nothing but a real ending can be cut off', () => {
+  const names = ['保温杯 1.5L', '保温杯', '主图.v2.JPG', '上脚.mp4'];
+  expect(names.map(withMediaEnding)).toEqual(['保温杯 1.5L.jpg', '保温杯', '主图.v2.JPG', '上脚.mp4']);
 });
 
 test('a request id belongs to the account that pays', () => {

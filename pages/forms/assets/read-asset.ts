@@ -1,5 +1,6 @@
 import type { PublicMediaRequest } from '../../../bridge/assets.ts';
 import { Refusal } from '../../core/base/refusal.ts';
+import { withMediaEnding } from '../../core/tasks/file-names.ts';
 import type { LibraryAsset } from './library-asset.ts';
 import { libraryAssetAsFile, readPublicMediaAsFile, readSavedMediaAsFile } from './library-bridge.ts';
 
@@ -11,7 +12,7 @@ export function publicCanvasMediaRef({ url, name, kind }: Media): PublicMediaReq
   const isPublic = address && ['http:', 'https:'].includes(address.protocol) && !address.username && !address.password;
   if (!isPublic) throw new Refusal('仅支持公开 http/https 媒体，本地文件请从资产库导入');
   if (kind !== 'image' && kind !== 'video') throw new Refusal('仅支持图片和视频资产');
-  return { url: address.href, name, kind };
+  return { url: address.href, name: withMediaEnding(name), kind };
 }
 
 /** Results that were saved on this computer show by the address of their file. */

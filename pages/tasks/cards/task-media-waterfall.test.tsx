@@ -230,7 +230,7 @@ test('a picture that can not be loaded says so, and its menu is the host’s', a
 
   const good = picture('green');
   sessionStorage.setItem('plrn.result.images.task-2:account:actor-7', JSON.stringify([good]));
-  store({ id: 'task-2', status: '已完成' });
-  await page.getByRole('button', { name: '图片生成结果' }).click({ button: 'right' });
-  expect(bridge.showMediaContextMenu).toHaveBeenCalledWith({ asset: good, suggestedName: '图片生成' });
+  store({ id: 'task-2', title: '保温杯 1.5L', status: '已完成' });
+  await page.getByRole('button', { name: '保温杯 1.5L结果' }).click({ button: 'right' });
+  expect(bridge.showMediaContextMenu).toHaveBeenCalledWith({ asset: good, suggestedName: '保温杯 1.5L.jpg' });
 });

@@ -3,6 +3,7 @@ import { memo } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { withMediaEnding } from '../../core/tasks/file-names.ts';
 import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { loadGenerationTasks, writeGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { Empty, Wall } from '../../ui/index.ts';
@@ -72,6 +73,6 @@ export function removeStoredTask(taskId: string): void {
 
 function openMediaMenu({ title }: StoredGenerationTask, asset: string): void {
   desktopBridge()
-    ?.showMediaContextMenu?.({ asset, suggestedName: title || '生成图片' })
+    ?.showMediaContextMenu?.({ asset, suggestedName: withMediaEnding(title || '生成图片') })
     .catch(() => undefined);
 }
