@@ -26,23 +26,38 @@ export function recordWriter({ account, isCurrent }: HistoryWork, stored: Stored
     refuseUnless(isWanted, '账号或页面已切换，请在原账号恢复结果');
   }
 
+  function write(changes: Partial<PendingImageRequest>): void {
+    assertWanted();
+    changed = { ...changed, ...changes };
+    const request = openRequest();
+    if (request) mergeImageRecoveryRecords(businessMode, [{ ...request, ...changed }], account, ledger);
+    patchGenerationTask(id, changed);
+    refuseUnless(isListedAs(task()), '历史结果尚未完整写入，请保留原请求后重试保存');
+  }
+
   return {
     task,
     assertWanted,
     isOpen: () => openRequest() !== undefined,
 
-    write(changes: Partial<PendingImageRequest>): void {
-      assertWanted();
-      changed = { ...changed, ...changes };
-      const request = openRequest();
-      if (request) mergeImageRecoveryRecords(businessMode, [{ ...request, ...changed }], account, ledger);
-      patchGenerationTask(id, changed);
-      refuseUnless(isListedAs(task()), '历史结果尚未完整写入，请保留原请求后重试保存');
+    /** How it ended. */
+    write,
+
+    /**
+     * What is known before that. Once the request has left its ledger, this is written with the outcome only: on a drive that
+     * hangs there may be none, and nobody would take the record from this step to its end.
+     */
+    writeStep(changes: Partial<PendingImageRequest>): void {
+      if (openRequest()) write(changes);
+      else changed = { ...changed, ...changes };
     },
 
     /** Its results are recorded: nothing has to be looked up any more. */
     closeRequest(): void {
-      if (openRequest()) removeImageRecoveryRecords(businessMode, [id], 'terminal-recorded', account, ledger);
+      if (!openRequest()) return;
+      removeImageRecoveryRecords(businessMode, [id], 'terminal-recorded', account, ledger);
+      // Its page hears of changes of the list only.
+      patchGenerationTask(id, {});
     },
   };
 }

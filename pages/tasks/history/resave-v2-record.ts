@@ -26,15 +26,16 @@ import { isV2ImageRequest, outputFields } from './v2-request.ts';
 /** Always the same, and cut edge to edge: the ratio that it was ordered with needn't be known. */
 const buyerShowSlice: SliceSpec = { ...legacySliceSpec('buyer_show', {}), tileRatio: '' };
 
-/** Saves a task of the newer route that the service lists. It gets a record of its own, written before its files. */
+/** Saves a task of the newer route that the service lists. The first time it gets a record of its own, before its files. */
 export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Promise<string> {
   const { item, taskId, workspace } = listed;
   const isOwnMode = ['', work.businessMode].includes(serverItemMode(item));
   refuseUnless(isOwnMode, '历史任务属于其他业务工作区，请切换到原工作区恢复');
   const identity = identityOf(listed);
   const { clientRequestId, model } = identity;
-  const known = matchingV2TaskRecords(identity, work).find(isV2ImageRequest);
-  if (known) return resaveHistoryV2Task(work, known);
+  const records = matchingV2TaskRecords(identity, work);
+  const ordered = records.find(isV2ImageRequest);
+  if (ordered) return resaveHistoryV2Task(work, ordered);
   const isCollage = model === 'image_gpt_2_5' && /product_main|detail|母图|详情/i.test(workspace);
   refuseUnless(!isCollage, '这条母图历史缺少原网格请求，请从原工作流恢复；不会把一张母图标记为完整切片');
 
@@ -51,6 +52,8 @@ export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Pro
   const record = recordOf(work, listed, identity, receipt);
   const write = (changes: Partial<StoredGenerationTask>) =>
     writeHistoryV2Record(work, identity, { ...record, ...changes });
+  /** One that was saved before keeps what it says until this has ended: on a drive that hangs it never may. */
+  const writeStep = (changes: Partial<StoredGenerationTask>) => records.length === 0 && write(changes);
   if (receipt.status === 'failed') {
     const message = publicTaskFailureMessage(reply);
     write({ status: '生成失败', message });
@@ -58,10 +61,10 @@ export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Pro
   }
   if (!generationV2TerminalReceiptHasResults(receipt)) {
     const message = '结果同步中';
-    write({ status: '等待恢复', message });
+    writeStep({ status: '等待恢复', message });
     throw new Refusal(message);
   }
-  write({});
+  writeStep({});
   const { saveAs } = record;
   try {
     const images = saveAs?.slice ? await slicedImagesFromResult(receipt, saveAs.slice) : receipt.data.result_urls;

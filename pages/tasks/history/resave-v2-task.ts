@@ -19,8 +19,8 @@ import { recordWriter } from './record-writer.ts';
 import { newReceipt, outputFields, requestOf, storedReceipt } from './v2-request.ts';
 
 /**
- * Saves the results of a task of the 3.5 model once more. Every step is written and read back, also in the ledger of paid
- * requests for as long as that holds the request: whenever this breaks off, it can be done again.
+ * Saves the results of a task of the 3.5 model once more. For as long as the ledger of paid requests holds the request, every
+ * step is written and read back there, too: whenever this breaks off, it can be done again.
  */
 export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGenerationTask): Promise<string> {
   const writer = recordWriter(work, stored);
@@ -49,7 +49,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
   }
   if (!generationV2TerminalReceiptHasResults(receipt)) {
     const message = '结果同步中';
-    writer.write({ ...fields, status: '等待恢复', message });
+    writer.writeStep({ ...fields, status: '等待恢复', message });
     throw new Refusal(message);
   }
 
@@ -57,7 +57,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
   const expectedCount = collage ? collage.displayOutputCount : results.length;
   const outputDir = stored.outputDir || initialOutputDir(stored.page ?? '', stored.businessMode);
   refuseUnless(expectedCount > 0 && outputDir.trim() !== '', '结果或保存目录不完整，请选择目录后重试保存');
-  writer.write({
+  writer.writeStep({
     ...fields,
     status: '待保存结果',
     outputDir,
@@ -71,7 +71,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
     const isWhole = images.length === expectedCount;
     refuseUnless(isWhole, `原母图应保存 ${expectedCount} 张，当前切片不完整；不会标记全部完成`);
     const storable = isSavableImageList(images) ? [...images] : undefined;
-    writer.write({
+    writer.writeStep({
       generationTerminalReceipt: { ...from },
       generationOriginalResultImages: from.data.result_urls,
       generationPreparedResultImages: storable ?? [],

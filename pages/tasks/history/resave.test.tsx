@@ -11,7 +11,7 @@ import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { noFolder, previewOf, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
-import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { loadGenerationTasks, upsertGenerationTask, watchGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import type { HistoryWork } from './history-work.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
 import { resaveHistoryTask } from './resave-task.ts';
@@ -82,8 +82,14 @@ const openRequests = () => readImageRecoveryLedger('domestic', currentAccountSco
 test('a finished request is saved, leaves its ledger, and comes back after its file was deleted', async () => {
   const task = acceptedRequest();
   queryTask.mockResolvedValue(taskReply(task.id, 'completed'));
+  /** As the page of the request knows it, which follows the list. */
+  let shownOpen = openRequests();
+  const stopWatching = watchGenerationTasks(() => {
+    shownOpen = openRequests();
+  });
   expect(await resaveHistoryTask(historyWork(), task)).toBe('已自动保存 1 个结果');
-  expect(openRequests()).toEqual([]);
+  stopWatching();
+  expect([openRequests(), shownOpen]).toEqual([[], []]);
   const saved = stored(task.id);
   expect(saved).toMatchObject({ status: '已完成', chargedPoints: 1.5, generationResultIndexes: [0] });
   expect(disk.size).toBe(1);
@@ -116,6 +122,21 @@ test('an open request is saved under the names of its page, which may have saved
   await resaveHistoryTask(historyWork(), task);
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ baseName: task.id, onlyOnce: true }));
 });
+
+test.each(['here', 'on another computer'])(
+  'a finished picture that was made %s keeps its state and its file while a drive that hangs is waited for',
+  async (where) => {
+    const { id } = where === 'here' ? acceptedRequest() : { id: 'r1' };
+    queryTask.mockResolvedValue(taskReply(id, 'completed'));
+    await resaveHistoryRecord(historyWork(), listed(id));
+    const saved = stored(id);
+    if (!saved) throw new Error('no record');
+    saveGeneratedImages.mockReturnValue(new Promise(() => {}));
+    void resaveHistoryTask(historyWork(), saved);
+    await expect.poll(() => saveGeneratedImages.mock.calls.length).toBe(2);
+    expect(stored(id)).toEqual({ ...saved, status: '已完成' });
+  },
+);
 
 test('a request that failed is closed as such', async () => {
   const task = acceptedRequest();

@@ -68,7 +68,11 @@ export function createResultSaver(run: WorkflowRun) {
       if (earlier) work.note(savedFields(work.task, earlier, response));
       const saving = () => savePictures(work, response, results, expectedCount, press);
       const outcome = earlier ?? (await (press ? saving() : inSavingTurn(request, saving)));
-      if (!outcome) return;
+      if (!outcome) {
+        // Others have saved it meanwhile, and closed its request.
+        run.publish();
+        return;
+      }
       showTaskPreview(work.task, work.task.resultImages ?? []);
       if (outcome.complete) {
         run.tellSaved(work.task, response.partial_success !== true);
@@ -76,7 +80,10 @@ export function createResultSaver(run: WorkflowRun) {
       } else run.tell(work.task.message ?? '', true, { tasks: [id] });
     } catch (error) {
       run.assertCurrent();
-      if (!work.isOpen()) return;
+      if (!work.isOpen()) {
+        run.publish();
+        return;
+      }
       const message = `${errorMessageOf(error)}；原结果已保留，系统会重试保存`;
       work.note({ status: '保存失败', message });
       if (work.task.resultImages?.length) showTaskPreview(work.task, work.task.resultImages);

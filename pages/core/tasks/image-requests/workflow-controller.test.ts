@@ -593,6 +593,23 @@ test.each(['已完成', '部分完成'] as const)(
   },
 );
 
+test('a request that the history page has saved and closed while the program was trying the same is no longer shown', async () => {
+  let endOwnTry = () => {};
+  page.answers.saving = new Promise<void>((resolve) => {
+    endOwnTry = resolve;
+  });
+  await page.press();
+  await page.pass(0);
+  const [request] = page.view().pending;
+  if (!request) throw new Error('The request has gone');
+  const { account, ledger, options } = page;
+  ledger.mergeImageRecoveryRecords('domestic', [{ ...request, status: '已完成' }], account, options.pendingWorkflow);
+  ledger.removeImageRecoveryRecords('domestic', [request.id], 'terminal-recorded', account, options.pendingWorkflow);
+  endOwnTry();
+  await page.pass(0);
+  expect(page.view().pending).toEqual([]);
+});
+
 test('a press brings the selected picture while the program still tries to save it on a drive that has gone', async () => {
   let endOwnTry = () => {};
   page.answers.saving = new Promise<void>((resolve) => {
