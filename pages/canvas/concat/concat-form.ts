@@ -1,5 +1,5 @@
 import type { CanvasNode } from '../document/canvas-records.ts';
-import type { ConcatClip, ConcatParams } from './concat-rules.ts';
+import type { ConcatParams } from './concat-rules.ts';
 
 export interface ClipRow {
   key: number;
@@ -18,26 +18,25 @@ export interface ConcatForm {
   isEdited: boolean;
 }
 
-/** The clips of a joined video, else the first videos of the board. */
-export function firstConcatForm(
-  filmKey: string | null,
-  params: ConcatParams | null,
-  [first, second = first]: readonly CanvasNode[],
-): ConcatForm {
-  const clips: readonly ConcatClip[] =
-    params?.clips ?? [first, second].map((node) => ({ source_node_id: node?.id ?? '' }));
-  return {
-    filmKey,
-    rows: clips.map(({ source_node_id, start_seconds = null, end_seconds = null }, key) => ({
-      key,
-      sourceId: source_node_id,
-      start: start_seconds,
-      end: end_seconds,
-    })),
-    transition: params?.transition_seconds ?? null,
-    isEdited: false,
-  };
-}
+/** What the form begins with where nothing is joined yet. */
+export const firstClips = ([first, second = first]: readonly CanvasNode[]): ConcatParams => ({
+  clips: [first, second].map((node) => ({ source_node_id: node?.id ?? '' })),
+});
+
+export const concatFormOf = (
+  { clips, transition_seconds }: ConcatParams,
+  filmKey: string | null = null,
+): ConcatForm => ({
+  filmKey,
+  rows: clips.map(({ source_node_id, start_seconds, end_seconds }, key) => ({
+    key,
+    sourceId: source_node_id,
+    start: start_seconds ?? null,
+    end: end_seconds ?? null,
+  })),
+  transition: transition_seconds ?? null,
+  isEdited: false,
+});
 
 export const concatParamsOf = ({ rows, transition }: ConcatForm): ConcatParams => ({
   clips: rows.map(({ sourceId, start, end }) => ({

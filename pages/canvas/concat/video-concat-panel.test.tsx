@@ -69,6 +69,18 @@ test('what was filled in is ordered after a press on the board, and gives way on
   await expect.element(end).toHaveValue('');
 });
 
+test('where nothing was filled in, the form begins with the videos that are there when it opens', async () => {
+  const { document, show, hide } = showPanel([film('a')]);
+  const second = page.getByLabelText('片段 2 视频');
+  show();
+  await expect.element(second).toHaveValue('a');
+  hide();
+  document.setState(withNodes([film('a'), film('b')]));
+  await expect.element(second).not.toBeInTheDocument();
+  show();
+  await expect.element(second).toHaveValue('b');
+});
+
 test('before clips are ordered again that are still being joined, the seller reads that it costs points', async () => {
   const { show, select } = showPanel([film('a'), film('b'), joined('first', of('a', 'b'), { status: 'running' })]);
   select('first');

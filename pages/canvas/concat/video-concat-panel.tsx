@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, Plus, Trash2 } from 'lucide-react';
-import { useLayoutEffect } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { Button, classes, IconButton, Message, NumberField, Select } from '../../ui/index.ts';
@@ -10,7 +10,7 @@ import { CanvasFloatingPanel } from '../panels/canvas-floating-panel.tsx';
 import { SpokenLabel } from '../panels/spoken-label.tsx';
 import { actionRefusal } from '../video-actions/derivative-spec.ts';
 import { useCanvas, useDocument, useScreen } from '../workspace/open-canvas.tsx';
-import { type ClipRow, type ConcatForm, concatParamsOf, firstConcatForm } from './concat-form.ts';
+import { type ClipRow, type ConcatForm, concatFormOf, concatParamsOf, firstClips } from './concat-form.ts';
 import { concatCandidates, concatSourceDuration, fewestClips, isJoinedFrom, mostClips } from './concat-rules.ts';
 import s from './video-concat-panel.module.css';
 
@@ -18,15 +18,15 @@ import s from './video-concat-panel.module.css';
 export function VideoConcatPanel({ onClose }: { onClose: () => void }) {
   const canvas = useCanvas();
   const { targetId, initialParams } = useStore(canvas.concat);
-  const form = useScreen(({ concatForm }) => concatForm);
+  const filled = useScreen(({ concatForm }) => concatForm);
+  const [first] = useState(() => firstClips(concatCandidates(canvas.document.getState().nodes)));
   const filmKey = targetId && canvas.keyOf(targetId);
-  const isOver = !form || (filmKey !== null && filmKey !== form.filmKey);
+  const isOfOther = filmKey !== null && filmKey !== filled?.filmKey;
   useLayoutEffect(() => {
-    if (!isOver) return;
-    const candidates = concatCandidates(canvas.document.getState().nodes);
-    canvas.screen.setState({ concatForm: firstConcatForm(filmKey, initialParams, candidates) });
-  }, [canvas, isOver, filmKey, initialParams]);
-  return form && <ConcatFields key={form.filmKey} form={form} onClose={onClose} />;
+    if (isOfOther) canvas.screen.setState({ concatForm: concatFormOf(initialParams ?? first, filmKey) });
+  }, [canvas, isOfOther, filmKey, initialParams, first]);
+  const form = filled ?? concatFormOf(first);
+  return <ConcatFields key={form.filmKey} form={form} onClose={onClose} />;
 }
 
 function ConcatFields({ form, onClose }: { form: ConcatForm; onClose: () => void }) {

@@ -107,7 +107,7 @@ export interface ScreenState {
   arrangedFrom: ReadonlyMap<string, Point> | null;
   /** Beside the rail. */
   panel: 'edit' | 'template' | 'history' | 'concat' | null;
-  /** Stays when its panel is closed. */
+  /** What was filled in for a joined video. It stays when its panel is closed. */
   concatForm: ConcatForm | null;
   preview: { url: string; kind: 'image' | 'video' } | null;
   /** The card whose video is open in the editor. No control opens it yet. */
