@@ -61,6 +61,7 @@ export function buildOutfitTaskRecord(input: OutfitTaskInput): StoredGenerationT
     settings: { ...settings, model: imageModel },
     aspectRatio,
     prompt: outfitPrompt({ batchId, motionIndex, requirements: settings.requirements }),
+    ordered: { image: pair.id, wish: settings.requirements.trim() },
     urls,
     place: motionIndex,
     batchTime,

@@ -1,8 +1,10 @@
+import { expect } from 'vitest';
 import { ApiRequestError, transportError } from '../core/base/request-errors.ts';
 import { isTaskDone } from '../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { lookupAnswer, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { isUnsent } from '../core/tasks/image-requests/pending-request.ts';
+import { isMadeGood } from '../core/tasks/store/task-records.ts';
 import { outfitComputer, unknownRequest } from './outfit-page.fixture.ts';
 import type { TwoRoadSetup } from './workspace/two-road-view.ts';
 
@@ -95,6 +97,19 @@ export async function randomShop<Own extends Page>(random: () => number, open: (
     return closed !== undefined;
   }
 
+  /** Failures whose cards were left out as made good. */
+  const hidden = new Set<string>();
+  /** Nothing that is paid for, or may still be sent, is among them. */
+  function checkHidden(story: readonly string[]): void {
+    const now = tasks.loadGenerationTasks().filter(isMadeGood);
+    const open = new Set(page.readPending().map(({ id }) => id));
+    for (const { id } of now) hidden.add(id);
+    expect(
+      now.filter(({ id }) => open.has(id) || chargedFor(id)?.hasFailed === false),
+      story.join('\n'),
+    ).toEqual([]);
+  }
+
   /** Gives what was charged meanwhile. */
   async function during(work: () => Promise<unknown>, trouble: Trouble = {}): Promise<StoredGenerationTask[]> {
     const before = charged.length;
@@ -127,6 +142,7 @@ export async function randomShop<Own extends Page>(random: () => number, open: (
   return {
     computer,
     charged,
+    hidden,
     below,
     oneOf,
     page: () => page,
@@ -155,6 +171,7 @@ export async function randomShop<Own extends Page>(random: () => number, open: (
         story.push(what);
         await act?.();
         await computer.pass(0);
+        checkHidden(story);
       }
     },
   };

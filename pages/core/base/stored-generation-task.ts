@@ -83,6 +83,8 @@ export interface StoredGenerationTask {
   readonly generationRoute?: 'v2';
   readonly generationSubmissionState?: GenerationSubmissionState;
   readonly generationQueryPath?: string;
+  /** Of a failure: the later request for the same, once that had left. */
+  readonly madeGoodBy?: string;
   /** Shared by the records of one quoted batch or set. */
   readonly generationBatchId?: string;
   readonly generationTerminalReceipt?: Record<string, unknown>;

@@ -1,6 +1,7 @@
 import { ApiRequestError, transportError } from '../base/request-errors.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { lookupAnswer, taskReply } from './image-requests/image-service.fixture.ts';
+import { isMadeGood } from './store/task-records.ts';
 import type { TaskStore } from './store/task-store.ts';
 
 /** By what was asked for, and how far they are. */
@@ -18,7 +19,7 @@ interface Press {
 
 interface CarelessSetup {
   random: () => number;
-  tasks: Pick<TaskStore, 'loadGenerationTasks'>;
+  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'>;
   /** The same text for the same picture. */
   pictureOf: (task: StoredGenerationTask) => string;
 }
@@ -32,7 +33,16 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
   /** By request: how far it is, and what was there when it was ordered. It may leave with a later press. */
   const states = new Map<string, 'running' | 'completed' | 'failed'>();
   const firstHad = new Map<string, Pictures>();
+  /** By request: whether the service had it when its card was left out as made good. */
+  const hidden = new Map<string, boolean>();
   let points = 30;
+
+  tasks.watchGenerationTasks(() => {
+    for (const { id } of tasks.loadGenerationTasks().filter(isMadeGood)) {
+      const isTaken = ['running', 'completed'].includes(states.get(id) ?? '');
+      hidden.set(id, isTaken || hidden.get(id) === true);
+    }
+  });
 
   function take(id: string): void {
     if (random() < 0.25) throw transportError('network_error', { neverLeft: true });
@@ -63,6 +73,9 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
   }
 
   return {
+    /** So many failures were left out. */
+    hiddenCount: () => hidden.size,
+
     buyPoints(): void {
       points = Math.floor(random() * 10);
     },
@@ -74,15 +87,17 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
       for (const { id } of tasks.loadGenerationTasks()) if (!firstHad.has(id)) firstHad.set(id, had);
     },
 
-    /** The presses that have made again what was there, without a word before them. */
-    unread: () =>
-      presses.filter(({ read, had, isWhole, paid }) => {
+    /** The presses that have made again what was there, without a word before them, and what was left out though it is there. */
+    faults: () => [
+      ...presses.filter(({ read, had, isWhole, paid }) => {
         const before = paid.map((id) => {
           const picture = pictureAskedBy(id);
           return had === firstHad.get(id) || !firstHad.get(id)?.has(picture) ? had.get(picture) : undefined;
         });
         return !read && before.some(Boolean) && !(isWhole && before.every((state) => state === 'made'));
       }),
+      ...[...hidden].flatMap(([id, isTaken]) => (isTaken ? { hidden: id } : [])),
+    ],
 
     /** Of the service, on both roads. */
     answers: {

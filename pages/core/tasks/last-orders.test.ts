@@ -2,8 +2,10 @@ import { beforeEach, expect, test } from 'vitest';
 import { beginAccountScope } from '../base/account-scope.ts';
 import { createLastOrders, type KnownOrders, storedOrders } from './last-orders.ts';
 import { repeatWarning } from './repeated-order.ts';
+import { cloneDetails, summaryDetails } from './store/clone-summary.ts';
 import { memoryStorage } from './store/memory-storage.fixture.ts';
 import { type StoredChanges, storedTask } from './store/stored-task.fixture.ts';
+import { isMadeGood } from './store/task-records.ts';
 import { createTaskStore } from './store/task-store.ts';
 
 const someFailed = '再次生成会重做并重新扣点，请只保留失败的商品和内容';
@@ -14,11 +16,14 @@ const unsaved = '图片已生成，只需重新保存；再次生成会重新扣
 
 const states: Readonly<Record<string, StoredChanges>> = {
   made: { status: '已完成', taskId: 't' },
+  pictured: { status: '已完成', taskId: 't', resultImages: ['https://img.example/1.png'] },
   unsaved: { status: '保存失败', taskId: 't' },
   partly: { status: '部分完成', taskId: 't' },
   failed: { status: '生成失败', taskId: 't' },
   // The service has failed after some of its pictures.
   broken: { status: '生成失败', taskId: 't', resultImages: ['https://img.example/1.png'] },
+  // The seller may order it once more, and it is looked for all the same.
+  askedFor: { status: '提交失败', generationSubmissionState: 'unknown' },
   running: { status: '生成中', taskId: 't' },
   // As earlier versions wrote down what the service looks at by hand.
   reviewed: { status: '操作失败，请稍后重试', taskId: 't' },
@@ -198,4 +203,93 @@ test('a request for several pictures is known by the record of each', () => {
   );
   tasks.writeGenerationTasks(pictures);
   expect(says('a')).toBe(someFailed);
+});
+
+/** Orders one after the other, each with how it has ended; `+`: together with the one before. Gives those that were made good. */
+function madeGoodOf(story: string): string[] {
+  let now = Date.parse('2025-03-10T12:00:00.000Z');
+  tasks = createTaskStore({ storage: memoryStorage(), now: () => now, announce: () => undefined });
+  const { follow, note } = createLastOrders(tasks);
+  follow();
+  const end = (id: string, state: string) => {
+    now += 1_000;
+    list(id, state);
+  };
+  for (const [press, orders] of story.split(' ').entries()) {
+    const placed = orders.split('+').map((entry, place) => {
+      const [wishes = '', state = ''] = entry.split(':');
+      const id = `${press + 1}${'abc'[place]}`;
+      now += 1_000;
+      note([{ thing: '甲', id }], wishes);
+      tasks.upsertGenerationTask(storedTask({ id, ...states.leaving, createdAt: new Date(now).toISOString() }));
+      return [id, state] as const;
+    });
+    for (const [id, state] of placed) end(id, state);
+  }
+  return tasks.loadGenerationTasks().flatMap((task) => (isMadeGood(task) ? task.id : []));
+}
+
+test.each([
+  ['晨光:failed 晨光:made', ['1a']],
+  ['晨光:failed 晨光:running', ['1a']],
+  ['晨光:failed 晨光:lost', ['1a']],
+  ['晨光:made 晨光:failed', []],
+  // The later card speaks for both.
+  ['晨光:failed 晨光:failed', ['1a']],
+  ['晨光:failed 晨光:failed 晨光:made', ['2a', '1a']],
+  // It hasn't left.
+  ['晨光:failed 晨光:leaving', []],
+  ['晨光:failed 晨光:unsent', []],
+  // Refused for its content, it was made with other words.
+  ['晨光:failed 黄昏:made', []],
+  // Something of it was made, or may still be.
+  ['晨光:partly 晨光:made', []],
+  ['晨光:broken 晨光:made', []],
+  ['晨光:unsaved 晨光:made', []],
+  ['晨光:lost 晨光:made', []],
+  ['晨光:askedFor 晨光:made', []],
+  ['晨光:unsent 晨光:made', []],
+  // Both were wanted.
+  ['晨光:failed+晨光:made', []],
+  ['晨光:failed+晨光:failed 晨光:made', ['1a']],
+  ['晨光:failed+晨光:failed 晨光:made+晨光:made', ['1b', '1a']],
+])('of %s these are made good: %j', (story, madeGood) => {
+  expect(madeGoodOf(story)).toEqual(madeGood);
+});
+
+test('what was made good shows again once the service has it after all, and its time stays until then', () => {
+  madeGoodOf('晨光:failed 晨光:made');
+  const failure = () => tasks.loadGenerationTasks().find(({ id }) => id === '1a');
+  expect([failure()?.madeGoodBy, failure()?.updatedAt]).toEqual(['2a', '2025-03-10T12:00:02.000Z']);
+  list('1a', 'running');
+  expect(failure()?.madeGoodBy).toBeUndefined();
+  list('1a', 'failed');
+  expect(failure()?.madeGoodBy).toBeUndefined();
+});
+
+test.each([
+  ['pictured', true],
+  ['failed', false],
+  ['unsaved', false],
+])('what sums up three clones, one of which was ordered again: the last is %s, so it goes: %s', (last, goes) => {
+  const { follow, note } = createLastOrders(tasks);
+  follow();
+  const placed = (id: string) => storedTask({ id, ...states.running, createdAt: new Date().toISOString() });
+  const ids = ['a', 'b', 'c'];
+  note(
+    ids.map((id) => ({ thing: id, id })),
+    '晨光',
+  );
+  tasks.upsertGenerationTasks([
+    storedTask({ id: 'whole', status: '生成中', outputCount: '3', details: summaryDetails }),
+    ...ids.map((id, place) => ({ ...placed(id), details: cloneDetails('whole', place) })),
+  ]);
+  list('a', 'pictured');
+  list('b', 'failed');
+  note([{ thing: 'b', id: 'again' }], '晨光');
+  tasks.upsertGenerationTask(placed('again'));
+  const hidden = () => tasks.loadGenerationTasks().flatMap((task) => (isMadeGood(task) ? task.id : []));
+  expect(hidden()).toEqual(['b']);
+  list('c', last);
+  expect(hidden().includes('whole')).toBe(goes);
 });

@@ -1,11 +1,12 @@
 import { createStore } from 'zustand/vanilla';
 import { isRecord } from '../base/read-first.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
-import { taskStateOf } from '../base/task-states.ts';
-import { isUnsent } from './image-requests/pending-request.ts';
+import { hasEnded, isAt, taskStateOf } from '../base/task-states.ts';
+import { isUnsent, mayHaveLeft } from './image-requests/pending-request.ts';
 import type { OrderStanding } from './repeated-order.ts';
 import { batchStorageGroupId } from './store/batch-rows.ts';
-import { isHeldElsewhere } from './store/task-records.ts';
+import { wholeMadeGoodBy } from './store/summed-up.ts';
+import { isHeldElsewhere, isStillAskedFor } from './store/task-records.ts';
 import * as pageTasks from './store/task-store.ts';
 
 /**
@@ -35,7 +36,9 @@ export interface ShownOrder {
   wishes: string;
 }
 
-type Tasks = Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'>;
+/** Without the last, its failures stay: a page that has a list of its own shows them itself. */
+type Tasks = Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'> &
+  Partial<Pick<pageTasks.TaskStore, 'writeGenerationTasks'>>;
 
 /**
  * The last requests of each thing that a page has ordered. The list of tasks alone can't tell them: it has an end, and a
@@ -46,8 +49,11 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
 
   function read(): void {
     const before = known.getState();
-    const now = asListed(before, tasks.loadGenerationTasks());
+    const listed = tasks.loadGenerationTasks();
+    const now = asListed(before, listed);
     if (now !== before) known.setState(now, true);
+    const marked = withMadeGood(listed, now);
+    if (marked !== listed) tasks.writeGenerationTasks?.(marked);
   }
 
   return {
@@ -97,8 +103,8 @@ export type LastOrders = ReturnType<typeof createLastOrders>;
 /** What earlier starts have ordered, by what the records say of it. */
 export function ordersOfTasks(
   tasks: readonly StoredGenerationTask[],
-  thingOf: (task: StoredGenerationTask) => string | undefined,
-  wishesOf: (task: StoredGenerationTask) => string = () => '',
+  thingOf = ({ details }: StoredGenerationTask): string | undefined => details?.orderedImage,
+  wishesOf = ({ details }: StoredGenerationTask): string => details?.orderedWishes ?? '',
 ): KnownOrders {
   const known: Record<string, readonly LastOrder[]> = {};
   const createdAt = (task: StoredGenerationTask) => Date.parse(task.createdAt ?? '') || 0;
@@ -109,6 +115,62 @@ export function ordersOfTasks(
     known[thing] = keptOrders([...(known[thing] ?? []), order]);
   }
   return known;
+}
+
+/**
+ * Once a request has left that was ordered after a failure, for the same thing and with the same wishes, the failure is made
+ * good: whoever went by its card would pay for what is there. Each request makes good one. One that fails as well has a card
+ * of its own, which then speaks for both. The record stays as it is otherwise, also its time, by which the newest run is
+ * found. The same list where there is nothing new.
+ */
+export function withMadeGood(
+  tasks: readonly StoredGenerationTask[],
+  known: KnownOrders,
+): readonly StoredGenerationTask[] {
+  // Asked at every change of the list.
+  if (!tasks.some((task) => isAt(task, 'failed') && !task.madeGoodBy)) return tasks;
+  const found = madeGoodNow(known, tasks);
+  const marked = tasks.map((task) => withMark(task, found.get(task.id)));
+  const all = marked.map((task) => withMark(task, wholeMadeGoodBy(task, marked)));
+  return all.some((task, place) => task !== tasks[place]) ? all : tasks;
+}
+
+const withMark = (task: StoredGenerationTask, madeGoodBy: string | undefined): StoredGenerationTask =>
+  madeGoodBy === undefined ? task : { ...task, madeGoodBy };
+
+/** By failure: the request that has made it good. */
+function madeGoodNow(known: KnownOrders, tasks: readonly StoredGenerationTask[]): ReadonlyMap<string, string> {
+  const listed = new Map(tasks.map((task) => [task.id, task]));
+  const recordsOf = (orders: readonly LastOrder[]) =>
+    orders.flatMap(({ requests }) => Object.keys(requests).flatMap((id) => listed.get(id) ?? []));
+  const used = new Set(tasks.map(({ madeGoodBy }) => madeGoodBy));
+  const found = new Map<string, string>();
+  for (const orders of Object.values(known)) {
+    for (const [place, order] of orders.entries()) {
+      const earlier = recordsOf(orders.slice(0, place).filter(({ wishes }) => wishes === order.wishes));
+      for (const later of recordsOf([order])) {
+        if (!hasLeft(later) || used.has(later.id)) continue;
+        // A refused film is ordered anew under its own id.
+        const isMeant = (task: StoredGenerationTask) => task !== later && isFailure(task) && hadEnded(task, later);
+        const failure = earlier.find((task) => isMeant(task) && !found.has(task.id));
+        if (failure) found.set(failure.id, later.id);
+      }
+    }
+  }
+  return found;
+}
+
+/** Nothing of it was made, and nobody looks for it or may still send it. */
+const isFailure = (task: StoredGenerationTask): boolean =>
+  isAt(task, 'failed') && !task.madeGoodBy && !task.resultImages?.length && !isStillAskedFor(task);
+
+const hasLeft = (task: StoredGenerationTask): boolean =>
+  mayHaveLeft(task) || (hasEnded(task) && !isAt(task, 'cancelled'));
+
+/** Orders that ran at the same time were both wanted. Some records name the second of their order alone: all of it counts. */
+function hadEnded({ updatedAt = '' }: StoredGenerationTask, { createdAt = '' }: StoredGenerationTask): boolean {
+  const orderedAt = Date.parse(createdAt) + (createdAt.includes('.') ? 0 : 999);
+  return Date.parse(updatedAt) <= orderedAt;
 }
 
 /** As a draft keeps them. Drafts of earlier versions have the last order alone, with the one before in it. */

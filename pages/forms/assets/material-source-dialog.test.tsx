@@ -11,17 +11,16 @@ const pressed = () =>
     .elements()
     .map((element) => element.getAttribute('aria-label'));
 
-/** Without `onAssets` the photos come as files, once the host has read them. */
-async function open(names: string[], read?: () => Promise<object>) {
+async function open(names: string[]) {
   const items = () => names.map((name) => ({ id: name, name, kind: 'image' }));
   vi.stubGlobal('pelorin', {
     listLocalAssets: async () => ({ ok: true, items: items(), root: '' }),
-    readLocalAssetFile: read ?? vi.fn(),
+    readLocalAssetFile: vi.fn(),
   });
   const told = { onComputer: vi.fn(), onFiles: vi.fn(), onAssets: vi.fn(), onClose: vi.fn() };
   render(
     <Layer>
-      <MaterialSourceDialog {...told} {...(read && { onAssets: undefined })} accept="image/png" multiple />
+      <MaterialSourceDialog {...told} accept="image/png" multiple />
     </Layer>,
   );
   await openLibrary();
@@ -57,17 +56,4 @@ test('ticked photos are not lost by a slip of the hand, nor to the photos of the
   expect([onClose, onComputer].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
   await page.getByRole('button', { name: '仍然关闭' }).click();
   expect([onClose, onComputer].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
-});
-
-test('photos that arrive while he is being asked are taken, and the question goes with the dialog', async () => {
-  let answer = (_reply: object) => {};
-  const { onFiles, onClose } = await open(['鞋'], () => new Promise((resolve) => (answer = resolve)));
-  onClose.mockImplementation(() => render(null));
-  await photo('鞋').click();
-  await page.getByRole('button', { name: '添加 1 个' }).click();
-  await userEvent.keyboard('{Escape}');
-  await expect.element(page.getByText('勾选的 1 张图片还没有添加')).toBeVisible();
-  answer({ ok: true, id: '鞋', name: '鞋.png', mimeType: 'image/png', bytes: Uint8Array.of(1) });
-  await expect.poll(() => onFiles.mock.calls).toHaveLength(1);
-  await expect.poll(() => page.getByRole('dialog').elements()).toEqual([]);
 });

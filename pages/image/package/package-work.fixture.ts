@@ -109,6 +109,7 @@ export function packagePage() {
     saved,
     uploaded,
     open,
+    now: clock.now,
     pass,
     passWhile,
     tasks,

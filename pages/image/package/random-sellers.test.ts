@@ -8,15 +8,19 @@ import { packageOrder, packagePage } from './package-work.fixture.ts';
 beforeEach(() => {
   const sliceGeneratedImage = async () => ({ ok: true, previewUrls: ['plrn-local://tile/1.png'] });
   vi.stubGlobal('window', { pelorin: { sliceGeneratedImage } });
-  return () => vi.unstubAllGlobals();
+  vi.useFakeTimers({ toFake: ['Date'] });
+  return () => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  };
 });
 
-/** Orders whatever comes to mind. Gives the presses that have made again, unread, what was there. */
+/** Orders whatever comes to mind. Gives what went wrong, and how many failures were left out as made good. */
 async function randomSeller(seed: number, model: PackageModel) {
   const random = numbersOf(seed);
   const oneOf = <Value>(...values: readonly Value[]) => values[Math.floor(random() * values.length)] as Value;
   const page = packagePage();
-  const { answers, press, buyPoints, unread } = carelessOrders({
+  const { answers, press, buyPoints, faults, hiddenCount } = carelessOrders({
     random,
     tasks: page.tasks,
     pictureOf: ({ regenerateRequest }) => JSON.stringify({ ...regenerateRequest?.payload, client_request_id: '' }),
@@ -58,15 +62,22 @@ async function randomSeller(seed: number, model: PackageModel) {
   while (did.length < 15) {
     const [name, act] = oneOf(...Object.entries(acts));
     did.push(name);
+    vi.setSystemTime(page.now());
     await act();
   }
   work.stop();
-  return unread().map((one) => ({ seed, did, one }));
+  return { faults: faults().map((fault) => ({ seed, did, fault })), hidden: hiddenCount() };
 }
 
 test.each(['image_gpt_2_5', 'legacy'] as const)(
-  'no seller of packages with %s pays again, unread, for what is there',
+  'no seller of packages with %s pays again, unread, for what is there, and nothing of it is hidden',
   async (model) => {
-    for (let seed = 1; seed <= 100; seed += 1) expect(await randomSeller(seed, model)).toEqual([]);
+    let hiddenCount = 0;
+    for (let seed = 1; seed <= 100; seed += 1) {
+      const { faults, hidden } = await randomSeller(seed, model);
+      expect(faults).toEqual([]);
+      hiddenCount += hidden;
+    }
+    expect(hiddenCount).toBeGreaterThan(10);
   },
 );

@@ -42,7 +42,7 @@ export async function buildBatch(
   };
   const urls = new Map(await runWithConcurrency(wanted, upload, { assertCurrent: assertWanted }));
 
-  const batchTime = Date.now();
+  const batchTime = work.clock.now();
   return pairs.map((pair, motionIndex) => {
     const session = work.session();
     const garment = form.garments.find(({ id }) => id === pair.garmentId);

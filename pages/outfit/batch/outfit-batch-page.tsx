@@ -99,7 +99,7 @@ function Results({ work, tasks, businessMode, isLocked, price }: ResultsProps) {
   const hasResults = Boolean(picked?.resultImages?.length || picked?.generationOriginalResultImages?.length);
   return (
     <>
-      <ResultsHead count={tasks.length} note="按组合记录">
+      <ResultsHead tasks={tasks} note="按组合记录">
         {picked && (
           <>
             {picked.title}{' '}

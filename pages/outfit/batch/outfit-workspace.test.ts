@@ -4,6 +4,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { assetOf, outfitComputer, unknownRequest } from '../outfit-page.fixture.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
 import { outfitPair } from '../pairs.ts';
@@ -109,6 +110,41 @@ test('a photo has the name of its file, also where the library knows it by an ol
   await page.submit();
   expect(page.view().tasks.map(({ title }) => title)).toEqual(['红色连衣裙.png · 模特.png']);
   expect(computer.uploaded).toEqual(['红色连衣裙.png', '模特.png']);
+});
+
+test.each([
+  ['image_gpt_2_5', '', ['已完成']],
+  ['image_gpt', '', ['已完成']],
+  // It may have been refused for its words.
+  ['image_gpt_2_5', '室内', ['已完成', '生成失败']],
+])('with %s and the wish "%s" a pair that failed before a restart is made: %j', async (model, requirements, end) => {
+  const { computer, ...first } = await openPage();
+  const { upload, ...answers } = { ...computer.answers };
+  const refuse = () => {
+    throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+  };
+  const lookup = (id: string) => lookupAnswer(id, 'not_found');
+  Object.assign(computer.answers, { submit: refuse, submitOlder: refuse, lookup });
+  await first.arrange(1, 1, 1, { model });
+  await first.submit();
+  await first.passMinutes(1);
+  first.stop();
+
+  const later = await openPage(computer);
+  const shown = () => computer.tasks.loadGenerationTasks().flatMap((task) => (isMadeGood(task) ? [] : task.status));
+  const [failure] = shown();
+  const uploading: unknown[] = [];
+  Object.assign(computer.answers, {
+    ...answers,
+    upload(name: string) {
+      uploading.push(shown());
+      return upload(name);
+    },
+  });
+  later.changeSettings({ requirements });
+  await later.submit();
+  await later.passMinutes(2);
+  expect([uploading, shown()]).toEqual([[[failure], [failure]], end]);
 });
 
 const remade = '其中已生成的会重做并重新扣点';

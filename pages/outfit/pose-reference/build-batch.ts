@@ -78,7 +78,7 @@ export async function buildPoseBatch(
     ),
   );
 
-  const batchTime = Date.now();
+  const batchTime = work.clock.now();
   return pictures.map(({ garment, pose, garmentOutputNumber }, index) => {
     const session = work.session();
     const garmentPicture = garmentPictures.get(garment);

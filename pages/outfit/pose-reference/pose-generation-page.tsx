@@ -74,7 +74,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
         </BatchDock>
       }
     >
-      <ResultsHead count={tasks.length} note="每张对应一个参考姿势" />
+      <ResultsHead tasks={tasks} note="每张对应一个参考姿势" />
       <TaskMediaWaterfall
         apiClient={apiClient}
         businessMode={businessMode}

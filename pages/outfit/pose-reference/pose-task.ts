@@ -92,6 +92,10 @@ export function buildPoseGenerationTask(input: PoseTaskInput): StoredGenerationT
     settings: { ...settings, model: imageModel },
     aspectRatio,
     prompt: poseReferencePromptPreamble + prompt,
+    ordered: {
+      image: JSON.stringify([model.localAssetId, garment.localAssetId, garmentOutputNumber]),
+      wish: prompt,
+    },
     urls,
     place: index,
     batchTime: input.batchTime,

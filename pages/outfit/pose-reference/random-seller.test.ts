@@ -10,8 +10,8 @@ afterEach(() => vi.restoreAllMocks());
 
 const photo = (name: string) => new File(['x'], `${name}.png`, { type: 'image/png' });
 
-/** Does forty things in any order, and checks each press. */
-async function sell(seed: number): Promise<void> {
+/** Does forty things in any order, and checks each press. Gives how many failures were left out as made good. */
+async function sell(seed: number): Promise<number> {
   const random = numbersOf(seed);
   vi.spyOn(Math, 'random').mockImplementation(random);
   const shop = await randomShop(random, (setup) => createPoseWorkspace(setup, async ({ name }) => photo(name ?? '')));
@@ -69,8 +69,11 @@ async function sell(seed: number): Promise<void> {
     [1, 'changes the image model', () => page().changeSettings({ model: oneOf(['image_gpt', 'image_gpt_2_5']) ?? '' })],
     [1, 'changes the prompt', () => page().changeSettings({ prompt: oneOf(['自然光', '影棚']) ?? '' })],
   ]);
+  return shop.hidden.size;
 }
 
-test('sellers with random hands pay what the button says, and never unread for what they have', async () => {
-  for (let seed = 0; seed < 30; seed += 1) await sell(seed);
+test('sellers with random hands pay what the button says, and never unread for what they have; nothing of it is hidden', async () => {
+  let hidden = 0;
+  for (let seed = 0; seed < 30; seed += 1) hidden += await sell(seed);
+  expect(hidden).toBeGreaterThan(10);
 });

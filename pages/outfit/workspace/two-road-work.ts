@@ -5,6 +5,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
+import { ordersOfTasks, withMadeGood } from '../../core/tasks/last-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import type { SavePress } from '../../core/tasks/saving/save-press.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
@@ -82,7 +83,12 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
 
   function readTasks(): void {
     if (!isCurrent()) return;
-    const stored = pageTasks(page, businessMode, parts.tasks.loadGenerationTasks());
+    const { loadGenerationTasks, writeGenerationTasks } = parts.tasks;
+    const listed = loadGenerationTasks();
+    // The records say themselves what they are of, also after a restart.
+    const marked = withMadeGood(listed, ordersOfTasks(pageTasks(page, businessMode, listed)));
+    if (marked !== listed) writeGenerationTasks(marked);
+    const stored = pageTasks(page, businessMode, marked);
     view.setState({ tasks: stored.filter((task) => task.storageAccountScope === account.accountScope) });
     noteTasks();
   }

@@ -67,12 +67,16 @@ export function resultWords(task: PoseTaskView, item: PoseSubTask): CardWords {
   return { state: stateOf(isFailed, isDone), badge, stage, status: badge };
 }
 
-/** What the next press means for a picture that the service hasn't taken; '' when there is nothing to say. */
+/**
+ * What the next press means for a picture that the service hasn't taken; '' when there is nothing to say. `items`: of all
+ * runs, the newest last. What an earlier one lacks may have been made since.
+ */
 export function nextPressNote(item: PoseTaskItem, items: readonly PoseTaskItem[], isRunning: boolean): string {
   const { status, batchId, folderPhotoKey, mainTaskId } = item;
   if (status === 'queued') return isRunning ? '' : '点击立即生成可继续';
   // A folder goes on with what is missing; other runs begin anew.
   const isRefused = !mainTaskId && !folderPhotoKey && (status === 'failed' || status === 'quote_changed');
-  const hasTaken = isRefused && items.some((other) => other.batchId === batchId && other.mainTaskId);
+  const isNewest = items.at(-1)?.batchId === batchId;
+  const hasTaken = isRefused && isNewest && items.some((other) => other.batchId === batchId && other.mainTaskId);
   return hasTaken ? '请只补做这一张，已完成的会重新扣点' : '';
 }

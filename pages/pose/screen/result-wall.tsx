@@ -43,7 +43,7 @@ export function ResultWall({ work, view }: PoseParts) {
                   <li className={s.photo}>{item.folderPhotoName}</li>
                 )}
                 {!item.folderPhotoKey && items[place - 1]?.folderPhotoKey && <li className={s.rest} aria-hidden />}
-                <PoseTaskItemCard work={work} item={item} note={nextPressNote(item, items, view.busy)} />
+                <PoseTaskItemCard work={work} item={item} note={nextPressNote(item, view.taskItems, view.busy)} />
               </Fragment>
             ))}
           </Wall>

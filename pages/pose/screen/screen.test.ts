@@ -42,7 +42,11 @@ it.each<[what: string, item: Partial<PoseTaskItem>, isRunning: boolean, note: st
 ])('before the next press, a picture that is %s', (_what, changes, isRunning, note) => {
   const one = { clientRequestId: '', receiptId: '', batchId: 'run', batchIndex: 0, status: 'accepted' } as const;
   const item = { ...one, ...changes };
-  expect(nextPressNote(item, [item, { ...one, mainTaskId: 't' }], isRunning)).toBe(note);
+  const run = [item, { ...one, mainTaskId: 't' }];
+  expect(nextPressNote(item, run, isRunning)).toBe(note);
+  // Whoever has ordered again since may have it by now.
+  const later = nextPressNote(item, [...run, { ...one, batchId: 'later' }], isRunning);
+  expect(later).toBe(item.status === 'queued' ? note : '');
 });
 
 const templates = [

@@ -147,6 +147,15 @@ async function randomSeller(seed: number) {
       await hands.poses?.();
     },
   };
+  /** What is being made, or not saved yet, has a card or shows as the current task. */
+  const hidden = () => {
+    const { taskItems, currentTask } = work.view.getState();
+    const shown = new Set([
+      currentTask?.mainTaskId,
+      ...taskItems.map(({ clientRequestId }) => page.taskOf(clientRequestId)),
+    ]);
+    return paid.filter((one) => statusOf(one) !== 'failed' && !isSaved(one) && !shown.has(one.taskId));
+  };
   const done: string[] = [];
   hands.photo?.();
   await hands.poses?.();
@@ -158,6 +167,7 @@ async function randomSeller(seed: number) {
       const unread = await press();
       if (unread) return { done, ...unread };
     }
+    if (hidden().length > 0) return { done, hidden: hidden() };
   }
   // Whatever he has paid for gets into his folder, though he never comes back to the page.
   work.end();
@@ -170,7 +180,7 @@ async function randomSeller(seed: number) {
   return missing.length > 0 ? { missing } : { pictures: paid.length };
 }
 
-it('nobody pays again for a picture without having read so, nor loses one', async () => {
+it('nobody pays again for a picture without having read so, loses one, or misses what is still being made', async () => {
   let pictures = 0;
   for (let seed = 1; seed <= 200; seed += 1) {
     const outcome = await randomSeller(seed);

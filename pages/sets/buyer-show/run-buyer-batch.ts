@@ -4,8 +4,10 @@ import { isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
+import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { isUnsent, type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { createLastOrders } from '../../core/tasks/last-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
@@ -16,13 +18,14 @@ import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { createBatchProgress } from './batch-progress.ts';
 import { type BatchOrder, buildBatchRequests, missingTypeText, orderFault } from './batch-requests.ts';
 import { type BuyerShowBatchRow, createBatchRows, waiting } from './batch-rows.ts';
+import { trimmedTexts } from './show-choices.ts';
 
 /** How often a run looks whether all of its requests have come to their end. */
 const lookPauseMs = 250;
 
 interface BuyerBatchParts {
   ledger: ImageRecoveryLedger;
-  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'>;
+  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'writeGenerationTasks' | 'watchGenerationTasks'>;
   clock: Clock;
   upload: typeof uploadFiles;
 }
@@ -38,6 +41,7 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
   const progress = createBatchProgress(rows);
   const view = createStore(() => ({ isRunning: false }));
   const notice = createNotice<BatchField>(parts.tasks);
+  const orders = createLastOrders(parts.tasks);
   let isStopped = false;
 
   const pair = { page: 'buyer_show_batch', workspace: 'buyer_show' };
@@ -92,6 +96,11 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     const run = { apiClient, businessMode, upload, rows, chosen, order, runId, startedAt, assertWanted };
     try {
       const requests = await buildBatchRequests(run);
+      const rowOf = new Map(chosen.map((row) => [row.id, row]));
+      orders.note(
+        requests.map(({ id, details }) => ({ thing: productOf(rowOf.get(details?.buyerShowRowId ?? '')), id })),
+        JSON.stringify([order.choices, order.scene]),
+      );
       progress.begin(requests);
       return requests;
     } catch (error) {
@@ -135,7 +144,15 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     onEvent: progress.onEvent,
 
     /** Requests may be finished by other pages, too. Gives what ends it. */
-    followRecords: () => parts.tasks.watchGenerationTasks(() => progress.follow(parts.tasks.loadGenerationTasks())),
+    followRecords(): () => void {
+      const stops = [
+        parts.tasks.watchGenerationTasks(() => progress.follow(parts.tasks.loadGenerationTasks())),
+        orders.follow(),
+      ];
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
 
     /** What the service has taken goes on. */
     stopBuyerShowBatch(workflow: BatchWorkflow): void {
@@ -145,6 +162,10 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     },
   };
 }
+
+/** The same product may come in another row, too. */
+const productOf = (row?: BuyerShowBatchRow): string =>
+  JSON.stringify(row && [fileSignature(row.productFile), fileSignature(row.referenceFile), trimmedTexts(row)]);
 
 const hasFailed = ({ status }: BuyerShowBatchRow) => status === '失败';
 const isWaiting = ({ status, requestId }: BuyerShowBatchRow) => status === '待生成' && !requestId;

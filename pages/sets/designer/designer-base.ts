@@ -4,14 +4,13 @@ import type { LoginSession } from '../../core/base/login-session.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
-import { createLastOrders } from '../../core/tasks/last-orders.ts';
+import { createLastOrders, ordersOfTasks } from '../../core/tasks/last-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { type DesignerState, firstState, type SetPageStatus } from './designer-state.ts';
-import { listedOrders } from './ordered-images.ts';
 import { createParkedTasks } from './parked-tasks.ts';
 import { createPendingTasks } from './pending-task.ts';
 
@@ -97,7 +96,7 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
 
     setDesignerTasks,
     /** What was ordered image by image. */
-    lastOrders: createLastOrders(parts.tasks, listedOrders(setDesignerTasks())),
+    lastOrders: createLastOrders(parts.tasks, ordersOfTasks(setDesignerTasks())),
     storedTask: (id: string) => parts.tasks.loadGenerationTasks().find((task) => task.id === id),
 
     /** Writes the record that the page waits for, and waits for it. */

@@ -1,6 +1,6 @@
 import { digest } from '../../core/base/digest.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { type KnownOrders, type LastOrders, ordersOfTasks, type ShownOrder } from '../../core/tasks/last-orders.ts';
+import type { LastOrders, ShownOrder } from '../../core/tasks/last-orders.ts';
 import type { DesignerState } from './designer-state.ts';
 import type { SetPromptItem } from './image-types.ts';
 import { preparedRow, referencesForRow } from './materials.ts';
@@ -32,14 +32,6 @@ export const orderedDetails = (state: DesignerState, row: SetPromptItem): Record
 /** The same for all requests for the same image. */
 export const imageAsked = ({ details }: StoredGenerationTask): string =>
   [details?.orderedImage, details?.orderedWishes].join();
-
-/** What earlier starts of the program have ordered. */
-export const listedOrders = (tasks: readonly StoredGenerationTask[]): KnownOrders =>
-  ordersOfTasks(
-    tasks,
-    ({ details }) => details?.orderedImage,
-    ({ details }) => details?.orderedWishes ?? '',
-  );
 
 /** Notes the images of a press, which have all the same wishes. */
 export function noteImages({ note }: LastOrders, images: readonly StoredGenerationTask[]): void {

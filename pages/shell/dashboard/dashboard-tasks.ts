@@ -5,12 +5,13 @@ import { recordOrEmpty, recordText } from '../../core/base/reply-readers.ts';
 import { accountKeys } from '../../core/base/storage-keys.ts';
 import { formatExactPoints, formatVideoEstimatedPoints, isZeroPointValue } from '../../core/tasks/points.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 
-/** The account's tasks as they lie in the store, also in the forms of older versions. */
+/** The account's tasks as they lie in the store, also in the forms of older versions. Failures that were made good don't count. */
 export function dashboardStoredTasks(): Fields[] {
   const stored = readStoredJson(localStorage, accountScopedKey(accountKeys.generationTasks));
   const { tasks, items } = recordOrEmpty(stored);
-  return ([stored, tasks, items].find(Array.isArray) ?? []).filter(isRecord);
+  return ([stored, tasks, items].find(Array.isArray) ?? []).filter(isRecord).filter((task) => !isMadeGood(task));
 }
 
 /** The words that count here, and nowhere else. Both tests may hold for one status. */

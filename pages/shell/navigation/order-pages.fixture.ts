@@ -213,6 +213,17 @@ const tools = {
   },
 } as const;
 
+/** A press makes what is missing alone. */
+const buyerShows: OrderPage = {
+  async fill() {
+    await upload('上传商品图')('甲乙');
+    await page.getByLabelText('母图清晰度').selectOptions('1K');
+    await page.getByLabelText('批量商品类型').fill('杯子');
+    await page.getByRole('button', { name: '填入空白商品类型' }).click();
+  },
+  button: /^开始生成/,
+};
+
 /** These order nothing again. */
 type OrdersOnce =
   // They pay only for what is missing.
@@ -383,6 +394,17 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
     视频批量: films,
     跨境视频批量: { ...films, market: 'crossBorder' },
   },
+};
+
+const { video_tools: _, ...listedPages } = orderPages;
+const { 批量换装: outfits, 姿势参考生图: poses } = { ...orderPages.outfit_batch, ...orderPages.pose_generation };
+
+/** All pages whose results come into the seller's folder, also those that order nothing again, and on both roads. */
+export const savingPages: Partial<Record<PageId, Readonly<Record<string, OrderPage | undefined>>>> = {
+  ...listedPages,
+  buyer_show_batch: { 买家秀批量: buyerShows },
+  outfit_batch: { 批量换装: outfits, '批量换装 with Ombrix3.0': outfits && { ...outfits, model: 'Ombrix3.0' } },
+  pose_generation: { 姿势参考生图: poses, '姿势参考生图 with Ombrix3.0': poses && { ...poses, model: 'Ombrix3.0' } },
 };
 
 export async function photo(name: string): Promise<File> {

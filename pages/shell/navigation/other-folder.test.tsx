@@ -4,7 +4,7 @@ import type { PageId } from '../../core/base/page-id.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
-import { type OrderPage, orderPages, upload } from './order-pages.fixture.ts';
+import { savingPages } from './order-pages.fixture.ts';
 import { open, quit, shop } from './shop.fixture.tsx';
 
 type Drive = 'D:' | 'E:' | 'F:';
@@ -71,25 +71,7 @@ const ownRules: Readonly<Record<string, OwnRules>> = {
   '商品套图 with Ombrix3.5': isLockedInUpload,
 };
 
-const buyerShows: OrderPage = {
-  async fill() {
-    await upload('上传商品图')('甲乙');
-    await page.getByLabelText('母图清晰度').selectOptions('1K');
-    await page.getByLabelText('批量商品类型').fill('杯子');
-    await page.getByRole('button', { name: '填入空白商品类型' }).click();
-  },
-  button: /^开始生成/,
-};
-const { video_tools: _, ...savingPages } = orderPages;
-const { 批量换装: outfits, 姿势参考生图: poses } = { ...orderPages.outfit_batch, ...orderPages.pose_generation };
-const pages: Partial<Record<PageId, Readonly<Record<string, OrderPage | undefined>>>> = {
-  ...savingPages,
-  buyer_show_batch: { 买家秀批量: buyerShows },
-  outfit_batch: { 批量换装: outfits, '批量换装 with Ombrix3.0': outfits && { ...outfits, model: 'Ombrix3.0' } },
-  pose_generation: { 姿势参考生图: poses, '姿势参考生图 with Ombrix3.0': poses && { ...poses, model: 'Ombrix3.0' } },
-};
-
-const cases = Object.entries(pages).flatMap(([id, variants]) => {
+const cases = Object.entries(savingPages).flatMap(([id, variants]) => {
   const models = new Map(
     Object.entries(variants)
       .toReversed()

@@ -59,7 +59,10 @@ beforeEach(() => {
     ...disk(),
     ...libraryHost(),
     sliceGeneratedImage,
-    productPackagePrepareDirectory: async ({ parentDir = '' }) => ({ ok: true, outputDir: `${parentDir}\\商品` }),
+    productPackagePrepareDirectory: async ({ parentDir = '', folderName = '' }) => ({
+      ok: true,
+      outputDir: `${parentDir}\\${folderName}`,
+    }),
     productPackageWriteFiles: async () => ({ ok: true }),
   });
   return () => {
@@ -100,7 +103,7 @@ function libraryHost() {
 /** Charges for every request that it takes. */
 function take(id: string): 'running' | 'completed' {
   const end = shop.ends.shift();
-  if (end === 'refused') throw new ApiRequestError(402, {}, '点数不足');
+  if (end === 'refused') throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
   if (end === 'unsent') throw transportError('network_error', { neverLeft: true });
   if (end === 'lost') throw transportError('network_error');
   shop.charges.push(id);
@@ -153,6 +156,7 @@ function service(): ApiClient {
       models: [{ id: 'video_google_omni', available: true }, filmModel, motionCapability],
     }),
     fetchFeaturePermissions: async () => ({}),
+    fetchAccountHistory: async () => ({}),
     fetchMotionTransferOptions: async () => ({ data: motionCapability }),
     submitMotionTransfer: (body: Fields, _capability: unknown, onBody: (body: Fields) => void) =>
       submitGeneration(body, onBody),
@@ -215,7 +219,7 @@ export function quit(): void {
 
 export function open(id: PageId, businessMode: BusinessMode = 'domestic') {
   const apiClient = id === 'pose_studio' ? poseService() : service();
-  const inputs = { title: '', businessMode, apiClient, session, active: true } as const;
+  const inputs = { title: '', businessMode, apiClient, session, active: true, canOpen: () => true } as const;
   render(
     <Layer>
       <WorkspacePageRouter {...(inputs as unknown as PageInputs)} page={id} entry={undefined} />

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 
 const byNumber = new Intl.Collator(undefined, { numeric: true });
@@ -16,12 +17,14 @@ export function inOrderOfCreation(tasks: readonly StoredGenerationTask[]): Store
   return tasks.toSorted((one, other) => createdAt(other) - createdAt(one) || byNumber.compare(one.id, other.id));
 }
 
-/** The stored tasks of a page as they are now. */
-export function useStoredTasks(page: string, businessMode: BusinessMode) {
-  const [tasks, setTasks] = useState(() => inOrderOfCreation(pageTasks(page, businessMode)));
+const isShown = (task: StoredGenerationTask) => !isMadeGood(task);
+
+/** The stored tasks of a page as they are now, without failures that were made good. Give the same filter each time. */
+export function useStoredTasks(page: string, businessMode: BusinessMode, shows = isShown) {
+  const [tasks, setTasks] = useState(() => inOrderOfCreation(pageTasks(page, businessMode).filter(shows)));
 
   useEffect(() => {
-    const read = () => setTasks(inOrderOfCreation(pageTasks(page, businessMode)));
+    const read = () => setTasks(inOrderOfCreation(pageTasks(page, businessMode).filter(shows)));
     read();
     window.addEventListener(taskStoreChangeEvent, read);
     // Another window has written the store.
@@ -30,7 +33,7 @@ export function useStoredTasks(page: string, businessMode: BusinessMode) {
       window.removeEventListener(taskStoreChangeEvent, read);
       window.removeEventListener('storage', read);
     };
-  }, [page, businessMode]);
+  }, [page, businessMode, shows]);
 
   return tasks;
 }

@@ -13,6 +13,7 @@ import { isMotionTransferModelId } from '../../core/contracts/video/motion-trans
 import { pageFacts } from '../../core/tasks/page-facts.ts';
 import { pointValueOrFallback } from '../../core/tasks/points.ts';
 import { publicVideoFailureMessage } from '../../core/tasks/public-texts.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { keyOfText } from '../page-names.ts';
 import {
@@ -118,7 +119,8 @@ function newestFirst(rows: TaskCenterRow[]): TaskCenterRow[] {
 }
 
 export function localTaskCenterRows(): TaskCenterRow[] {
-  return newestFirst(loadGenerationTasks().map(taskCenterRowFromLocal));
+  const shown = loadGenerationTasks().filter((task) => !isMadeGood(task));
+  return newestFirst(shown.map(taskCenterRowFromLocal));
 }
 
 /** A task that this computer and the service know shows twice. Without the service's list those of this computer remain. */

@@ -9,7 +9,7 @@ import { loadGenerationTasks } from './task-store.ts';
 export function pageTasks(
   page: string,
   businessMode: BusinessMode,
-  tasks = loadGenerationTasks(),
+  tasks: readonly StoredGenerationTask[] = loadGenerationTasks(),
 ): StoredGenerationTask[] {
   return tasks.filter((task) => task.page === page && task.businessMode === businessMode);
 }

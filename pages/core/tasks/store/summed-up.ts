@@ -1,5 +1,6 @@
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
-import { isUnsaved } from './task-records.ts';
+import { isAt } from '../../base/task-states.ts';
+import { isMadeGood, isUnsaved } from './task-records.ts';
 
 /**
  * A set, and several clones of one press, have a record that only sums them up. It has no files but theirs: these are the
@@ -10,6 +11,14 @@ export const unsavedPartsOf = (whole: string, tasks: readonly StoredGenerationTa
 
 const isPartOf = (whole: string, { id, generationBatchId, details }: StoredGenerationTask): boolean =>
   id !== whole && [generationBatchId, details?.parentRequestId].includes(whole);
+
+/** By which request what has failed of it was made good, once nothing of that shows any more. */
+export function wholeMadeGoodBy(whole: StoredGenerationTask, tasks: readonly StoredGenerationTask[]) {
+  if (!isAt(whole, 'failed') || whole.madeGoodBy) return undefined;
+  const parts = tasks.filter((task) => isPartOf(whole.id, task));
+  const isOver = parts.every((part) => isMadeGood(part) || isAt(part, 'saved', 'partly', 'cancelled'));
+  return isOver ? parts.find(isMadeGood)?.madeGoodBy : undefined;
+}
 
 /** Where all of them lie. Nothing while they lie apart. */
 export function folderOfParts(parts: readonly StoredGenerationTask[]): Pick<StoredGenerationTask, 'outputDir'> {

@@ -31,6 +31,13 @@ export const isTaskRunning = (task: Stated): boolean => !hasEnded(task);
 /** Images that the service has made, and the seller hasn't got. */
 export const isUnsaved = (task: Stated): boolean => isAt(task, 'unsaved');
 
+/**
+ * A failure whose picture was ordered once more (`last-orders.ts`). To show it would be to sell what is there: only the
+ * history still tells why it has failed.
+ */
+export const isMadeGood = ({ madeGoodBy, status }: { madeGoodBy?: unknown; status?: unknown }): boolean =>
+  Boolean(madeGoodBy) && isAt({ status: String(status) }, 'failed');
+
 /** A failed order may have made some of its images. Those that the seller hasn't got are still on the web. */
 const isPartlyUnsaved = (task: StoredGenerationTask) =>
   isAt(task, 'failed') && (task.resultImages ?? []).some(isHttpUrl);
@@ -40,7 +47,7 @@ const isOwed = (task: StoredGenerationTask) =>
   mayHaveLeft(task) && (isTaskRunning(task) || isUnsaved(task) || isPartlyUnsaved(task));
 
 /** The seller was told that the service hasn't got it. It is asked for all the same, and only its record leads to it. */
-const isStillAskedFor = (task: StoredGenerationTask) =>
+export const isStillAskedFor = (task: StoredGenerationTask) =>
   !task.taskId && task.generationSubmissionState === 'unknown' && isAt(task, 'failed');
 
 const isUnsent = (task: StoredGenerationTask) =>

@@ -13,7 +13,7 @@ import { accountKeys } from '../../base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { runtimeLogsForStoredTask } from '../stored-run-steps.ts';
 import { changedSummaries } from './clone-summary.ts';
-import { isGenerationTaskFresh, keptGenerationTasks, withStorableImages } from './task-records.ts';
+import { isGenerationTaskFresh, isMadeGood, keptGenerationTasks, withStorableImages } from './task-records.ts';
 
 /** Window events without details: whoever shows tasks reads the list again. */
 export const taskStoreChangeEvent = 'plrn-task-store-change';
@@ -95,8 +95,11 @@ export function createTaskStore(parts: TaskStoreParts) {
     if (closed.length > 0) for (const notify of closingWatchers) notify(closed.map(({ id }) => id));
   }
 
-  const changed = (task: StoredGenerationTask, changes: TaskChanges): StoredGenerationTask =>
-    withRunSteps({ ...task, ...changes, updatedAt: new Date(parts.now()).toISOString() });
+  function changed(task: StoredGenerationTask, changes: TaskChanges): StoredGenerationTask {
+    const next = withRunSteps({ ...task, ...changes, updatedAt: new Date(parts.now()).toISOString() });
+    // The service has it after all, or it was ordered anew under its own id: how it ends now is told again.
+    return isMadeGood(next) ? next : { ...next, madeGoodBy: undefined };
+  }
 
   function summedUp(tasks: readonly StoredGenerationTask[]): readonly StoredGenerationTask[] {
     const states = new Map(changedSummaries(tasks).map(({ id, state }) => [id, state]));
