@@ -7,6 +7,7 @@ import { saveOutcomeMessage } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
 import { isBeingSaved, saveNow, whilePressed } from '../saving/saving-turns.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
+import { isUnsaved } from '../store/task-records.ts';
 import type { TaskStore } from '../store/task-store.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { FollowUp } from './follow-up.ts';
@@ -79,6 +80,7 @@ export async function saveStoredTask(
 
   const { generationOriginalResultImages: originals = [] } = task;
   let isSaved = false;
+  let isComplete = false;
   const areOthers = originals.length === images.length && !sameText(originals, images);
   await saveTaskResults(task, undefined, {
     // After the first save the images are the saved files, and those may have been deleted.
@@ -87,12 +89,15 @@ export async function saveStoredTask(
     press,
     describe(saved) {
       isSaved = saved.savedCount > 0;
+      isComplete = saved.complete;
       return { progress: task.progress, message: saveOutcomeMessage(saved, '张图片') };
     },
     note({ message = '', ...files }) {
       const record = run.tasks.loadGenerationTasks().find(({ id }) => id === task.id) ?? task;
+      const isPartial = record.generationTerminalReceipt?.partial_success === true;
+      const status = isPartial ? '部分完成' : '已完成';
       // What lay there before stays where nothing new does.
-      keep({ ...record, ...(isSaved && files), message });
+      keep({ ...record, ...(isSaved && files), ...(isComplete && isUnsaved(record) && { status }), message });
       run.tell(message);
     },
     isWanted: run.isCurrent,

@@ -536,6 +536,26 @@ test('the seller may save the selected pictures again, and into another folder',
 });
 
 test.each([
+  [false, '', '已完成'],
+  [true, '', '部分完成'],
+  [false, noFolder, '保存失败'],
+] as const)(
+  'after its card could not save it (of the service only a part: %s), a press for the picture that ends with "%s" says %s',
+  async (partial_success, refusal, status) => {
+    await page.press();
+    await page.pass(0);
+    const [{ id = '', generationTerminalReceipt: receipt } = {}] = page.tasks.loadGenerationTasks();
+    const generationTerminalReceipt = { ...receipt, partial_success };
+    page.tasks.patchGenerationTask(id, { status: '保存失败', message: noFolder, generationTerminalReceipt });
+    page.answers.save = () => refusal;
+    sellerWhoChooses('');
+    await page.saveSelected();
+    vi.unstubAllGlobals();
+    expect(page.tasks.loadGenerationTasks()).toMatchObject([{ status }]);
+  },
+);
+
+test.each([
   ['a new price', new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''), '服务端价格已更新，本次已停止', false],
   ['a full disk', new Refusal('磁盘空间不足，请清理空间后重试', { code: 'disk_full' }), '磁盘空间不足', true],
   ['no connection', transportError('network_error', { neverLeft: true }), '服务器连接失败', true],
