@@ -164,6 +164,27 @@ test('the images of Ombrix2.5 stay together, also when some are missing', async 
   expect(page.tasks()[0]?.resultImages).toHaveLength(3);
 });
 
+const threeImages = ['a', 'b', 'c'].map((name) => `https://media.example/${name}.png`);
+
+test.each([
+  ['image_nanoBanana2', 'completed', Array(3).fill(['部分完成', '部分成功：成功 3/4 张，已自动保存'])],
+  ['image_nanoBanana2_1', 'completed', Array(3).fill(['部分完成', '部分成功：成功 3/4 张，已自动保存'])],
+  // What the service calls failed stays so.
+  ['image_nanoBanana2', 'failed', [['生成失败', '部分失败']]],
+])('of four images of %s three come, and the task has %s', async (model, status, cards) => {
+  const page = imagePage();
+  page.answers.queryOlder = (task_id) => ({ task_id, status, message: '部分失败', result_urls: threeImages });
+  const work = page.open();
+  await work.submitImageRequest(submission(model, { count: 4 }));
+  expect(page.tasks().map(fields('status', 'message'))).toEqual(cards);
+  if (status === 'completed') expect(work.view.getState().message).toBe('部分成功：成功 3/4 张');
+  // A copy of one of them brings none of the others.
+  const [first] = page.tasks();
+  if (first) work.restore(first, first.resultImages ?? []);
+  await work.saveCurrent();
+  expect(page.tasks()[0]?.status).toBe(cards[0]?.[0]);
+});
+
 test('several images of Ombrix3.0 are requests of their own, stored before the first one leaves', async () => {
   const page = imagePage();
   const work = page.open();
@@ -240,6 +261,23 @@ test('images that were saved without the page, as after a restart, get a card ea
     ['已完成', 0, ['D:\\out\\1.png'], '0.5'],
     ['已完成', 1, ['D:\\out\\2.png'], '0.5'],
   ]);
+});
+
+test.each([
+  ['image_nanoBanana2', 3, 3],
+  ['image_nanoBanana2', 1, 1],
+  // These stay together.
+  ['image_ombrix2_5', 3, 1],
+])('of four images of %s %i were saved without the page: the others are missed', async (model, came, cards) => {
+  const page = imagePage();
+  page.answers.submitOlder = () => {
+    throw transportError('network_error');
+  };
+  await page.open().submitImageRequest(submission(model, { count: 4, resolution: '2K' }));
+  const resultImages = threeImages.slice(0, came);
+  page.patch(page.tasks()[0]?.id ?? '', { taskId: 't', status: '已完成', message: '已自动保存', resultImages });
+  const said = ['部分完成', `部分成功：成功 ${came}/4 张，已自动保存`];
+  expect(page.tasks().map(fields('status', 'message'))).toEqual(Array(cards).fill(said));
 });
 
 test('Ombrix3.5: all images leave at once, each is in the ledger as sent before, and out of it once it is saved', async () => {

@@ -72,7 +72,8 @@ export function createResultCards(work: PageWorkBase) {
     work.showMessageFor(id, saving.message);
 
     const chargedPoints = pointsOfReply(reply).chargedPoints || task.chargedPoints;
-    const savedStatus = partialText ? '部分完成' : '已完成';
+    // A copy of one image brings none of the others.
+    const savedStatus = partialText || isAt(task, 'partly') ? '部分完成' : '已完成';
     const outcome = await saveTaskResults({ ...task, outputDir }, reply, {
       press,
       sources: [press ? async () => images : latestImages(work.apiClient, task, reply, work.clock, imagesOfTask)],
@@ -104,16 +105,21 @@ export function createResultCards(work: PageWorkBase) {
     );
   }
 
-  /** What was saved without the page, as after a restart, gets its cards as soon as the page sees it. */
+  /** What was saved without the page, as after a restart, gets its cards as soon as the page sees it, or says what is missing. */
   function splitFoundTasks(): void {
     if (!work.isWanted()) return;
     for (const task of pageTasks(pageId, work.businessMode, tasks.loadGenerationTasks())) {
-      const { id, resultIndex, resultImages: images = [] } = task;
-      const isFound = isAt(task, 'saved') && resultIndex === undefined && images.length > 1;
+      const { id, status, resultIndex, resultImages: images = [] } = task;
       // The history reads back what it has written of a set of the newer route.
-      const staysWhole = task.generationRoute === 'v2' || task.selectedClientModel === oneCardModel;
-      if (!isFound || staysWhole || savingIds().includes(id)) continue;
-      splitIntoImageTasks(task, { previewImages: images, savedPaths: [...images], complete: true, failureMessage: '' });
+      const isFound = status === '已完成' && resultIndex === undefined && task.generationRoute !== 'v2';
+      if (!isFound || images.length === 0 || savingIds().includes(id)) continue;
+      const partialText = partialTextOf(task, images.length);
+      if (images.length > 1 && task.selectedClientModel !== oneCardModel) {
+        const outcome = { previewImages: images, savedPaths: [...images], complete: true, failureMessage: '' };
+        splitIntoImageTasks(task, outcome, partialText);
+      } else if (partialText) {
+        tasks.patchGenerationTask(id, { status: '部分完成', message: `${partialText}，已自动保存` });
+      }
     }
   }
 
@@ -177,10 +183,12 @@ const oneCardModel = modelIdForComposerFamily('ombrix25');
 /** The tasks of a submission have its id in common, with the number of their image behind it. */
 export const submissionOf = ({ id }: StoredGenerationTask): string => /^.*-\d{13}-[0-9a-f]{8}/.exec(id)?.[0] ?? id;
 
-/** '' when all images came. */
+/** '' when all images came. Only with some models does a generation that has failed count as partial, too. */
 function partialTextOf(task: StoredGenerationTask, images: number): string {
   const { selectedClientModel, outputCount } = task;
-  const isPartial =
-    givesPartialResults(selectedClientModel) && (isAt(task, 'failed', 'partly') || Number(outputCount) > images);
+  const isFewer = Number(outputCount) > images;
+  const isPartial = givesPartialResults(selectedClientModel)
+    ? isFewer || isAt(task, 'failed', 'partly')
+    : isFewer && !isAt(task, 'failed');
   return isPartial ? `部分成功：成功 ${images}/${outputCount} 张` : '';
 }
