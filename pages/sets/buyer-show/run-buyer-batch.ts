@@ -41,6 +41,7 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
   const progress = createBatchProgress(rows);
   const view = createStore(() => ({ isRunning: false }));
   const notice = createNotice<BatchField>(parts.tasks);
+  /** A press orders nothing again here. By these a failure is known that a later press has made good. */
   const orders = createLastOrders(parts.tasks);
   let isStopped = false;
 

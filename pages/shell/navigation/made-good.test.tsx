@@ -22,7 +22,9 @@ test.each(cases)('%s: what has failed for want of points is gone once it was mad
   await fill();
   if (model) await page.getByLabelText(/模型$/).selectOptions(model);
   const press = page.getByRole('button', { name: button });
-  shop.ends = isSingle || id === 'buyer_show' ? ['refused'] : ['completed', 'refused'];
+  const isOne = isSingle || id === 'buyer_show';
+  // Of a set that was made in part there is something to see.
+  shop.ends = isOne ? ['refused'] : [id === 'ecommerce_set_designer' ? 'refused' : 'completed', 'refused'];
   await press.click();
   await expect.poll(failures).toBeGreaterThan(0);
   await expect.poll(() => shop.ends).toEqual([]);
