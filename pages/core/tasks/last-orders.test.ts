@@ -29,6 +29,7 @@ const states: Readonly<Record<string, StoredChanges>> = {
   reviewed: { status: '操作失败，请稍后重试', taskId: 't' },
   lost: { status: '等待恢复', generationSubmissionState: 'unknown' },
   leaving: { status: '上传素材', generationSubmissionState: 'unconfirmed' },
+  onItsWay: { status: '提交中', generationSubmissionState: 'unknown' },
   unsent: { status: '等待继续生成', generationSubmissionState: 'unconfirmed', generationRoute: 'v2' },
 };
 
@@ -224,7 +225,10 @@ function madeGoodOf(story: string): string[] {
       tasks.upsertGenerationTask(storedTask({ id, ...states.leaving, createdAt: new Date(now).toISOString() }));
       return [id, state] as const;
     });
-    for (const [id, state] of placed) end(id, state);
+    for (const [id, state] of placed) {
+      if (state !== 'leaving') list(id, 'onItsWay');
+      end(id, state);
+    }
   }
   return tasks.loadGenerationTasks().flatMap((task) => (isMadeGood(task) ? task.id : []));
 }

@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { isRecord } from '../base/read-first.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { hasEnded, isAt, taskStateOf } from '../base/task-states.ts';
-import { isUnsent, mayHaveLeft } from './image-requests/pending-request.ts';
+import { isUnsent } from './image-requests/pending-request.ts';
 import type { OrderStanding } from './repeated-order.ts';
 import { batchStorageGroupId } from './store/batch-rows.ts';
 import { wholeMadeGoodBy } from './store/summed-up.ts';
@@ -106,13 +106,20 @@ export function ordersOfTasks(
   thingOf = ({ details }: StoredGenerationTask): string | undefined => details?.orderedImage,
   wishesOf = ({ details }: StoredGenerationTask): string => details?.orderedWishes ?? '',
 ): KnownOrders {
-  const known: Record<string, readonly LastOrder[]> = {};
+  const known: Record<string, LastOrder[]> = {};
   const createdAt = (task: StoredGenerationTask) => Date.parse(task.createdAt ?? '') || 0;
+  /** By thing. */
+  const lastTimes = new Map<string, number>();
   for (const task of tasks.toSorted((one, other) => createdAt(one) - createdAt(other))) {
     const thing = thingOf(task);
     if (thing === undefined) continue;
-    const order = { requests: { [task.id]: stateOf(task) }, wishes: wishesOf(task) };
-    known[thing] = keptOrders([...(known[thing] ?? []), order]);
+    const orders = known[thing] ?? [];
+    // The pictures of one press are a thousandth of a second apart at most.
+    const isOfSamePress = createdAt(task) - (lastTimes.get(thing) ?? 0) < 100;
+    const others = isOfSamePress ? orders.pop()?.requests : undefined;
+    orders.push({ requests: { ...others, [task.id]: stateOf(task) }, wishes: wishesOf(task) });
+    known[thing] = orders;
+    lastTimes.set(thing, createdAt(task));
   }
   return known;
 }
@@ -164,8 +171,9 @@ function madeGoodNow(known: KnownOrders, tasks: readonly StoredGenerationTask[])
 const isFailure = (task: StoredGenerationTask): boolean =>
   isAt(task, 'failed') && !task.madeGoodBy && !task.resultImages?.length && !isStillAskedFor(task);
 
+/** While it is on its way it may still come back unsent, without a connection or after a change of price. */
 const hasLeft = (task: StoredGenerationTask): boolean =>
-  mayHaveLeft(task) || (hasEnded(task) && !isAt(task, 'cancelled'));
+  Boolean(task.taskId) || isAt(task, 'lost') || (hasEnded(task) && !isAt(task, 'cancelled'));
 
 /** Orders that ran at the same time were both wanted. Some records name the second of their order alone: all of it counts. */
 function hadEnded({ updatedAt = '' }: StoredGenerationTask, { createdAt = '' }: StoredGenerationTask): boolean {
@@ -222,7 +230,7 @@ function stateOf(task: StoredGenerationTask): RequestState {
   // Each picture that came has a record that says so.
   if (state === 'partly' || (state === 'failed' && resultImages.length > 0))
     return resultIndex === 0 ? 'partly' : 'made';
-  if (isUnsent(task) && isHeldElsewhere(task)) return 'unsent';
+  if (state !== 'failed' && isUnsent(task) && isHeldElsewhere(task)) return 'unsent';
   if (state === 'failed' || state === 'cancelled') return 'failed';
   if (state === 'saved') return 'made';
   if (submission === 'unconfirmed' && !taskId) return 'leaving';

@@ -92,10 +92,8 @@ export function buildPoseGenerationTask(input: PoseTaskInput): StoredGenerationT
     settings: { ...settings, model: imageModel },
     aspectRatio,
     prompt: poseReferencePromptPreamble + prompt,
-    ordered: {
-      image: JSON.stringify([model.localAssetId, garment.localAssetId, garmentOutputNumber]),
-      wish: prompt,
-    },
+    // Without its number: whoever orders one picture fewer gets the missing one as the first.
+    ordered: { image: JSON.stringify([model.localAssetId, garment.localAssetId]), wish: prompt },
     urls,
     place: index,
     batchTime: input.batchTime,

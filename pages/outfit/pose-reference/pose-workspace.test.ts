@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { Refusal } from '../../core/base/refusal.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
 import { sharedValues } from '../workspace/view-values.ts';
 import type { PoseGenerationSettings } from './pose-form.ts';
@@ -177,6 +179,37 @@ test.each([
   await page.passMinutes(2);
   expect([charged.size, sentIds.length, page.view().tasks.length]).toEqual([10, 14, 10]);
 });
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'with %s there were points for one picture of two: whoever then orders one more, as the page says, has both',
+  async (model) => {
+    const page = await openPage();
+    const { answers, tasks } = page.computer;
+    const charged: string[] = [];
+    let points = 1;
+    const paying = (answer: typeof answers.submit) => (id: string) => {
+      if (charged.length === points) throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+      charged.push(id);
+      return answer(id);
+    };
+    Object.assign(answers, {
+      submit: paying(answers.submit),
+      submitOlder: paying(answers.submitOlder),
+      lookup: (id: string) => lookupAnswer(id, charged.includes(id) ? 'accepted' : 'not_found'),
+    });
+    const shown = () => tasks.loadGenerationTasks().filter((task) => !isMadeGood(task));
+    await page.arrange([2], { model });
+    await page.generate();
+    await page.passMinutes(1);
+    expect(shown().filter((task) => isAt(task, 'failed'))).toHaveLength(1);
+    expect(submitButton(page.form(), []).warning).toBe('再次生成会重做并重新扣点，请只保留失败的服装和张数');
+    points = 9;
+    page.setGarmentCount('衣服0', 1);
+    await page.generate();
+    await page.passMinutes(1);
+    expect([charged.length, shown().map(({ status }) => status)]).toEqual([2, ['已完成', '已完成']]);
+  },
+);
 
 test('a photo that was deleted from the library is named', async () => {
   const page = await openPage();
