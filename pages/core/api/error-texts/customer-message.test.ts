@@ -66,7 +66,8 @@ describe('safeUserMessage', () => {
     '请上传 JPG/PNG 图片',
     '选择更新 SET 套餐',
     '任务号已复制',
-    '图片无法读取：IMG_20240101_123456.jpg',
+    '图片无法读取：IMG_20240101_123456 (2).jpg',
+    '文件格式不支持：unknown_1.tiff',
   ])('keeps %j', (text) => {
     expect(safeUserMessage(` ${text} `, '请重试')).toBe(text);
   });

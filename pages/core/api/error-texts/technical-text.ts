@@ -7,8 +7,8 @@ const technicalTexts: readonly RegExp[] = [
   // The start of a JSON object.
   /\{\s*["']\w+["']\s*:/,
   /(?:access[_-]?token|refresh[_-]?token|api[_-]?key|secret|password|(?:task|request|trace)[_-]?id|error[_-]?code)\s*[:=]/i,
-  // A name in three or more parts, such as invalid_size_param, but not that of the seller's own file.
-  /\b[a-z]+(?:_[a-z0-9]+){2,}\b(?!\.[a-z0-9])/i,
+  // A name in three or more parts, such as invalid_size_param.
+  /\b[a-z]+(?:_[a-z0-9]+){2,}\b/i,
   // A path on Windows, then one elsewhere or of the service.
   /(?:\b[a-z]:\\|\\\\)\S/i,
   /(?:^|[\s:："'])\/(?:var|home|users|tmp|app|api|client|v\d+)\b/i,
@@ -29,7 +29,13 @@ const internalTexts: readonly RegExp[] = [
   /(?:任务|请求|追踪|流水)(?:号|ID)\s*[:：]/i,
 ];
 
-const matchesAny = (text: string, patterns: readonly RegExp[]) => patterns.some((pattern) => pattern.test(text));
+/** What a refusal names at its end is a file of the seller's own, whatever it is called: "IMG_2031_0001 (2).tiff". */
+const namedFile = /：[^：\\/]+\.[a-z]\w{1,4}$/i;
+
+function matchesAny(text: string, patterns: readonly RegExp[]): boolean {
+  const sentence = text.replace(namedFile, '');
+  return patterns.some((pattern) => pattern.test(sentence));
+}
 
 /** Whether the text shows how the program or the service works inside. */
 export const technicalTextPattern = (text: string): boolean => matchesAny(text, technicalTexts);
