@@ -2,6 +2,7 @@ import type { LocalAssetItem, LocalAssetKind } from '../../../bridge/assets.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { makesFilms } from '../../core/tasks/page-facts.ts';
+import { isPartOf } from '../../core/tasks/store/summed-up.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 
 type OnlyOfLibraryFiles = 'filePath' | 'thumbnailPath' | 'hash' | 'lastUsedAt';
@@ -66,9 +67,14 @@ function assetsFromTaskResults(task: StoredGenerationTask): LibraryAsset[] {
   });
 }
 
-/** Results of the account's stored tasks, in the order of the store. */
+/**
+ * Results of the account's stored tasks, in the order of the store. What only sums up others comes last: its pictures are
+ * theirs, and change their places in it while more are made.
+ */
 export function generatedAssetsFromTasks(): LibraryAsset[] {
-  return loadGenerationTasks().flatMap(assetsFromTaskResults);
+  const tasks = loadGenerationTasks();
+  const wholes = new Set(tasks.filter(({ id }) => tasks.some((task) => isPartOf(id, task))));
+  return [...tasks.filter((task) => !wholes.has(task)), ...wholes].flatMap(assetsFromTaskResults);
 }
 
 function assetKindFromUrl(address: string): LocalAssetKind {

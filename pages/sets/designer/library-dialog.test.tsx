@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
@@ -10,8 +11,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const storeResult = (id: string, address: string) =>
-  upsertGenerationTask({ id, title: id, businessMode: 'domestic', workspace: '图片生成', resultImages: [address] });
+const storeResult = (id: string, resultImages: string[], more: Partial<StoredGenerationTask> = {}) =>
+  upsertGenerationTask({ id, title: id, businessMode: 'domestic', workspace: '图片生成', resultImages, ...more });
 
 /** The dialog above a page without photos. The files of the host are named after where they were read. */
 function open() {
@@ -28,8 +29,8 @@ function open() {
   });
   const work = designerPage().open();
   const onClose = vi.fn();
-  storeResult('主图', 'plrn-local://preview/1');
-  storeResult('白底', 'https://media.example/2.png');
+  storeResult('主图', ['plrn-local://preview/1']);
+  storeResult('白底', ['https://media.example/2.png']);
   render(
     <Layer>
       <LibraryDialog work={work} onClose={onClose} />
@@ -42,7 +43,7 @@ const entry = (name: string) => page.getByRole('button', { name: new RegExp(`^${
 test('all pictures of 资产库 are offered and are read from where they lie, also while new ones are made', async () => {
   const { work, onClose } = open();
   for (const name of ['主图-1', '鞋', '白底-1']) await entry(name).click();
-  storeResult('新图', 'https://media.example/3.png');
+  storeResult('新图', ['https://media.example/3.png']);
   await entry('新图-1').click();
   await entry('新图-1').click();
   await expect.element(page.getByText('已选择 3 张 · 当前素材 0/5 张')).toBeVisible();
@@ -63,4 +64,19 @@ test('ticked pictures are not lost by a slip of the hand', async () => {
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByText('勾选的 1 张图片还没有添加')).toBeVisible();
   expect(onClose).not.toHaveBeenCalled();
+});
+
+test('a picture of a set stays ticked while those before it are still being made', async () => {
+  const { work, onClose } = open();
+  const [first, second] = ['https://media.example/first.png', 'https://media.example/second.png'];
+  const ofSet = { generationBatchId: '套图' };
+  storeResult('套图', [second], ofSet);
+  storeResult('套图 2', [second], ofSet);
+  await entry('套图').click();
+  storeResult('套图', [first, second], ofSet);
+  storeResult('套图 1', [first], ofSet);
+  await expect.poll(() => entry('套图').elements()).toHaveLength(2);
+  await page.getByRole('button', { name: '添加所选 1 张' }).click();
+  await expect.poll(() => onClose.mock.calls).toHaveLength(1);
+  expect(work.view.getState().materials.map(({ url }) => url)).toEqual([`https://up.example/service ${second}`]);
 });

@@ -9,7 +9,7 @@ import { isMadeGood, isUnsaved } from './task-records.ts';
 export const unsavedPartsOf = (whole: string, tasks: readonly StoredGenerationTask[]): StoredGenerationTask[] =>
   tasks.filter((task) => isUnsaved(task) && isPartOf(whole, task));
 
-const isPartOf = (whole: string, { id, generationBatchId, details }: StoredGenerationTask): boolean =>
+export const isPartOf = (whole: string, { id, generationBatchId, details }: StoredGenerationTask): boolean =>
   id !== whole && [generationBatchId, details?.parentRequestId].includes(whole);
 
 /** By which request what has failed of it was made good, once nothing of that shows any more. */
