@@ -35,10 +35,13 @@ test.each([
   expect((field.element() as HTMLInputElement).value).toBe(left);
 });
 
-test('how many files were left out still stands there once the pieces have taken the place of the empty field', async () => {
-  render(<Fields pieces={[]} />);
-  const files = ['风衣.png', '衬衫.png', '报价单.pdf'].map((name) => new File(['x'], name));
-  await userEvent.upload(page.getByLabelText('添加衣服图片'), files);
-  await expect.element(page.getByText('衬衫', { exact: true })).toBeVisible();
-  await expect.element(page.getByText('已略过 1 个文件')).toBeVisible();
-});
+test.each(['添加衣服图片', '本地批量添加衣服'])(
+  'how many files %s left out still stands there once the pieces have taken the place of the empty field',
+  async (field) => {
+    render(<Fields pieces={[]} />);
+    const files = ['风衣.png', '衬衫.png', '报价单.pdf'].map((name) => new File(['x'], name));
+    await userEvent.upload(page.getByLabelText(field), files);
+    await expect.element(page.getByText('衬衫', { exact: true })).toBeVisible();
+    await expect.element(page.getByText('已略过 1 个文件')).toBeVisible();
+  },
+);

@@ -31,9 +31,9 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
   const disabled = isLocked || isBlocked;
   const total = totalOf(form);
   const isReady = garments.length > 0 && models.length > 0;
-  const noteLeftOut = (kind: MaterialKind) => (notice: string) => setLeftOut({ ...leftOut, [kind]: notice });
+  const noteLeftOut = (kind: MaterialKind, notice: string) => setLeftOut({ ...leftOut, [kind]: notice });
   function openSource(kind: MaterialKind) {
-    noteLeftOut(kind)('');
+    noteLeftOut(kind, '');
     setSource(kind);
   }
   return (
@@ -69,7 +69,7 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
           disabled={disabled}
           onPress={() => openSource('garment')}
           onFiles={(files) => work.addFiles('garment', files)}
-          onNotice={noteLeftOut('garment')}
+          onNotice={(notice) => noteLeftOut('garment', notice)}
         />
       )}
       <Message bare tone="warning">
@@ -92,7 +92,7 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
         disabled={disabled}
         onAdd={() => openSource('model')}
         onFiles={(files) => work.addFiles('model', files)}
-        onNotice={noteLeftOut('model')}
+        onNotice={(notice) => noteLeftOut('model', notice)}
         onRemove={work.removeMaterial}
       />
       <Message bare tone="warning">
@@ -131,7 +131,12 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
         disabled={disabled}
         onChange={work.changeSettings}
       />
-      <MaterialSource kind={disabled ? undefined : source} work={work} onClose={() => setSource(undefined)} />
+      <MaterialSource
+        kind={disabled ? undefined : source}
+        work={work}
+        onNotice={noteLeftOut}
+        onClose={() => setSource(undefined)}
+      />
     </>
   );
 }
