@@ -85,6 +85,9 @@ test('files and results are listed together, each content once, and new results 
   expect(names()).toEqual(['鞋', '包', '早-1']);
   storeResult('晚', ['https://a/2.mp4?sign=1']);
   await expect.poll(names).toEqual(['鞋', '包', '晚-1', '早-1']);
+  // Saved by now, it stays under the pointer.
+  storeResult('早', ['plrn-local://preview/1']);
+  await expect.poll(() => library.assets.map(({ url }) => url).at(-1)).toBe('plrn-local://preview/1');
   const film = { id: '片', title: '片', page: 'video', businessMode: 'domestic', workspace: '视频生成' } as const;
   upsertGenerationTask({ ...film, resultImages: ['plrn-local://preview/RDpcMQ'] });
   library.setKind('video');

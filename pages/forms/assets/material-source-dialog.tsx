@@ -111,7 +111,7 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
         view === 'library' && (
           <Button
             kind="primary"
-            disabled={ticked.length === 0}
+            disabled={loading || ticked.length === 0}
             busy={readingId && '读取中'}
             onClick={() => take(ticked)}
           >

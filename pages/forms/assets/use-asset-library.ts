@@ -99,7 +99,7 @@ export function useAssetLibrary() {
   }
 
   const showResults = useEffectEvent(() => {
-    if (isCurrent()) setResults(generatedAssetsFromTasks());
+    if (isCurrent()) setResults((shown) => inPlace(dedupeAssets(generatedAssetsFromTasks(), []), shown));
   });
   useEffect(() => {
     isMounted.current = true;
@@ -135,4 +135,11 @@ export function useAssetLibrary() {
       return read();
     },
   };
+}
+
+/** New ones come first. The others stay where they were: the store moves a task to its front whenever that says something new. */
+function inPlace(results: readonly LibraryAsset[], shown: readonly LibraryAsset[]): readonly LibraryAsset[] {
+  const places = new Map(shown.map(({ id }, place) => [id, place]));
+  const placeOf = ({ id }: LibraryAsset) => places.get(id) ?? -1;
+  return results.toSorted((one, other) => placeOf(one) - placeOf(other));
 }
