@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { imageOperations } from '../../bridge/images.ts';
-import { isSmallPreview } from '../../bridge/small-previews.ts';
+import { smallPreviewSide } from '../../bridge/small-previews.ts';
 import type { Host } from '../host.ts';
 import { answerFile } from './answer-file.ts';
 import { smallPicture } from './small-picture.ts';
@@ -35,7 +35,8 @@ export function registerLocalPreviews({ platform, serve }: Host): void {
 async function answerPreview(request: Request): Promise<Response> {
   try {
     const file = localPreviewPath(request.url);
-    const small = isSmallPreview(request.url) && (await smallPicture(file));
+    const side = smallPreviewSide(request.url);
+    const small = side > 0 && (await smallPicture(file, side));
     if (small) return new Response(small, { headers: { 'content-type': 'image/webp' } });
     return await answerFile(file, request.headers.get('range'));
   } catch {

@@ -17,10 +17,10 @@ vi.mock('../files/file-pieces.ts', async (importOriginal) => {
 const desktop = new TestDesktop();
 await startHost(desktop);
 
-async function showSmall(file: string): Promise<Buffer> {
+async function showSmall(file: string, longestSide?: number): Promise<Buffer> {
   const answer = desktop.schemes.get('plrn-local');
   if (!answer) throw new Error('no previews are served');
-  const reply = await answer(new Request(smallPreviewAddress(localPreviewUrl(file))));
+  const reply = await answer(new Request(smallPreviewAddress(localPreviewUrl(file), longestSide)));
   return Buffer.from(await reply.arrayBuffer());
 }
 
@@ -35,6 +35,7 @@ async function takePhoto(name: string): Promise<string> {
 it('shows a large photo upright and small, and every other file as it is', async () => {
   const photo = await takePhoto('照片.jpg');
   expect(await sharp(await showSmall(photo)).metadata()).toMatchObject({ width: 360, height: 480 });
+  expect(await sharp(await showSmall(photo, 800)).metadata()).toMatchObject({ width: 600, height: 800 });
 
   for (const size of [100, 500_000]) {
     const other = path.join(desktop.root, `${size}.mp4`);

@@ -5,8 +5,6 @@ import { mostPixels } from '../images/decode-collage.ts';
 import { imageLibrary } from '../images/image-library.ts';
 import { createTurns } from '../images/turns.ts';
 
-/** The longest side, sharp on dense screens too. */
-const smallSide = 480;
 /** Files up to this many bytes are small enough as they are. */
 const smallFile = 150_000;
 /** Nothing larger is read into memory; an entry of the library may be called a picture and be a film. */
@@ -16,7 +14,7 @@ const largestFile = 100 * 1024 * 1024;
 const inTurn = createTurns(3);
 
 /** The picture upright and reduced; undefined for a file that is small already or no picture. */
-export async function smallPicture(file: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
+export async function smallPicture(file: string, longestSide: number): Promise<Uint8Array<ArrayBuffer> | undefined> {
   // Before it takes its turn: a drive that sleeps must not hold up the pictures of others.
   const image = await inspectLocalImageFile(file, largestFile).catch(() => undefined);
   if (!image || image.size <= smallFile) return undefined;
@@ -26,7 +24,7 @@ export async function smallPicture(file: string): Promise<Uint8Array<ArrayBuffer
     // Other pictures are reduced while they are read, however large; these are unpacked whole first.
     const limit = ['avif', 'heic'].includes(image.extension) && { limitInputPixels: mostPixels };
     const picture = sharp(photo, { sequentialRead: true, failOn: 'none', ...limit }).autoOrient();
-    const size = { width: smallSide, height: smallSide, fit: 'inside', withoutEnlargement: true } as const;
+    const size = { width: longestSide, height: longestSide, fit: 'inside', withoutEnlargement: true } as const;
     const reduced = await picture
       .resize(size)
       .webp()

@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram } from '../program/launch.ts';
@@ -45,6 +46,13 @@ test.each([
   expect(images.files()).toHaveLength(4);
   expect(charges()).toHaveLength(requests);
   await images.shell.picture(`image-page-${model}`);
+
+  // The wall has small copies: whole pictures would fill the memory of a small laptop.
+  const results = images.page.getByRole('button', { name: /^图片生成结果/ });
+  const widthOf = (image: Locator) => image.evaluate(({ naturalWidth }: HTMLImageElement) => naturalWidth);
+  await expect.poll(() => widthOf(results.locator('img').first())).toBe(480);
+  await results.first().click();
+  await expect.poll(() => widthOf(images.page.getByRole('dialog').locator('img'))).toBe(1024);
   expect(images.shell.errors).toEqual([]);
   await program.closeWindow();
 });

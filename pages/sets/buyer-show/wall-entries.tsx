@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
@@ -17,13 +18,18 @@ export interface WallEntry {
   onOpen: (position: number) => void;
 }
 
-function Photos({ images, onOpen }: Pick<WallEntry, 'images' | 'onOpen'>) {
+type PhotosProps = Pick<WallEntry, 'images' | 'onOpen'> & {
+  /** The longest side that one can have, in pixels of the screen; absent on a card. */
+  longestSide?: number;
+};
+
+function Photos({ images, onOpen, longestSide }: PhotosProps) {
   return images.map((image, index) => (
     <Picture
       // biome-ignore lint/suspicious/noArrayIndexKey: a photo is its place
       key={index}
       className={s.photo}
-      src={image}
+      src={image && smallPreviewAddress(image, longestSide)}
       alt={`查看买家秀第 ${index + 1} 张`}
       {...(image && { onOpen: () => onOpen(index + 1) })}
     />
@@ -50,6 +56,8 @@ export function ShowRow({ task, images, outcome, actions, onOpen, comment }: Wal
   const reason = reasonOf(task);
   // The picture that the photos were cut from may have come in another size than ordered.
   const remark = reason || task.details?.裁切提示;
+  // Four side by side, each higher than wide by a third, grow with the window.
+  const longestSide = Math.ceil((screen.width * devicePixelRatio) / 3);
   return (
     <li className={s.show} data-commented={comment ? true : undefined}>
       <div className={s.title}>
@@ -63,7 +71,7 @@ export function ShowRow({ task, images, outcome, actions, onOpen, comment }: Wal
           {remark}
         </Message>
         <Message bare>{outcome}</Message>
-        <Photos images={images} onOpen={onOpen} />
+        <Photos images={images} onOpen={onOpen} longestSide={longestSide} />
       </div>
       {comment}
     </li>

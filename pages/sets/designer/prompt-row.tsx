@@ -1,4 +1,5 @@
 import { memo, useState } from 'react';
+import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { PromptEditor } from '../../forms/composer/editor/prompt-editor.tsx';
 import { PromptHistory } from '../../forms/composer/editor/prompt-history.ts';
@@ -79,7 +80,7 @@ function Result({ url, title }: { url: string; title: string }) {
   const [isOpen, setOpen] = useState(false);
   return (
     <>
-      <Picture src={url} alt={title} onOpen={() => setOpen(true)} />
+      <Picture src={smallPreviewAddress(url)} alt={title} onOpen={() => setOpen(true)} />
       {isOpen && <ResultPreviewDialog title={title} images={[url]} index={0} onClose={() => setOpen(false)} />}
     </>
   );

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { mayRemoveTask } from '../../tasks/cards/card-state.ts';
@@ -67,7 +68,7 @@ function HistoryEntry({ task, images, work, onShow }: HistoryEntryProps) {
             {pictures.map((picture, place) => (
               <Picture
                 key={picture}
-                src={picture}
+                src={smallPreviewAddress(picture)}
                 alt={`${title} 第 ${place + 1} 张`}
                 fill
                 onOpen={() => setOpened(place)}

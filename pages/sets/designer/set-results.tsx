@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import { ResultPreviewDialog } from '../../tasks/cards/result-preview-dialog.tsx';
 import { Button, Picture } from '../../ui/index.ts';
 import type { DesignerWork } from './designer-work.ts';
@@ -30,7 +31,11 @@ export function SetResults({ work }: { work: DesignerWork }) {
       <ul className={s.results}>
         {results.map((result, place) => (
           <li key={result.index}>
-            <Picture src={result.url} alt={`生成结果 ${result.index}`} onOpen={() => setOpened(place)} />
+            <Picture
+              src={smallPreviewAddress(result.url)}
+              alt={`生成结果 ${result.index}`}
+              onOpen={() => setOpened(place)}
+            />
             <Button
               size="xs"
               aria-label={`下载第 ${result.index} 张`}

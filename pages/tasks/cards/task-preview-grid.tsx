@@ -1,5 +1,6 @@
 import { Check, ClockAlert, ImageOff, Minus } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import { CardStage, Picture, PictureGrid, Progress, useBroken } from '../../ui/index.ts';
 import type { TaskPreviewMode } from './card-images.ts';
 
@@ -85,7 +86,14 @@ function Result({ image, label, state, onOpen, onMenu }: ResultProps) {
   if (isBroken) return <TaskStateBadge {...state} failed pendingLabel="图片加载失败" />;
   return (
     <Picture alt={label} onOpen={onOpen} onMenu={onMenu}>
-      <img src={image} alt="" loading="lazy" decoding="async" draggable={false} onError={setBroken} />
+      <img
+        src={smallPreviewAddress(image)}
+        alt=""
+        loading="lazy"
+        decoding="async"
+        draggable={false}
+        onError={setBroken}
+      />
     </Picture>
   );
 }
