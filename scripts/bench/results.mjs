@@ -81,7 +81,7 @@ export async function prepare() {
 }
 
 /** As hard to pack as a photo: a soft gradient with grain. */
-async function photo(size) {
+export async function photo(size) {
   const pixels = Buffer.allocUnsafe(size * size * 3);
   let grain = 1;
   for (let at = 0; at < pixels.length; at += 3) {

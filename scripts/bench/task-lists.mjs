@@ -23,8 +23,19 @@ export async function prepare() {
     own: () => busy.open(entry),
     bare: () => fresh.open(entry),
   });
+  const comingBack = (entry, name) => ({
+    name: `${name}: back after a look at its end`,
+    before: () => busy.leaveAfterLook(entry),
+    own: () => busy.comeBack(entry),
+    bare: () => fresh.comeBack(entry),
+  });
   return {
-    measurements: [opening('历史记录', 'history'), opening('统一任务队列', 'task centre')],
+    measurements: [
+      opening('历史记录', 'history'),
+      comingBack('历史记录', 'history'),
+      opening('统一任务队列', 'task centre'),
+      comingBack('统一任务队列', 'task centre'),
+    ],
     async cleanUp() {
       for (const { close } of [busy, fresh]) await close();
       await service.stop();
@@ -64,11 +75,37 @@ async function openProgram(service, account, tasks) {
           )
         );
       }, entry),
+    /** Scrolls to the last row and up again, and opens another page. */
+    leaveAfterLook: (entry) =>
+      page.evaluate(async (title) => {
+        const shown = () => new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
+        document.querySelector(`nav [title="${title}"]`).click();
+        await shown();
+        const box = document.querySelector(
+          '[data-layer]:not([hidden]) main [data-layer]:not([hidden]) table',
+        ).parentElement;
+        while (box.scrollTop + box.clientHeight < box.scrollHeight - 1) {
+          box.scrollTop = box.scrollHeight;
+          await shown();
+          await shown();
+        }
+        box.scrollTop = 0;
+        await shown();
+        document.querySelector('nav [title="工作台首页"]').click();
+        await shown();
+      }, entry),
+    /** Resolves with the first picture of the page. */
+    comeBack: (entry) =>
+      page.evaluate(async (title) => {
+        document.querySelector(`nav [title="${title}"]`).click();
+        await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
+      }, entry),
     close: closeWindow,
   };
 }
 
-function storedTask(index) {
+/** A finished picture of 图片生成. */
+export function storedTask(index) {
   const time = new Date(Date.now() - index * 60_000).toISOString();
   return {
     id: `domestic-multi-image-${index}`,
