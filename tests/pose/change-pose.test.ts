@@ -34,6 +34,7 @@ test.each(['Ombrix3.5', 'Ombrix2.1'])(
     await poses.page.getByLabel('现有图片模型').selectOption({ label: model });
     await poses.order();
     await expect.poll(poses.pictures, patiently).toBe(2);
+    await poses.cards('姿势 2').filter({ hasText: '姿势库：侧身坐姿' }).waitFor();
     await expect.poll(() => poses.files().length, patiently).toBe(2);
     expect(charges()).toHaveLength(2);
     await poses.shell.picture('pose-page-done');

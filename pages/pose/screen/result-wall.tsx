@@ -5,6 +5,7 @@ import { localTimeText } from '../../core/base/local-time.ts';
 import { useLatest } from '../../forms/use-latest.ts';
 import { Button, Empty, Message, Points, SectionHead, Wall } from '../../ui/index.ts';
 import { poseStatusLabel, resultsOf } from '../results/task-view.ts';
+import { poseNames } from '../workspace/library-entries.ts';
 import { preparedPose } from '../workspace/pose-recovery.ts';
 import { type PoseView, poseModes } from '../workspace/pose-view.ts';
 import { taskItemsByBatch } from '../workspace/task-items.ts';
@@ -20,6 +21,8 @@ export function ResultWall({ work, view }: PoseParts) {
   const poses = folderPlan ? folderPlan.jobs.length / folderPlan.photos.length : 1;
   const newestRun = useNewestRun(items[0]?.batchId, view.busy);
   const [details, bringUp] = useOpenedTask(view);
+  // Once for all cards: a folder has hundreds.
+  const names = poseNames(view);
   return (
     <>
       <Preparations work={work} view={view} />
@@ -43,7 +46,12 @@ export function ResultWall({ work, view }: PoseParts) {
                   <li className={s.photo}>{item.folderPhotoName}</li>
                 )}
                 {!item.folderPhotoKey && items[place - 1]?.folderPhotoKey && <li className={s.rest} aria-hidden />}
-                <PoseTaskItemCard work={work} item={item} note={nextPressNote(item, view.taskItems, view.busy)} />
+                <PoseTaskItemCard
+                  work={work}
+                  item={item}
+                  pose={names.get(item.receiptId)}
+                  note={nextPressNote(item, view.taskItems, view.busy)}
+                />
               </Fragment>
             ))}
           </Wall>

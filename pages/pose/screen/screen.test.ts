@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { mannequinCondition } from '../assets/pose-condition.ts';
-import type { PoseTaskItem } from '../workspace/pose-view.ts';
+import { poseNames } from '../workspace/library-entries.ts';
+import { firstForm, firstState, type PoseTaskItem } from '../workspace/pose-view.ts';
 import { itemWords, nextPressNote } from './card-words.ts';
 import { confirmBlocker, noFilters, visibleTemplates } from './template-filters.ts';
 import { withPhrase } from './word-bank.ts';
@@ -47,6 +48,28 @@ it.each<[what: string, item: Partial<PoseTaskItem>, isRunning: boolean, note: st
   // Whoever has ordered again since may have it by now.
   const later = nextPressNote(item, [...run, { ...one, batchId: 'later' }], isRunning);
   expect(later).toBe(item.status === 'queued' ? note : '');
+});
+
+it('cards call a pose as the library does now, and are silent about one that has left it', () => {
+  const own = (receiptId: string) => ({
+    ...{ receiptId, referenceAssetId: `of-${receiptId}`, referencePreviewUrl: '', status: 'ready' as const },
+    ...mannequinCondition,
+  });
+  const view = {
+    ...firstForm,
+    ...firstState,
+    templates: [
+      { templateId: 'a', name: '叉腰', ...mannequinCondition },
+      { templateId: 'b', name: '待标注', ...mannequinCondition },
+    ],
+    readyPoses: [own('gone'), own('r1'), own('r2')],
+    uploadedReferences: [{ referenceAssetId: 'not-a-pose-yet', status: 'uploaded' as const }],
+    receiptNames: { r1: '坐着.jpg' },
+    deletedAssetIds: ['of-gone'],
+  };
+  const names = poseNames(view);
+  const shown = ['template:a', 'template:b', 'r1', 'r2', 'gone', ''].map((key) => names.get(key));
+  expect(shown).toEqual(['叉腰', '姿势 02', '坐着.jpg', '我的姿势 2', undefined, undefined]);
 });
 
 const templates = [

@@ -86,12 +86,14 @@ const failureOf = (task: PoseTaskView | undefined) => (task?.message ? publicTas
 type PoseTaskItemCardProps = {
   work: PoseWorkspace;
   item: PoseTaskItem;
+  /** What the library calls its pose now, where that is known: its number is only the place in its run. */
+  pose: string | undefined;
   /** What is to be known before the next press. */
   note: string;
 };
 
 /** One request and its picture. A folder has hundreds, and typing changes none of them. */
-export const PoseTaskItemCard = memo(function PoseTaskItemCard({ work, item, note }: PoseTaskItemCardProps) {
+export const PoseTaskItemCard = memo(function PoseTaskItemCard({ work, item, pose, note }: PoseTaskItemCardProps) {
   const { clientRequestId: id, task, error, saving, saved } = item;
   const [result] = resultsOf(task);
   const isChecking = task?.status === 'quality_pending';
@@ -118,6 +120,11 @@ export const PoseTaskItemCard = memo(function PoseTaskItemCard({ work, item, not
         </Button>
       }
     >
+      {pose && (
+        <p>
+          <span className="cut" title={pose}>{`姿势库：${pose}`}</span>
+        </p>
+      )}
       {isChecking && result && <p title="图片已返回，仍在验姿；可以预览或保存待验图。">待验图可预览、保存</p>}
       {errorCode && <p className="code">{errorCode}</p>}
       {isRecovering && words.badge !== recovering && <p>{recovering}</p>}

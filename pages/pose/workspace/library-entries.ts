@@ -38,6 +38,17 @@ export function cloudReferenceEntries(view: PoseView): OwnPoseEntry[] {
   });
 }
 
+/** What the library calls its poses now, by the keys of the cards on the wall. */
+export function poseNames(view: PoseView): ReadonlyMap<string, string> {
+  const featured = view.templates.map(
+    (template, place) => [templateKey(template.templateId), poseTemplateDisplayName(template, place)] as const,
+  );
+  const own = cloudReferenceEntries(view).flatMap(({ receiptId, name }) =>
+    receiptId ? [[receiptId, name] as const] : [],
+  );
+  return new Map([...featured, ...own]);
+}
+
 /** Pictures from this computer that the service doesn't list yet. */
 export const unlistedUploads = ({ localUploads }: PoseView, entries: readonly OwnPoseEntry[]): LocalUpload[] =>
   localUploads.filter(
