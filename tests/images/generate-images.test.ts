@@ -43,6 +43,7 @@ test.each([
 
   await expect.poll(images.pictures, patiently).toBe(4);
   await expect.poll(() => images.cards('生成完成').count(), patiently).toBe(4);
+  expect(await images.cards('shoe-white.jpg放在晨光里').count()).toBe(4);
   expect(images.files()).toHaveLength(4);
   expect(charges()).toHaveLength(requests);
   await images.shell.picture(`image-page-${model}`);

@@ -74,7 +74,7 @@ test('MiniMax H3 films the photos of another model, or two frames, at the price 
   await page.getByLabel('模型').selectOption({ label: 'MiniMax H3' });
   await page.getByLabel('提示词').fill('绕手冲壶一圈');
   await video.press('立即生成视频');
-  await video.cards('生成完成').waitFor();
+  await video.cards('生成完成').filter({ hasText: 'kettle.jpg绕手冲壶一圈' }).waitFor();
   const [photos] = service.state.records.tasks;
   expect(photos?.body.image_refs).toMatchObject([{ role: 'reference_image' }, { role: 'reference_image' }]);
 
@@ -108,7 +108,7 @@ test('two pictures copy the movement of a film; a wrong start second sends nothi
 
   await second.fill('2');
   await video.press('立即生成视频');
-  await video.cards('生成完成').waitFor();
+  await video.cards('生成完成').filter({ hasText: 'shoe-blue.jpg' }).waitFor();
   await video.shell.picture('video-motion');
   expect(video.films('motion_transfer')).toHaveLength(1);
   // The very same order again is a new film, once the first one has ended.

@@ -38,6 +38,9 @@ export function referenceImageToken(label: string): string {
   return `[参考图:${label}]`;
 }
 
+/** The prompt as its editor shows it: images are called by their labels alone. */
+export const readablePrompt = (prompt: string): string => prompt.replace(/\[参考图:([^\]]+)\]/g, '$1');
+
 export function shortReferenceToken(label: string): string {
   return `[${label}]`;
 }

@@ -105,6 +105,7 @@ export function submissionRecord(work: PageWorkBase, { form, images }: Submissio
       分辨率: sizeLabel(choice),
       上传图片: `${fileCount} 张`,
       图片引用: form.image_refs.map(({ label }) => label).join('、') || '-',
+      photo: images[0]?.fileName ?? '',
     },
   });
 }
@@ -116,7 +117,7 @@ export function pendingRequests(
   uploaded: readonly string[],
   batch: { id: string; draftKey: string; outputDir: string },
 ): PendingImageRequest[] {
-  const { form } = submission;
+  const { form, images } = submission;
   return Array.from({ length: form.count }, (_, index) => {
     const id = `${batch.id}-${index + 1}`;
     const body = multiImageGpt25QuoteRequest(requestInput(submission, uploaded, work.businessMode, id));
@@ -137,6 +138,7 @@ export function pendingRequests(
         比例: form.ratio,
         分辨率: `${form.resolution} · ${body.aspectRatio}`,
         结果序号: `${index + 1}/${form.count}`,
+        photo: images[0]?.fileName ?? '',
         generationDraftKey: batch.draftKey,
       },
     });

@@ -11,8 +11,10 @@ import { Badge, Button, Card, Points } from '../../ui/index.ts';
 import { previewImagesForMode, type TaskPreviewMode } from './card-images.ts';
 import { mayRegenerate, taskCardState } from './card-state.ts';
 import { Film } from './film.tsx';
+import { orderWords } from './order-words.ts';
 import { type OnResave, resaveResults } from './resave-results.ts';
 import { ResultPreviewDialog } from './result-preview-dialog.tsx';
+import s from './task-card.module.css';
 import { TaskPreviewGrid, TaskProgressBar } from './task-preview-grid.tsx';
 
 /** What a page does with the tasks on its cards. */
@@ -129,6 +131,7 @@ export function TaskCard(props: TaskCardProps) {
         </>
       }
     >
+      <Order task={task} />
       <p>{publicTaskCode(taskId) || `任务 ${task.id.slice(-6)}`}</p>
       <p className="num">
         {isFilm ? (
@@ -149,6 +152,20 @@ export function TaskCard(props: TaskCardProps) {
         />
       )}
     </Card>
+  );
+}
+
+function Order({ task }: { task: StoredGenerationTask }) {
+  const words = orderWords(task);
+  if (words.length === 0) return null;
+  return (
+    <p className={s.order} title={words.join(' · ')}>
+      {words.map((text) => (
+        <span key={text} className="cut">
+          {text}
+        </span>
+      ))}
+    </p>
   );
 }
 

@@ -83,7 +83,11 @@ export function useFilmButton(
         operator: session?.actor_user_name || '当前账号',
         selectedClientModel: model.id,
         estimatedPoints,
-        details: { model: model.label, seconds: String(duration) },
+        details: {
+          model: model.label,
+          seconds: String(duration),
+          photo: chosen.find(({ kind }) => kind === 'image')?.name ?? '',
+        },
       });
       orders.note([{ thing: filmSignature(model, draft), id: clientRequestId }], '');
       void orderFilm(apiClient, {

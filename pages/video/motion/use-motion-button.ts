@@ -103,7 +103,13 @@ export function useMotionButton(
         operator: session?.actor_user_name || '当前账号',
         selectedClientModel: view.model,
         estimatedPoints,
-        details: { model: '动作迁移', seconds: String(Math.round(draft.seconds)), film, signature },
+        details: {
+          model: '动作迁移',
+          seconds: String(Math.round(draft.seconds)),
+          photo: draft.references[0]?.material.name ?? '',
+          film,
+          signature,
+        },
       });
       // A refused one stands in the list already, with its end: the reason, and that it cost nothing.
       upsertGenerationTask({ ...task, message: undefined, chargedPoints: undefined });

@@ -1,0 +1,12 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { readablePrompt } from '../../forms/composer/composer-image.ts';
+
+/** Here the seller writes the prompt. Elsewhere the program does, and it would tell no card from another. */
+const pages = ['multi_image', 'video', 'motion_transfer'];
+
+/** What tells a task from the others of its page: its first photo and its prompt, as far as they are known. */
+export function orderWords({ page = '', details, regenerateRequest }: StoredGenerationTask): string[] {
+  if (!pages.includes(page)) return [];
+  const { prompt = '' } = regenerateRequest?.payload ?? {};
+  return [details?.photo ?? '', readablePrompt(String(prompt))].filter(Boolean);
+}
