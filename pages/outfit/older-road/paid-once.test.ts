@@ -225,6 +225,8 @@ test.each([
     await restoreCompletedStoredTask(task, computer.answers.queryOlder(task.id), { press }, parts);
   }
   vi.unstubAllGlobals();
+  // Nobody waits for the drive any more.
+  expect(road.view().pending).toEqual([]);
   if (startsAnew) {
     road.stop();
     computer.signInAgain();

@@ -34,7 +34,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   let isAlive = false;
   let isBlocked = false;
   let stopListening = () => {};
-  let stopWatchingCards = () => {};
+  let stopWatching = () => {};
   const delivery = createEventDelivery<OutfitLegacyEvent>({ tasks: parts.tasks, clock: parts.clock, tell: hear });
   const { said, ...notice } = createRequestNotice({
     tasks: parts.tasks,
@@ -108,17 +108,22 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   }
 
   /** While the program tries to save a picture, or has failed to, the seller may have saved it on another page. */
-  function savedElsewhere(record: OutfitLegacyPendingRequest): Changes | undefined {
+  function isSavedElsewhere(record: OutfitLegacyPendingRequest): boolean {
+    if (!isAt(record, 'made', 'unsaved')) return false;
     const task = parts.tasks.loadGenerationTasks().find(({ id }) => id === record.id);
-    const isOpen = isAt(record, 'made', 'unsaved');
-    if (!isOpen || !task || task.taskId !== record.taskId || !isAt(task, 'saved')) return undefined;
-    const { message, resultImages, outputDir } = task;
-    return {
-      status: task.status,
-      ...(message && { message }),
-      ...(resultImages && { resultImages }),
-      ...(outputDir && { outputDir }),
-    };
+    return task !== undefined && task.taskId === record.taskId && isAt(task, 'saved');
+  }
+
+  /** On a drive that hangs the program's own try may never end, and until then the picture would be in work. */
+  function letGoOfSaved(): void {
+    if (!isCurrent()) return;
+    try {
+      const records = readRecords();
+      const open = records.filter((record) => !isSavedElsewhere(record));
+      if (open.length < records.length) write(open, 'follows');
+    } catch {
+      // Whoever works with the journal says so.
+    }
   }
 
   return {
@@ -135,18 +140,21 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     assertCurrent,
     readRecords,
     recordOf,
-    savedElsewhere,
     giveUpUnsent,
     begin(): void {
       isAlive = true;
       show(initialOutfitLegacyView);
       stopListening = said.subscribe(({ message, hasFailed }) => show({ message, hasFailed }));
-      stopWatchingCards = parts.tasks.watchClosedTasks(giveUpUnsent);
+      letGoOfSaved();
+      const stops = [parts.tasks.watchClosedTasks(giveUpUnsent), parts.tasks.watchGenerationTasks(letGoOfSaved)];
+      stopWatching = () => {
+        for (const stop of stops) stop();
+      };
     },
     end(): void {
       delivery.deliver();
       stopListening();
-      stopWatchingCards();
+      stopWatching();
       isAlive = false;
     },
 
@@ -222,8 +230,7 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     mirror(): readonly OutfitLegacyPendingRequest[] {
       const records = readRecords();
       show({ pending: records });
-      const open = records.filter((record) => !savedElsewhere(record));
-      if (open.length > 0) delivery.upsertGenerationTasks(open.map(listed).map(leftRequest));
+      if (records.length > 0) delivery.upsertGenerationTasks(records.map(listed).map(leftRequest));
       return records;
     },
 

@@ -37,9 +37,7 @@ export async function saveOutfitLegacyResult(
   // The file lies in the folder: only the end of the last try had failed.
   const earlier = earlierOutcome(request, 1);
   try {
-    const elsewhere = run.savedElsewhere(request);
-    if (elsewhere) run.updateOutfitLegacyRequest(id, 'completed', elsewhere);
-    else if (earlier) run.updateOutfitLegacyRequest(id, 'completed', savedFields(request, earlier));
+    if (earlier) run.updateOutfitLegacyRequest(id, 'completed', savedFields(request, earlier));
     else await saveFile(run, request, address, press);
     const saved = run.recordOf(id);
     if (!saved) return;
