@@ -3,7 +3,6 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { hasEnded, isAt } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { byStep, type PackageStep, packageStepOrder, productFolderOf } from './package-steps.ts';
 import type { PackageRow } from './package-work-base.ts';
 import { pageId } from './package-work-base.ts';
@@ -60,10 +59,9 @@ const states: readonly (readonly [state: string, holds: (tasks: readonly StoredG
   ['失败', (tasks) => tasks.every((task) => isAt(task, 'saved', 'partly'))],
 ];
 
-/** The table of progress as the list of tasks knows it, also after a restart. What was all made good in others is gone. */
+/** The table of progress as the list of tasks knows it, also after a restart. */
 export function restoredPackageRows(tasks: readonly StoredGenerationTask[]): PackageRow[] {
-  const shown = [...byProductFolder(tasks)].filter(([, ofProduct]) => !ofProduct.every(isMadeGood));
-  return shown.map(([firstFolder, ofProduct]) => {
+  return [...byProductFolder(tasks)].map(([firstFolder, ofProduct]) => {
     const tasksOf = (step: PackageStep) => ofProduct.filter(({ details }) => details?.packageStep === step);
     const made = packageStepOrder.filter((step) => tasksOf(step).length > 0);
     const stateOf = (step: PackageStep) => states.find(([, holds]) => holds(tasksOf(step)))?.[0] ?? '生成中';

@@ -7,7 +7,23 @@ import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { savingPages } from './order-pages.fixture.ts';
 import { open, shop } from './shop.fixture.tsx';
 
-const cases = Object.entries(savingPages).flatMap(([id, variants]) =>
+const packages = savingPages.product_package?.['一键商品素材包 with Ombrix3.5'];
+/** Of a product one step is made and one has failed. */
+const ofTwoSteps = packages && {
+  ...packages,
+  async fill() {
+    await packages.fill();
+    await page.getByRole('tab', { name: '主图参数' }).click();
+    await page.getByRole('checkbox', { name: '启用主图' }).click();
+    await page.getByRole('tab', { name: '执行' }).click();
+  },
+};
+
+const pages = {
+  ...savingPages,
+  product_package: { ...savingPages.product_package, '一键商品素材包, two steps': ofTwoSteps },
+};
+const cases = Object.entries(pages).flatMap(([id, variants]) =>
   Object.entries(variants).flatMap(([name, orderPage]) =>
     orderPage ? [[name, { id: id as PageId, ...orderPage }] as const] : [],
   ),

@@ -19,12 +19,12 @@ export function inOrderOfCreation(tasks: readonly StoredGenerationTask[]): Store
 
 const isShown = (task: StoredGenerationTask) => !isMadeGood(task);
 
-/** The stored tasks of a page as they are now, without failures that were made good. Give the same filter each time. */
-export function useStoredTasks(page: string, businessMode: BusinessMode, shows = isShown) {
-  const [tasks, setTasks] = useState(() => inOrderOfCreation(pageTasks(page, businessMode).filter(shows)));
+/** The stored tasks of a page as they are now, without failures that were made good. */
+export function useStoredTasks(page: string, businessMode: BusinessMode) {
+  const [tasks, setTasks] = useState(() => inOrderOfCreation(pageTasks(page, businessMode).filter(isShown)));
 
   useEffect(() => {
-    const read = () => setTasks(inOrderOfCreation(pageTasks(page, businessMode).filter(shows)));
+    const read = () => setTasks(inOrderOfCreation(pageTasks(page, businessMode).filter(isShown)));
     read();
     window.addEventListener(taskStoreChangeEvent, read);
     // Another window has written the store.
@@ -33,7 +33,7 @@ export function useStoredTasks(page: string, businessMode: BusinessMode, shows =
       window.removeEventListener(taskStoreChangeEvent, read);
       window.removeEventListener('storage', read);
     };
-  }, [page, businessMode, shows]);
+  }, [page, businessMode]);
 
   return tasks;
 }
