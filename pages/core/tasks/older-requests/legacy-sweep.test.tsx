@@ -110,6 +110,38 @@ test('results that could not be fetched are tried again, without a new sign-in',
   expect(stored()?.status).toBe('已完成');
 });
 
+test('what an earlier version called a failure reads as lost while the service looks at it, and is saved in the end', async () => {
+  writeGenerationTasks([task({ taskId: 't1', status: '操作失败，请稍后重试' })]);
+  let now = signedInAt;
+  const client = service({}, { status: 'awaiting_manual_review' });
+  const { sweep } = createLegacySweep(
+    client,
+    7,
+    at(() => now),
+  );
+  await sweep();
+  expect(stored()?.status).toBe('等待恢复');
+  client.queryTask.mockResolvedValue({ status: 2, result_urls: results });
+  now += 60_000;
+  await sweep();
+  expect(stored()?.status).toBe('已完成');
+});
+
+test('what is being saved since this sign-in is left to whoever does it, however long that takes', async () => {
+  const updatedAt = new Date(signedInAt + 1_000).toISOString();
+  writeGenerationTasks([task({ taskId: 't1', status: '保存中', resultImages: results, updatedAt })]);
+  let now = signedInAt;
+  const client = service();
+  const { sweep } = createLegacySweep(
+    client,
+    7,
+    at(() => now),
+  );
+  now += 600_000;
+  await sweep();
+  expect(client.queryTask).not.toHaveBeenCalled();
+});
+
 test('a request that never reached the service ends after a while, and is asked for all the same', async () => {
   writeGenerationTasks([task({ status: '提交任务', generationSubmissionState: 'unknown', ...request('r') })]);
   let now = signedInAt;

@@ -185,6 +185,9 @@ export function createLegacySweep(
         progress: 0,
         message: publicTaskFailureMessage(reply),
       });
+    } else if (isAt(task, 'lost') && isTaskFailed(task.status ?? '')) {
+      // Earlier versions had words for it that read like a failure, and the service may take days.
+      tasks.patchGenerationTask(id, { status: '等待恢复' });
     }
     return false;
   }

@@ -41,7 +41,8 @@ export function isLegacyRecoveryCandidate(task: StoredGenerationTask, now: numbe
  * results were found and could not be fetched.
  */
 export function isLeftBehind(task: StoredGenerationTask, now: number, signedInAt: number): boolean {
-  const since = isAt(task, 'made') ? now - quietMs : signedInAt;
+  // What is being saved has somebody who does it, and may wait long for its turn.
+  const since = task.status === '待保存结果' ? now - quietMs : signedInAt;
   return isUnattended(task) && Boolean(task.taskId) && isTaskRunning(task) && isWrittenBefore(task, since);
 }
 
