@@ -1,9 +1,7 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
-import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
 import { multiImageRequestForFamily } from '../../core/contracts/multi-image/request-bodies.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
@@ -108,8 +106,6 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
     words: {
       failure: '图片生成失败',
       accepted: () => ({ progress: 50, message: '已提交，正在等待结果' }),
-      // Its file is still to come: whoever finds the record after a crash saves it.
-      progress: (reply) => (isTaskDone(taskStatusFromResponse(reply)) ? { status: '保存中', progress: 95 } : {}),
       recovering: ({ submitted }) => ({
         progress: 50,
         ...(submitted?.taskId === '' && { message: '服务端受理状态未确认；请保留原请求，不要重新生成' }),

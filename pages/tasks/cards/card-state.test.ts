@@ -18,6 +18,7 @@ test.each<[what: string, changes: Changes, badge: string, text: string]>([
   ['a failure is loud', { status: '提交失败' }, 'fail', '生成失败'],
   ['a failed save says so', { status: '保存部分失败', taskId: 't1' }, 'fail', '保存部分失败'],
   ['a lost connection is no failure', { status: '查询失败', taskId: 't1' }, 'run', '正在恢复连接'],
+  ['nor is that of a film', { page: 'video', status: '操作失败，请稍后重试', taskId: 't1' }, 'run', '正在恢复连接'],
   ['nor is a request of unknown outcome', v2('unknown', '等待恢复'), 'run', '正在恢复连接'],
   ['a quote that was given up costs nothing', v2('unconfirmed', '已放弃报价'), 'cancelled', '已取消'],
   ['nor does a request that was given up', v2('unconfirmed', '已取消生成'), 'cancelled', '已取消生成'],

@@ -57,10 +57,10 @@ const isAwaitingRecovery = (task: StoredGenerationTask) => isAt(task, 'lost') &&
 
 function statusWord(task: StoredGenerationTask, awaitingRecovery: boolean): string {
   const { status = '', page } = task;
-  if (makesFilms(task)) return publicTaskStatus(status);
   const isOutfit = page === 'outfit_batch';
-  if (isOutfit && isAt(task, 'made')) return '保存中';
   if (awaitingRecovery || (isOutfit && isAt(task, 'lost'))) return '正在恢复连接';
+  if (makesFilms(task)) return publicTaskStatus(status);
+  if (isOutfit && isAt(task, 'made')) return '保存中';
   return publicImageTaskStatus(status);
 }
 
