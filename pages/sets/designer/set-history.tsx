@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { mayRemoveTask } from '../../tasks/cards/card-state.ts';
 import { ResultPreviewDialog } from '../../tasks/cards/result-preview-dialog.tsx';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
@@ -25,7 +26,9 @@ export function SetHistory({ work, businessMode, onShow }: SetHistoryProps) {
   const tasks = useStoredTasks(pageId, businessMode);
   const isImage = ({ id, generationBatchId: set }: StoredGenerationTask) => set !== undefined && set !== id;
   const hasSet = (task: StoredGenerationTask) => tasks.some(({ id }) => id === task.generationBatchId);
-  const entries = tasks.filter((task) => !isImage(task) || !hasSet(task)).slice(0, mostEntries);
+  // Of an image that was given up before it left there is nothing to see without its set.
+  const isAlone = (task: StoredGenerationTask) => !hasSet(task) && !isAt(task, 'cancelled');
+  const entries = tasks.filter((task) => !isImage(task) || isAlone(task)).slice(0, mostEntries);
   if (entries.length === 0) return <p className="muted">暂无任务历史</p>;
   return (
     <div className={s.history}>

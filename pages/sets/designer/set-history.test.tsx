@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import { upsertGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { render } from '../../ui/render.fixture.ts';
+import type { DesignerWork } from './designer-work.ts';
+import { SetHistory } from './set-history.tsx';
+
+test('a set that was made good goes whole, also with an image that never left', async () => {
+  localStorage.clear();
+  beginAccountScope({ actor_user_id: 7 });
+  const own = { page: 'ecommerce_set_designer', createdAt: new Date().toISOString() } as const;
+  const madeGood = { ...own, status: '生成失败', madeGoodBy: 'b-1', generationBatchId: 'a' } as const;
+  upsertGenerationTasks([
+    storedTask({ ...own, id: 'b', title: '新的一套', status: '已完成', generationBatchId: 'b' }),
+    storedTask({ ...madeGood, id: 'a', title: '旧的一套' }),
+    storedTask({ ...madeGood, id: 'a-1', title: '第 1 张' }),
+    storedTask({ ...own, id: 'a-2', title: '第 2 张', status: '已取消生成', generationBatchId: 'a' }),
+  ]);
+  render(<SetHistory work={{} as DesignerWork} businessMode="domestic" onShow={() => undefined} />);
+  await expect.element(page.getByText('新的一套')).toBeVisible();
+  expect(page.getByRole('group').elements()).toHaveLength(1);
+});
