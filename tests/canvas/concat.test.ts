@@ -59,6 +59,27 @@ test('three clips become one video on a card of their own, which is used again',
   expect(canvas.concat.getState().initialParams?.clips).toHaveLength(2);
 });
 
+test('a press on the board while an order leaves neither drops it nor lets it be pressed again', async () => {
+  const orderAndPressBoard = async (request: { path: string; method?: string }) => {
+    service.faults.order({ ...request, kind: 'hold-reply' });
+    const joining = join();
+    await until(() => service.faults.list().length === 0);
+    canvas.select(null);
+    const again = join();
+    service.faults.release();
+    await Promise.all([joining, again]);
+  };
+  service.state.taskMs = 1;
+  await orderAndPressBoard({ path: '/run' });
+  expect(computer.charges()).toHaveLength(1);
+  const [, joined] = canvas.document.getState().nodes;
+  await computer.passUntil(() => joined !== undefined && cardOf(canvas, joined.id).status === 'ready');
+  await until(() => !canvas.document.getState().loading);
+  canvas.select(joined?.id ?? '');
+  await orderAndPressBoard({ path: '/nodes/', method: 'PATCH' });
+  expect([computer.charges().length, cards()]).toEqual([2, 2]);
+});
+
 test('when nobody knows whether the new card was made, no second one is', async () => {
   service.faults.order({ path: '/nodes', kind: 'drop-reply' });
   await join();

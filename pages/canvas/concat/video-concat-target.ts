@@ -55,10 +55,10 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
   const store = createStore<ConcatState>(() => startAt(undefined));
   /** The selected card, if it joins videos. */
   let existingTargetId: string | null = null;
-  /** Another one with every change of the target, which ends what was begun for the old one. */
-  let turn = Symbol('concat');
 
   function followSelection(): void {
+    // What was ordered goes on, wherever the seller presses meanwhile.
+    if (store.getState().isBusy) return;
     const node = nodeOf(state.getState().selectedId ?? '');
     const target = node && joinsVideos(node) ? node : undefined;
     const id = target?.id ?? null;
@@ -73,7 +73,6 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
       store.setState({ targetId: id });
       return;
     }
-    turn = Symbol('concat');
     store.setState(startAt(target), true);
   }
 
@@ -108,14 +107,14 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     return validateConcatParams(params, nodes);
   }
 
-  async function makeTarget({ clips }: ConcatParams, isWanted: () => boolean): Promise<string | undefined> {
+  async function makeTarget({ clips }: ConcatParams): Promise<string | undefined> {
     const source = nodeOf(clips[0]?.source_node_id ?? '');
     if (!source) return undefined;
     store.setState({ phase: 'create-unknown' });
     const { position, size } = source;
     const wanted = { ...canvasNodeDefaultSize, x: position.x + size.width + besideSource, y: position.y };
     const node = await changes.addNode('video', freePlace(wanted, state.getState().nodes.map(boxOf)));
-    if (!isWanted()) return undefined;
+    if (!isOpen()) return undefined;
     if (!node && state.getState().conflict) {
       // The service has refused it, so there is none.
       store.setState({ phase: 'idle' });
@@ -128,8 +127,8 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     return node.id;
   }
 
-  /** Ends early when it isn't wanted any more: nothing has been paid for until the last step. */
-  async function order(given: ConcatParams, isWanted: () => boolean): Promise<void> {
+  /** Ends early when the canvas is left: nothing has been paid for until the last step. */
+  async function order(given: ConcatParams): Promise<void> {
     const { phase, targetId } = store.getState();
     if (phase === 'create-unknown') {
       throw new Refusal('目标节点创建结果尚未确认，请刷新画布并选择已创建的拼接节点，勿重复新建');
@@ -141,15 +140,15 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
       throw new Refusal('拼接目标已不可用，请重新选择');
     }
     if (!(await layout.flushLayout())) throw new Refusal('布局尚未保存，请重试');
-    if (!isWanted()) return;
+    if (!isOpen()) return;
     const params = check(given);
     store.setState({ initialParams: params });
-    const id = targetId ?? (await makeTarget(params, isWanted));
-    if (!id || !isWanted()) return;
+    const id = targetId ?? (await makeTarget(params));
+    if (!id || !isOpen()) return;
     const spec = { action: 'video_concat', params };
     const settings = { media_type: 'video', canvas_derivative_spec: spec };
     const isSaved = await changes.patchNode(id, { title: '拼接视频', editor_state: settings });
-    if (!isWanted()) return;
+    if (!isOpen()) return;
     if (!isSaved) throw new Refusal('拼接参数未能保存，请重试；尚未运行');
     check(params);
     const earlierRunId = state.getState().runs[id]?.run_id;
@@ -165,8 +164,6 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
       const { loading, submittingNodeIds, recoveryNodeIds } = state.getState();
       const target = nodeOf(targetId ?? '');
       if (!isOpen() || isBusy || loading || submittingNodeIds.has(targetId ?? '')) return;
-      const own = turn;
-      const isWanted = () => own === turn && isOpen();
       store.setState({ isBusy: true, error: '', notice: '' });
       try {
         if (target && (isNodeBusy(target) || recoveryNodeIds.has(target.id))) {
@@ -177,13 +174,17 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
           }
           await recoverGeneration(target.id);
         } else {
-          await order(params, isWanted);
+          await order(params);
         }
       } catch (error) {
-        if (isWanted()) store.setState({ error: canvasErrorText(error, '拼接操作未完成，请重试') });
+        if (isOpen()) store.setState({ error: canvasErrorText(error, '拼接操作未完成，请重试') });
       }
-      if (!isWanted()) return;
+      if (!isOpen()) return;
       store.setState({ isBusy: false });
+      const ordered = nodeOf(store.getState().targetId ?? '');
+      // Once another card is selected, or none, the next videos get a card of their own.
+      if (ordered && joinsVideos(ordered)) existingTargetId = ordered.id;
+      followSelection();
       followRun();
     },
   };
