@@ -54,6 +54,11 @@ const ordered = () =>
 const withBoth = { prompt: '镜头慢慢推近', pictures: ['front', 'back'].map(addressOf) };
 const settings = { duration_seconds: 15, aspect_ratio: '16:9', resolution: '1080p', generate_audio: false };
 
+const refuseCards = (times: number) =>
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times });
+const textsOnBoard = (open = canvas) =>
+  open.document.getState().nodes.flatMap(({ current_payload: payload }) => payload?.text ?? []);
+
 test('a film that is ordered while the script is still coming onto the board has all that it brings', async () => {
   service.faults.order({ path: `canvas/${computer.canvasId}`, kind: 'late', ms: 50, times: 30 });
   const placing = canvas.placeScript(film, scriptOf(['front', 'back']));
@@ -108,8 +113,14 @@ test('what the model can’t take is named and left out, also photos beside thos
   await canvas.runSelectedNode();
   expect(ordered()).toEqual([{ ...withBoth, pictures: [addressOf('front')] }]);
   expect(cardOf(canvas, film).editor_state).toMatchObject({ ...settings, duration_seconds: 10 });
-  for (const { id } of made()) await canvas.duplicateNode(id);
-  for (const { id } of made().slice(-2)) await canvas.addEdge(id, film);
+  for (const [type, payload] of [
+    ['markdown', { markdown: '晨光' }],
+    ['image', { download_url: addressOf('own') }],
+  ] as const) {
+    const id = (await canvas.addNode(type, { x: -800, y: 0 }))?.id ?? '';
+    await canvas.writeNodePayload(id, payload);
+    await canvas.addEdge(id, film);
+  }
   await canvas.placeScript(film, scriptOf(['front']));
   const leftOut = 'MiniMax H3 不支持脚本中的：参考图、15 秒时长，已改用该模型的设置';
   expect(noticeOf(canvas)).toBe(`${leftOut}；${otherTexts}`);
@@ -119,6 +130,7 @@ test('a second script takes the place of the first, whose photos stay until one 
   await canvas.placeScript(film, scriptOf(['front', 'back']));
   void canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' });
   await canvas.runSelectedNode();
+  canvas = await computer.restart();
   await canvas.placeScript(film, scriptOf(['side']));
   service.clock.advance(30_000);
   await until(() => cardOf(canvas, film).status === 'ready');
@@ -128,6 +140,19 @@ test('a second script takes the place of the first, whose photos stay until one 
     { ...withBoth, pictures: [addressOf('side')] },
   ]);
   expect([made().length, noticeOf(canvas)]).toEqual([6, '']);
+});
+
+test('no film is made from two scripts when the program dies while the second is still coming', async () => {
+  await canvas.placeScript(film, scriptOf([]));
+  service.faults.order({ path: '/nodes', method: 'POST', kind: 'hold-reply', skip: 1 });
+  void canvas.placeScript(film, { ...scriptOf(['front']), scriptText: '转到侧面' });
+  await until(() => service.faults.list().length === 0);
+  const restarting = computer.restart();
+  service.faults.release();
+  const later = await restarting;
+  later.select(film);
+  await later.runSelectedNode();
+  expect(ordered()).toEqual([{ prompt: '转到侧面', pictures: [] }]);
 });
 
 /** The first photo comes after the text, and each change gets a second try. */
@@ -192,6 +217,28 @@ test('a script that stands in the prompt gives way to the next one, and what the
   expect(ordered()).toEqual([{ prompt: '晨光\n转到侧面', pictures: [] }]);
 });
 
+test('a script that stands in the prompt and then on a card that feeds the film is said once', async () => {
+  refuseCards(2);
+  await canvas.placeScript(film, scriptOf([]));
+  await canvas.insertNode('markdown');
+  await until(() => textsOnBoard().length === 1);
+  await canvas.addEdge(made()[0]?.id ?? '', film);
+  canvas.select(film);
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([{ prompt: '镜头慢慢推近', pictures: [] }]);
+});
+
+test('a script from whose prompt a film was made gives way to the next one after a restart, too', async () => {
+  refuseCards(2);
+  await canvas.placeScript(film, scriptOf([]));
+  await canvas.runSelectedNode();
+  await computer.passUntil(() => cardOf(canvas, film).status === 'ready');
+  canvas = await computer.restart();
+  await canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' });
+  await canvas.runSelectedNode();
+  expect(ordered().map(({ prompt }) => prompt)).toEqual(['镜头慢慢推近', '转到侧面']);
+});
+
 test.each([
   [1, ['转到侧面'], false],
   [2, ['镜头慢慢推近', '转到侧面'], true],
@@ -202,11 +249,6 @@ test.each([
   expect(canvas.upstreamReferenceNodes(film).map((node) => node.current_payload?.text)).toEqual(texts);
   expect(noticeOf(canvas).includes(otherTexts)).toBe(isSaid);
 });
-
-const refuseCards = (times: number) =>
-  service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times });
-const textsOnBoard = (open = canvas) =>
-  open.document.getState().nodes.flatMap(({ current_payload: payload }) => payload?.text ?? []);
 
 test('only the newest script of a film may stand in its prompt, also when the first one fails after it', async () => {
   refuseCards(2);

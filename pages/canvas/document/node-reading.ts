@@ -58,6 +58,12 @@ export function nodeDocumentText({ current_payload, editor_state }: Content): st
   );
 }
 
+/** What a prompt says beside these texts, each in lines of its own. */
+export const withoutTexts = (prompt: string, texts: readonly string[]): string =>
+  texts
+    .filter((text) => text.trim() !== '')
+    .reduce((rest, text) => `\n${rest}\n`.replace(`\n${text.trim()}\n`, '\n').trim(), prompt.trim());
+
 /** Whether both give the same to the cards that they feed. */
 export const feedAlike = (one: CanvasNode, other: CanvasNode): boolean =>
   one.type === 'markdown' ? nodeDocumentText(one) === nodeDocumentText(other) : mediaOf(one) === mediaOf(other);

@@ -6,7 +6,7 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { feedingIds, hasLocalLine, upstreamNodes } from '../document/document-state.ts';
-import { isCloudAddress, isNodeBusy, nodeAssetId } from '../document/node-reading.ts';
+import { isCloudAddress, isNodeBusy, nodeAssetId, nodeDocumentText, withoutTexts } from '../document/node-reading.ts';
 import {
   changedElsewhere,
   type SetbackSince,
@@ -108,7 +108,9 @@ export function createGenerationPreparation(parts: PreparationParts) {
     const pictures = connected.filter(({ type }) => type === 'image');
     const unlinked = references.filter(({ id, file }) => file && !linkedIds(node.id).includes(id));
     const routes = routesOf(node);
-    const settings = validateCanvasGeneration(node, routes, form, connected, unlinked.length);
+    // A script that had no card at first stands in the prompt, and by now may feed the card, too.
+    const prompt = withoutTexts(form.prompt, connected.map(nodeDocumentText));
+    const settings = validateCanvasGeneration(node, routes, { ...form, prompt }, connected, unlinked.length);
 
     if (form.model === workflowImageModel && !pictures.every(nodeAssetId)) {
       throw new Error('参考图缺少当前账号的上传证明，请下载原图后重新上传并替换参考连线');

@@ -50,20 +50,11 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
   const { state } = document;
   const keeping = createScriptKeeping(document, parts.unsavedTexts, parts);
   const isHeld = ({ id }: CanvasNode) => document.isHeld(document.currentId(id));
-  /** The cards that scripts have brought, by their keys. */
-  const broughtKeys = new Set<string>();
-
-  /** Earlier pictures stay where the script has none: they may be all that shows the product. */
-  const givesWay = ({ id, type }: CanvasNode, { imageRefs }: DirectorScript) =>
-    broughtKeys.has(document.keyOf(id)) && (type === 'markdown' || imageRefs.length > 0);
 
   /** What the film's model can take of the pictures, once the card has the settings of the script. */
-  function takeSettings(
-    film: CanvasNode,
-    script: DirectorScript,
-    sources: readonly CanvasNode[],
-  ): readonly ScriptPicture[] {
+  function takeSettings(film: CanvasNode, script: DirectorScript): readonly ScriptPicture[] {
     const { payload, images } = parts.draftOf(film);
+    const sources = parts.upstreamReferenceNodes(film.id).filter((node) => !givesWay(node, script));
     const pictureCount = sources.filter(({ type }) => type === 'image').length + images.length;
     const taken = settingsOfScript(film, parts.routesOf(film), payload, script, pictureCount);
     parts.setDraft(film.id, { payload: taken.form, images });
@@ -83,7 +74,7 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
       ? { x: film.position.x - size.width - besideFilm, y: film.position.y }
       : nextPlace(nodes.length, board.view.getState(), board.boardRect());
     const place = freePlace({ ...size, ...wanted }, nodes.map(boxOf));
-    const card = local.addNodeOptimistic(type, place, { status: 'pending', ...content });
+    const card = local.addNodeOptimistic(type, place, { status: 'pending', editor_state: ofScript, ...content });
     if (film) local.joinOptimistic(card, film.id, lineOf(card));
     return card;
   }
@@ -120,15 +111,16 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     return isWritten && isJoined;
   }
 
-  /** For use inside a turn. Whether the text of an earlier script feeds the film all the same. */
-  async function replaceCards(filmId: string, earlier: readonly CanvasNode[]): Promise<boolean> {
-    const keys = earlier.map(({ id }) => document.keyOf(id));
+  /** For use inside a turn, before the new cards are made. Whether an earlier text feeds the film all the same. */
+  async function replaceEarlier(filmId: string, script: DirectorScript): Promise<boolean> {
+    const isEarlier = (node: CanvasNode) => givesWay(node, script) && isHeld(node);
+    const earlier = () => parts.upstreamReferenceNodes(filmId).filter(isEarlier);
+    const ids = earlier().map(({ id }) => id);
     for (const { id, source_node_id: source, target_node_id: target } of state.getState().edges) {
-      const isOld = target === filmId && keys.includes(document.keyOf(source));
+      const isOld = target === filmId && ids.includes(source);
       if (isOld && !(await changes.inTurn.removeEdge(id))) await changes.inTurn.removeEdge(id);
     }
-    const isOldText = ({ id, type }: CanvasNode) => type === 'markdown' && keys.includes(document.keyOf(id));
-    return parts.upstreamReferenceNodes(filmId).some(isOldText);
+    return earlier().some(({ type }) => type === 'markdown');
   }
 
   return {
@@ -139,15 +131,11 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
       const asked = document.nodeOf(filmId);
       const film = asked && !isDeletedNode(asked) ? filmFor(asked) : undefined;
       const { scriptText } = script;
-      const sources = film ? parts.upstreamReferenceNodes(film.id) : [];
-      const replaced = sources.filter((node) => givesWay(node, script));
-      const others = sources.filter((node) => !replaced.includes(node));
-      const pictures = film ? takeSettings(film, script, others) : script.imageRefs;
+      const pictures = film ? takeSettings(film, script) : script.imageRefs;
       const written = { markdown: scriptText, text: scriptText };
       const text = showCard({ type: 'markdown', size: canvasNodeDefaultSize, current_payload: written }, film);
       keeping.begin(text, scriptText, film);
       const cards = pictures.map((picture) => showCard(pictureCard(picture), film));
-      for (const { id } of [text, ...cards]) broughtKeys.add(id);
       if (film) {
         parts.pressNode(film.id, false);
         screen.setState({ directGenerationNodeId: film.id });
@@ -156,13 +144,14 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
       // All of it in one turn: a film that is ordered meanwhile waits for its pictures.
       await document.turn(async () => {
         const target = film && isHeld(film) ? document.currentId(film.id) : undefined;
+        // First of all: the program may end at any moment, and the film would be made from both.
+        const isFedByOld = target !== undefined && (await replaceEarlier(target, script));
         const failed: CanvasNode[] = [];
         for (const card of [text, ...cards]) {
           // Nobody misses what undo has taken back before its turn.
           const isShown = document.nodeOf(card.id) !== undefined;
           if (!(await saveCard(card, target)) && isShown) failed.push(card);
         }
-        const isFedByOld = target !== undefined && (await replaceCards(target, replaced));
         const left = film && !target ? document.nodeOf(text.id) : undefined;
         if (left && document.isOpen()) board.bringIntoSight(left);
         const notice = [
@@ -180,6 +169,13 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     },
   };
 }
+
+/** Marks the cards that a script has brought, also for when the canvas was left: those of the next one take their place. */
+const ofScript = { from_script: true };
+
+/** Earlier pictures stay where the script has none: they may be all that shows the product. */
+const givesWay = ({ type, editor_state }: CanvasNode, { imageRefs }: DirectorScript) =>
+  editor_state?.from_script === true && (type === 'markdown' || imageRefs.length > 0);
 
 const lineOf = ({ type }: CanvasNode) => (type === 'image' ? 'reference' : 'instruction');
 

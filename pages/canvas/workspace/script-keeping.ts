@@ -1,6 +1,6 @@
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
-import { nodeDocumentText } from '../document/node-reading.ts';
+import { nodeDocumentText, withoutTexts } from '../document/node-reading.ts';
 import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import type { CanvasWorkspace } from './workspace.ts';
 
@@ -27,11 +27,15 @@ export function createScriptKeeping(
   return {
     /** As its card shows. An earlier one leaves the prompt of the film; what the seller has written there himself stays. */
     begin({ id }: CanvasNode, text: string, film?: CanvasNode): void {
+      const kept = unsavedTexts.all().map(([, other]) => other.text);
       unsavedTexts.keep(id, { text, began: [''] });
       if (!film) return;
       const key = document.keyOf(film.id);
       const { inPrompt = '' } = newest.get(key) ?? {};
-      if (inPrompt) setNodePrompt(film.id, nodePrompt(film.id).replace(inPrompt, '').trim());
+      const prompt = nodePrompt(film.id);
+      // After the canvas was left, only what is kept tells an earlier script from the seller's own words.
+      const own = withoutTexts(prompt.replace(inPrompt, ''), kept);
+      if (own !== prompt.trim()) setNodePrompt(film.id, own);
       newest.set(key, { cardId: id, inPrompt: '' });
     },
 
