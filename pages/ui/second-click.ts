@@ -10,15 +10,21 @@ let isSecond = false;
  */
 export const isSecondClick = (): boolean => isSecond;
 
+const belongsToLast = ({ timeStamp, clientX, clientY }: MouseEvent): boolean =>
+  last !== undefined &&
+  timeStamp - last.timeStamp < doubleClick.milliseconds &&
+  Math.hypot(clientX - last.clientX, clientY - last.clientY) <= doubleClick.pixels;
+
+/** Whether a press begins the second click of a double one that was meant for something outside of `place`. */
+export const isMeantElsewhere = (press: PointerEvent, place: Element): boolean =>
+  belongsToLast(press) && !place.contains(last?.target as Node);
+
 function note(event: MouseEvent) {
   isSecond = false;
   // Keys press without a count. A disabled button takes no click, but one that is busy does.
   const isTaken = !(event.target as Element).closest?.(':disabled:not([aria-busy])');
   if (event.detail === 0 || !isTaken) return;
-  isSecond =
-    last !== undefined &&
-    event.timeStamp - last.timeStamp < doubleClick.milliseconds &&
-    Math.hypot(event.clientX - last.clientX, event.clientY - last.clientY) <= doubleClick.pixels;
+  isSecond = belongsToLast(event);
   last = event;
 }
 

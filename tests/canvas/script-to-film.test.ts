@@ -407,7 +407,7 @@ test('in the running program: two photos, a script and 运行 make one film that
   await desk.getByRole('button', { name: '生成脚本' }).click();
   await desk.getByRole('radio').first().waitFor();
   service.faults.order({ path: 'client/canvas', kind: 'late', ms: 300, times: 30 });
-  await desk.getByRole('button', { name: '应用脚本' }).click();
+  await desk.getByRole('button', { name: '应用脚本' }).dblclick();
   await seller.tool('运行').click();
   await seller.card('短视频').locator('video').first().waitFor();
 

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { isMeantElsewhere } from '../../../ui/index.ts';
 import type { CanvasWorkspace } from '../../workspace/workspace.ts';
 import { type Box, holds } from '../boxes.ts';
 import type { MediaFitRecord } from '../media-fit-record.ts';
@@ -71,6 +72,18 @@ export function attachGestures(
   function addFirstCard(): void {
     const { loading, error, nodes } = canvas.document.getState();
     if (!loading && !error && nodes.length === 0) canvas.screen.setState({ insertMenuOpen: true });
+  }
+
+  /** Who double-clicks a button that closes its dialog means nothing under it, where that would remove a line. */
+  let isStray = false;
+  function keepOut(event: MouseEvent): void {
+    if (event.type === 'pointerdown') isStray = isMeantElsewhere(event as PointerEvent, board);
+    if (!isStray) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+  for (const type of ['pointerdown', 'mousedown', 'click', 'dblclick'] as const) {
+    board.addEventListener(type, keepOut, { signal, capture: true });
   }
 
   const isRunning = (event: PointerEvent) => running?.pointerId === event.pointerId;
