@@ -80,9 +80,9 @@ export async function canvasComputer(service: Service, outputDir = () => '') {
     charges: () => service.state.records.charges,
 
     /** The program dies with everything that it had not stored, and is started again. */
-    restart(): Promise<CanvasWorkspace> {
+    restart(...setup: Parameters<typeof open>): Promise<CanvasWorkspace> {
       account = beginAccountScope({ actor_user_id: 1001 });
-      return open();
+      return open(...setup);
     },
 
     pass,

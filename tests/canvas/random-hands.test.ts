@@ -1,5 +1,6 @@
 import { setImmediate as nextEvents } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { numbersOf } from '../../pages/core/tasks/numbers.fixture.ts';
 import { type Service, startService } from '../../service/service.ts';
@@ -35,6 +36,13 @@ function slowLine(client: ApiClient) {
     while (onTheWay > 0);
   }
 
+  async function letGo(): Promise<boolean> {
+    const go = replies.shift();
+    go?.();
+    await settle();
+    return go !== undefined;
+  }
+
   return {
     client: new Proxy(client, {
       get:
@@ -43,11 +51,18 @@ function slowLine(client: ApiClient) {
           ask(() => (methods[name] as (...given: unknown[]) => Promise<unknown>)(...given)),
     }),
     settle,
-    async letGo(): Promise<boolean> {
-      const go = replies.shift();
-      go?.();
+    letGo,
+    async letAllGo(): Promise<void> {
       await settle();
-      return go !== undefined;
+      while (await letGo());
+    },
+    async open(opening: Promise<CanvasWorkspace>): Promise<CanvasWorkspace> {
+      let isOpen = false;
+      const opened = opening.finally(() => {
+        isOpen = true;
+      });
+      while (!isOpen) await letGo();
+      return opened;
     },
   };
 }
@@ -68,12 +83,7 @@ test('whatever is done before and after 生成, it pays for what the board showe
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const line = slowLine(computer.client);
   const uploads = uploadsOnCall();
-  let isOpen = false;
-  const opening = computer.open(line.client, { upload: uploads.upload, clock }).finally(() => {
-    isOpen = true;
-  });
-  while (!isOpen) await line.letGo();
-  const canvas = await opening;
+  const canvas = await line.open(computer.open(line.client, { upload: uploads.upload, clock }));
 
   const random = numbersOf(46);
   const oneOf = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item;
@@ -132,7 +142,7 @@ test('whatever is done before and after 生成, it pays for what the board showe
     await line.settle();
     for (let replies = random() * 5; replies > 1; replies -= 1) await line.letGo();
   }
-  while (await line.letGo());
+  await line.letAllGo();
 
   const paid = computer.charges().map(({ taskId }): [string, string[]] => {
     const { prompt, references } = service.state.records.tasks.find(({ id }) => id === taskId)?.body ?? {};
@@ -141,4 +151,73 @@ test('whatever is done before and after 生成, it pays for what the board showe
     return [press, [...written, ...pictures].toSorted()];
   });
   expect(new Map(paid)).toEqual(shown);
+});
+
+const scriptNames = /脚本\d+。/g;
+
+test('whatever is done while scripts come onto the board, none is lost, and no film is made from two', async () => {
+  vi.useRealTimers();
+  service.state.taskMs = 0;
+  service.state.account(1001).video = 1_000_000;
+  service.state.records.charges.length = 0;
+  const computer = await canvasComputer(service);
+  const earlier = await computer.open();
+  const [plain, cut] = [
+    await earlier.addNode('video', { x: 0, y: 0 }),
+    await earlier.addNode('video', { x: 0, y: 900 }),
+  ];
+  const spec = { action: 'video_trim', params: {}, source_node_id: plain?.id };
+  await earlier.patchNode(cut?.id ?? '', { editor_state: { canvas_derivative_spec: spec } });
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const line = slowLine(computer.client);
+  const restart = () => line.open(computer.restart(line.client, { clock }));
+  let canvas = await restart();
+  const random = numbersOf(30);
+  const oneOf = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item;
+  const oneFilm = () => oneOf(canvas.document.getState().nodes.filter(({ type }) => type === 'video')).id;
+  const scripts: string[] = [];
+  let presses = 0;
+
+  const hands = {
+    apply() {
+      const scriptText = `脚本${scripts.length}。`;
+      scripts.push(scriptText);
+      const photo = { placeholder: '商品图1', url: `https://cdn.example/${scripts.length}.png` };
+      const settings = { durationSeconds: 5, aspectRatio: '16:9', resolution: '1080p', generateAudio: false };
+      void canvas.placeScript(oneFilm(), { scriptText, imageRefs: random() < 0.5 ? [photo] : [], settings });
+    },
+    run() {
+      canvas.select(oneFilm());
+      presses += 1;
+      for (const _ of 'ab') void canvas.runSelectedNode();
+    },
+    undo: () => void canvas.undoCanvas(),
+    redo: () => void canvas.redoCanvas(),
+    write: () => void canvas.insertNode('markdown'),
+    async restart() {
+      canvas = await restart();
+    },
+  };
+
+  for (let step = 1; step <= 80; step += 1) {
+    await oneOf(Object.values(hands))();
+    await line.settle();
+    for (let replies = random() * 5; replies > 1; replies -= 1) await line.letGo();
+  }
+  await line.letAllGo();
+
+  const prompts = computer
+    .charges()
+    .map(({ taskId }) => String(service.state.records.tasks.find(({ id }) => id === taskId)?.body.prompt));
+  expect(prompts.filter((prompt) => Number(prompt.match(scriptNames)?.length) > 1)).toEqual([]);
+  expect(prompts.length).toBeLessThanOrEqual(presses);
+  // What has no card stands in the next one.
+  canvas = await restart();
+  void canvas.insertNode('markdown');
+  await line.letAllGo();
+  const texts = canvas.document
+    .getState()
+    .nodes.map(({ id, current_payload: payload }) => `${payload?.text}${canvas.unsavedText(id)?.text}`);
+  expect(scripts.filter((script) => !texts.join().includes(script))).toEqual([]);
 });
