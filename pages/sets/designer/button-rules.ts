@@ -9,7 +9,7 @@ import { openOrderText } from '../../core/tasks/repeated-order.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { type DesignerState, isBusy, slotKey } from './designer-state.ts';
-import { imageReferences } from './image-references.ts';
+import { imageReferences, promptByPlace } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
 import { missingPrompts, preparedRow, productsOf, unresolvedReferences } from './materials.ts';
 import { openRequestText, wayOn } from './parking.ts';
@@ -82,11 +82,13 @@ function pendingRequestMatchesDraft(
   const row = state.rows.find(({ index }) => index === place);
   if (details?.generationDraftKey || !row || count !== state.count) return false;
   const prepared = preparedRow(row, state);
+  // Earlier versions have sent the prompt as it was typed.
+  const prompts: unknown[] = [promptByPlace(prepared, state.materials), prepared.prompt];
   return (
     payload.workspace === 'poster' &&
     payload.resolution === state.resolution &&
     payload.aspect_ratio === state.ratio &&
-    payload.prompt === prepared.prompt &&
+    prompts.includes(payload.prompt) &&
     JSON.stringify(payload.image_refs) === JSON.stringify(imageReferences(prepared, state.materials))
   );
 }

@@ -3,7 +3,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { analysisBlocker, generationBlocker, regenerationBlocker } from './button-rules.ts';
-import { designerPage, fill } from './designer.fixture.ts';
+import { designerPage, fill, materialOf } from './designer.fixture.ts';
 import { isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { resultsOf } from './image-results.ts';
@@ -43,6 +43,49 @@ test.each(['image_gpt_2_5', 'image_gpt', 'image_nanoBanana2_1'])(
     expect(Object.values(slots).every(({ url }) => url?.startsWith('plrn-local:'))).toBe(true);
   },
 );
+
+test.each([
+  ['image_gpt_2_5', '@图片2', '@图片3'],
+  ['image_nanoBanana2_1', '@图片2', '@图片3'],
+  ['image_ombrix2_5', '@图片2', '@图片3'],
+  // These get every photo with its name.
+  ['image_gpt', '@图片3', '@图片2'],
+  ['image_nanoBanana2', '@图片3', '@图片2'],
+])('%s is told of each photo by the name that it knows', async (model, room, table) => {
+  const { page, work } = await order(model, 1);
+  work.updateMaterials((photos) => [...photos, materialOf('table'), materialOf('room')]);
+  work.updateSetItem(1, '背景用@图片3，桌面用@图片2');
+  await Promise.all([work.startSetGeneration(), page.pass(30)]);
+  await Promise.all([work.regenerateSetImage(1), page.pass(30)]);
+  const asked = page.tasks.loadGenerationTasks().flatMap(({ regenerateRequest }) => {
+    if (!regenerateRequest) return [];
+    const { prompt, urls, image_refs: refs } = regenerateRequest.payload;
+    return { prompt, photos: [...new Set(JSON.stringify(urls ?? refs).match(/cup|table|room/g))] };
+  });
+  const wanted = { prompt: `背景用${room}，桌面用${table}`, photos: ['cup', 'room', 'table'] };
+  expect(asked).toEqual([wanted, wanted]);
+  expect(work.view.getState().rows[0]?.prompt).toBe('背景用@图片3，桌面用@图片2');
+});
+
+test('an open request is known by its prompt, also where that was sent as it was typed', async () => {
+  const { page, work } = await order('image_gpt_2_5', 1);
+  page.answers.query = (id) => taskReply(id, 'running');
+  work.updateMaterials((photos) => [...photos, materialOf('table'), materialOf('room')]);
+  work.updateSetItem(1, '放在@图片3 旁边');
+  await Promise.all([work.regenerateSetImage(1), page.pass(5)]);
+  const state = work.view.getState();
+  const [request] = state.perImageWorkflow.pending;
+  const blockerWith = (prompt: string) => {
+    const payload = { ...request?.regenerateRequest.payload, prompt };
+    const pending = [{ ...request, regenerateRequest: { ...request?.regenerateRequest, payload } }];
+    return generationBlocker(
+      { ...state, perImageWorkflow: { ...state.perImageWorkflow, pending: pending as never } },
+      '',
+    );
+  };
+  const sameSet = '这份套图任务正在处理，结果会自动更新';
+  expect(['放在@图片2 旁边', '放在@图片3 旁边', '放在窗边'].map(blockerWith)).toEqual([sameSet, sameSet, '']);
+});
 
 test('only the analysis knows no sets of five pictures', async () => {
   const { work } = await order('image_gpt', 5);

@@ -16,6 +16,7 @@ import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { areStoredAsWritten } from '../../core/tasks/stored-as-written.ts';
 import type { DesignerBase } from './designer-base.ts';
+import { photosOfRow, promptByPlace } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
 import { noteImages } from './ordered-images.ts';
 import type { SetSaver } from './save-set.ts';
@@ -78,14 +79,15 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
 
   function bodyOf({ state }: SetOrder, row: SetPromptItem, place: number, setId: string): Fields {
     const { model, ratio, resolution, format, materials } = state;
-    const named = row.references.flatMap((token) => materials.find((material) => material.token === token) ?? []);
+    const named = photosOfRow(row, materials);
+    const getsNames = model === 'image_gpt' || model === 'image_nanoBanana2';
     const body = multiImageRequestForFamily({
       businessMode: base.businessMode,
       modelFamily: model === 'image_gpt' ? 'gpt' : 'nano',
       sizeTier: resolution,
       aspectRatio: ratio,
       outputCount: 1,
-      userRequirements: row.prompt,
+      userRequirements: getsNames ? row.prompt : promptByPlace(row, materials),
       urls: named.map(({ url }) => url),
       imageRefs: named.map(({ token, label, role, asset_id, url }) => ({
         placeholder: token,
@@ -97,7 +99,7 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
       outputFormat: format,
       clientRequestId: `${setId}-${place + 1}`,
     });
-    if (model === 'image_gpt' || model === 'image_nanoBanana2') return body;
+    if (getsNames) return body;
     const params = { ...recordOrEmpty(body.params), selected_model: model, selected_client_model: model };
     return { ...body, model, params };
   }

@@ -14,7 +14,7 @@ import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-co
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
-import { imageReferences } from './image-references.ts';
+import { imageReferences, promptByPlace } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
 import { imageAsked, noteImages } from './ordered-images.ts';
 import { newerModel } from './set-choices.ts';
@@ -90,7 +90,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
       business_mode: serverBusinessMode(businessMode),
       workspace: 'poster',
       client_request_id: id,
-      prompt: row.prompt,
+      prompt: promptByPlace(row, state.materials),
       output_count: 1,
       resolution: state.resolution,
       aspect_ratio: state.ratio,
