@@ -1,6 +1,7 @@
 import type { LocalAssetItem, LocalAssetKind } from '../../../bridge/assets.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { staysOnOneCard } from '../../core/contracts/image-models/catalogue.ts';
 import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { isPartOf } from '../../core/tasks/store/summed-up.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
@@ -38,13 +39,24 @@ export function localAssetFromBridge(entry: LocalAssetItem): LibraryAsset {
   };
 }
 
+/**
+ * On 图片生成 each picture of an order gets a record of its own as soon as it was tried to save them. It has the id of that
+ * from the start: what the seller has ticked stays ticked meanwhile.
+ */
+function idOfResult(task: StoredGenerationTask, index: number): string {
+  const { id, page, resultIndex, generationRoute, selectedClientModel, resultImages = [] } = task;
+  const isOrder = page === 'multi_image' && resultIndex === undefined && generationRoute !== 'v2';
+  const getsRecords = isOrder && resultImages.length > 1 && !staysOnOneCard(selectedClientModel);
+  return getsRecords ? `${id}-${index + 1}-0` : `${id}-${index}`;
+}
+
 function assetsFromTaskResults(task: StoredGenerationTask): LibraryAsset[] {
   const { id, page, workspace } = task;
   const time = task.updatedAt || task.createdAt || '';
   return (task.resultImages ?? []).map((url, index) => {
     const name = `${task.title || workspace || '生成资产'}-${index + 1}`;
     return {
-      id: `${id}-${index}`,
+      id: idOfResult(task, index),
       type: 'generated_result',
       name,
       originalFileName: name,
@@ -71,8 +83,7 @@ function assetsFromTaskResults(task: StoredGenerationTask): LibraryAsset[] {
  * Results of the account's stored tasks, in the order of the store. What only sums up others comes last: its pictures are
  * theirs, and change their places in it while more are made.
  */
-export function generatedAssetsFromTasks(): LibraryAsset[] {
-  const tasks = loadGenerationTasks();
+export function generatedAssetsFromTasks(tasks = loadGenerationTasks()): LibraryAsset[] {
   const wholes = new Set(tasks.filter(({ id }) => tasks.some((task) => isPartOf(id, task))));
   return [...tasks.filter((task) => !wholes.has(task)), ...wholes].flatMap(assetsFromTaskResults);
 }

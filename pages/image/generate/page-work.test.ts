@@ -3,6 +3,7 @@ import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { generatedAssetsFromTasks } from '../../forms/assets/library-asset.ts';
 import { imagePage, submission } from './image-page.fixture.ts';
 import { warningBefore } from './order-again.ts';
 
@@ -31,6 +32,23 @@ test('several images of one request become one task each, and the page goes on w
   expect(page.saved).toMatchObject([{ outputDir: 'D:\\out', baseName: 'domestic_multi_image' }]);
   const { current, message, busy } = work.view.getState();
   expect([current?.id, message, busy]).toEqual([tasks[0]?.id, '本地处理完成，已拆分为独立图片任务', false]);
+});
+
+test.each([
+  ['image_nanoBanana2', ['-1-0', '-2-0', '-3-0']],
+  // These stay together.
+  ['image_ombrix2_5', ['-0', '-1', '-2']],
+])('what is ticked of an order in 资产库 stays the same picture while it is being saved: %s', async (model, ids) => {
+  const page = imagePage();
+  const shownIds = () => generatedAssetsFromTasks(page.tasks()).map(({ id }) => id.replace(/^.*-[0-9a-f]{8}/, ''));
+  const whileSaving = vi.fn();
+  page.answers.save = () => {
+    whileSaving(shownIds());
+    return '';
+  };
+  await page.open().submitImageRequest(submission(model, { count: 3, resolution: '2K' }));
+  expect(whileSaving.mock.calls[0]).toEqual([ids]);
+  expect(shownIds()).toEqual(ids);
 });
 
 test('images that wait long for their turn to be saved are fetched from addresses that still hold', async () => {

@@ -2,7 +2,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { TaskQueryRecoveryError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt, keptFailure } from '../../core/base/task-states.ts';
-import { givesPartialResults } from '../../core/contracts/image-models/catalogue.ts';
+import { givesPartialResults, staysOnOneCard } from '../../core/contracts/image-models/catalogue.ts';
 import { pointsOfReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { mostOrderedPictures, requestReferences } from '../../core/tasks/saving/reply-images.ts';
@@ -12,7 +12,6 @@ import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
-import { modelIdForComposerFamily } from './model-choices.ts';
 import { type PageWorkBase, pageId } from './page-work-base.ts';
 import { resultImageUrls } from './result-addresses.ts';
 import { perImagePoints, tasksOfImages } from './split-into-tasks.ts';
@@ -93,7 +92,7 @@ export function createResultCards(work: PageWorkBase) {
     });
     if (!outcome) return;
     const { complete, failureMessage, previewImages } = outcome;
-    const isOneCard = previewImages.length <= 1 || task.selectedClientModel === oneCardModel;
+    const isOneCard = previewImages.length <= 1 || staysOnOneCard(task.selectedClientModel);
     if (!isOneCard) splitIntoImageTasks({ ...task, outputDir: outcome.outputDir, chargedPoints }, outcome, partialText);
     const doneText = isOneCard
       ? '本地处理完成，已自动保存到输出目录'
@@ -114,7 +113,7 @@ export function createResultCards(work: PageWorkBase) {
       const isFound = status === '已完成' && resultIndex === undefined && task.generationRoute !== 'v2';
       if (!isFound || images.length === 0 || savingIds().includes(id)) continue;
       const partialText = partialTextOf(task, images.length);
-      if (images.length > 1 && task.selectedClientModel !== oneCardModel) {
+      if (images.length > 1 && !staysOnOneCard(task.selectedClientModel)) {
         const outcome = { previewImages: images, savedPaths: [...images], complete: true, failureMessage: '' };
         splitIntoImageTasks(task, outcome, partialText);
       } else if (partialText) {
@@ -176,9 +175,6 @@ function imagesOfTask(task: StoredGenerationTask, reply: unknown): string[] {
 }
 
 export type ResultCards = ReturnType<typeof createResultCards>;
-
-/** This model's images stay together on one card. */
-const oneCardModel = modelIdForComposerFamily('ombrix25');
 
 /** The tasks of a submission have its id in common, with the number of their image behind it. */
 export const submissionOf = ({ id }: StoredGenerationTask): string => /^.*-\d{13}-[0-9a-f]{8}/.exec(id)?.[0] ?? id;

@@ -112,6 +112,9 @@ export function imageModelDisplayName(value: unknown): string {
 export const givesPartialResults = (model: string | undefined): boolean =>
   model === ombrix25ImageModelOption.id || model === ombrix31ImageModelOption.id;
 
+/** All images of an order on 图片生成. With other models each gets a card and a record of its own. */
+export const staysOnOneCard = (model: string | undefined): boolean => model === ombrix25ImageModelOption.id;
+
 export function imageModelRatioOptions(model: unknown, tier: unknown = '1K'): ChoiceOption[] {
   const id = normalizeImageModel(model);
   if (!id) return [];
