@@ -97,6 +97,14 @@ test('files and results are listed together, each content once, and new results 
   await expect.poll(names).toEqual(['鞋', '包']);
 });
 
+test('results that are cut take the place of their collage, and those of a new task come first', async () => {
+  for (const id of ['杯', '手冲壶', '盘']) storeResult(id, [`https://a/${id}.png`]);
+  await open();
+  storeResult('手冲壶', ['https://a/left.png', 'https://a/right.png', 'https://a/below.png']);
+  storeResult('新', ['https://a/new.png']);
+  await expect.poll(names).toEqual(['鞋', '包', '新-1', '盘-1', '手冲壶-1', '手冲壶-2', '手冲壶-3', '杯-1']);
+});
+
 test('what another page has saved in the library is there when the library shows again', async () => {
   await open();
   turn(false);

@@ -137,9 +137,13 @@ export function useAssetLibrary() {
   };
 }
 
-/** New ones come first. The others stay where they were: the store moves a task to its front whenever that says something new. */
+/**
+ * New ones come first, but those of a task that shows already, as when its picture was cut, where that stands. The others stay
+ * where they were: the store moves a task to its front whenever that says something new.
+ */
 function inPlace(results: readonly LibraryAsset[], shown: readonly LibraryAsset[]): readonly LibraryAsset[] {
   const places = new Map(shown.map(({ id }, place) => [id, place]));
-  const placeOf = ({ id }: LibraryAsset) => places.get(id) ?? -1;
+  const placesOfTasks = new Map(shown.map(({ taskId }, place) => [taskId, place]));
+  const placeOf = ({ id, taskId }: LibraryAsset) => places.get(id) ?? placesOfTasks.get(taskId) ?? -1;
   return results.toSorted((one, other) => placeOf(one) - placeOf(other));
 }
