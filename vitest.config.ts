@@ -24,6 +24,8 @@ const shortLimits = isByHand ? { ...limits, expect: { poll: { timeout: 10_000 } 
 
 export default defineConfig({
   test: {
+    // Read from here only, not from the project with the browser.
+    browser: { connectTimeout: limits.testTimeout },
     projects: [
       {
         test: {

@@ -47,7 +47,9 @@ test('a sub-account is created with a limit, works within it and is removed', as
   await page.getByLabel('总额度，留空表示不限制').fill('1.5');
   await page.getByRole('button', { name: '创建子账号' }).click();
   await page.getByText('子账号已创建').waitFor();
-  expect(await row.getByRole('cell').allTextContents()).toEqual(expect.arrayContaining(['1.5 点', '0 点', '正常']));
+  await expect
+    .poll(() => row.getByRole('cell').allTextContents())
+    .toEqual(expect.arrayContaining(['1.5 点', '0 点', '正常']));
   await shell.picture('account');
 
   await changeAccount('xiaozhou', 'first-password');

@@ -122,7 +122,7 @@ test('an extension is trusted, delivers, and the seller works with what it broug
       question: { detail: `chrome-extension://${browser.extensionId}` },
     });
   // Anew it would have to be trusted first, and the seller closes that question.
-  expect(await knock('status').catch(() => 'refused')).toBe('refused');
+  await expect.poll(() => knock('status').catch(() => 'refused'), patiently).toBe('refused');
   await program.closeWindow();
 });
 

@@ -62,9 +62,9 @@ test.each(['Ombrix3.5', 'Ombrix3.0'])('a card of %s that is closed before its tu
   await waiting.hover();
   await waiting.locator(closing).click();
   service.faults.release();
-  await expect.poll(() => outfit.files().length).toBe(5);
+  await expect.poll(() => outfit.cards('生成完成').count()).toBe(5);
   await page.getByRole('button', { name: '开始生成（1 张）' }).waitFor();
-  expect([service.state.records.charges.length, await outfit.cards('生成完成').count()]).toEqual([5, 5]);
+  expect([service.state.records.charges.length, outfit.files().length]).toEqual([5, 5]);
   await close();
 });
 

@@ -57,7 +57,7 @@ test('a seller signs in, opens every page, reads a notice and leaves for another
   await shell.picture('notices');
   await page.getByRole('button', { name: /一键商品包已开放/ }).click();
   await page.getByRole('heading', { name: '一键商品素材包' }).waitFor();
-  expect(service.state.records.notices.map(({ readBy }) => readBy.length)).toEqual([0, 1]);
+  await expect.poll(() => service.state.records.notices.map(({ readBy }) => readBy.length)).toEqual([0, 1]);
 
   await shell.signOut();
   await page.clock.install();

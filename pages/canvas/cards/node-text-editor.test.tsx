@@ -23,7 +23,7 @@ test('a text that could not be saved the last time shows again and is sent at on
   const unsaved = () => ({ text: '我的文案', began: ['旧文案'] });
   render(<NodeTextEditor text="别处的文案" readOnly={false} unsaved={unsaved} onCommit={onCommit} />);
   await expect.element(page.getByRole('textbox', { name: '节点正文' })).toHaveValue('我的文案');
-  expect(sent).toEqual([['我的文案', ['旧文案']]]);
+  await expect.poll(() => sent).toEqual([['我的文案', ['旧文案']]]);
 });
 
 test('a text that could not be saved stays, survives news from elsewhere, and is sent again', async () => {
