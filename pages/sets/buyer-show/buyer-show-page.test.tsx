@@ -9,6 +9,7 @@ import { imageService, taskReply } from '../../core/tasks/image-requests/image-s
 import { imageRecoveryLedgerKey } from '../../core/tasks/image-requests/ledger.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
@@ -137,7 +138,7 @@ test('what the seller types while a comment is being written stays, also in an i
   await expect.element(box).toHaveValue('很合手，杯子不重。\n颜色也好看');
 });
 
-test('a comment without photos is made and charged again only when the seller wants it', async () => {
+test('a comment without photos stays with the seller, and is made and charged again only when he wants it', async () => {
   const service = imageService();
   service.answers.query = (id) => taskReply(id, 'failed');
   const generateContentPackage = vi.fn(async () => ({ data: { body: '很好看' } }));
@@ -145,12 +146,19 @@ test('a comment without photos is made and charged again only when the seller wa
   await orderCup();
   const warning = page.getByText('照片生成失败；再次生成会重做评语并重新扣点，不需要时请取消勾选');
   await expect.element(warning).toBeVisible();
+  await page.getByLabelText('买家秀评语').fill('很好看，也不重');
   await page.getByLabelText('同时生成评语').click();
   await expect.element(warning).not.toBeInTheDocument();
   pressElsewhere();
   await page.getByRole('button', { name: '生成 4 张买家秀' }).click();
   await expect.poll(() => service.sent.length).toBe(2);
   expect(generateContentPackage).toHaveBeenCalledOnce();
+  await expect.poll(() => loadGenerationTasks().filter(isMadeGood)).toHaveLength(1);
+  const kept = page.getByLabelText('买家秀评语').last();
+  await expect.element(kept).toHaveValue('很好看，也不重');
+  await kept.fill('');
+  await kept.fill('手感很好');
+  await expect.element(kept).toHaveValue('手感很好');
 });
 
 test('photos whose comment is still being written are not ordered twice without a word', async () => {

@@ -5,6 +5,7 @@ import { PriceText } from '../../forms/price-text.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { Button, Message, Tag, WorkMessage, WorkPage, WorkSettings } from '../../ui/index.ts';
 import { BuyerShowCommentBox } from './comment-box.tsx';
+import { hasComment } from './comment-cards.ts';
 import { BuyerShowResultWall } from './result-wall.tsx';
 import { ShowFields } from './show-fields.tsx';
 import { type BuyerShow, useBuyerShow } from './use-buyer-show.ts';
@@ -17,6 +18,7 @@ export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
   const show = useBuyerShow(page);
   const { workflow, comments, cards } = show;
   const hasComments = businessMode === 'domestic';
+  const cardOf = ({ id }: { id: string }) => cards.find(({ generationTaskId }) => generationTaskId === id);
   return (
     <WorkPage
       title={title}
@@ -38,9 +40,10 @@ export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
           busy={workflow.busy}
           onSaveOriginal={show.saveOriginal}
           {...(hasComments && {
-            renderComment: ({ id }) => (
+            hasComment: (task) => hasComment(cardOf(task)),
+            renderComment: (task) => (
               <BuyerShowCommentBox
-                card={cards.find(({ generationTaskId }) => generationTaskId === id)}
+                card={cardOf(task)}
                 onCopy={(card) => void comments.copyBuyerShowComment(card)}
                 onBodyChange={comments.edit}
               />

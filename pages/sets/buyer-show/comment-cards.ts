@@ -14,12 +14,18 @@ export interface BuyerShowCommentCard {
   status: 'submitting' | 'succeeded' | 'failed';
   /** As the seller has edited it. */
   body: string;
+  /** Whoever empties it writes it anew. */
+  hadText: boolean;
   message: string;
   taskId: string;
   chargedPoints: string;
   /** What became of the last copy. */
   actionMessage: string;
 }
+
+/** There is one, or it is on its way. */
+export const hasComment = (card: BuyerShowCommentCard | undefined): boolean =>
+  card !== undefined && (card.hadText || card.status === 'submitting');
 
 /** The comments of a page. They are gone with it: whoever wants to keep one copies it. */
 export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentPackage'>) {
@@ -30,13 +36,17 @@ export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentP
 
   function change(id: string, changes: Partial<BuyerShowCommentCard>): void {
     if (!isAccountScopeCurrent(account)) return;
-    cards.setState((known) => known.map((card) => (card.id === id ? { ...card, ...changes } : card)), true);
+    const changed = (card: BuyerShowCommentCard) => {
+      const { body, hadText } = { ...card, ...changes };
+      return { ...card, ...changes, hadText: hadText || body.trim() !== '' };
+    };
+    cards.setState((known) => known.map((card) => (card.id === id ? changed(card) : card)), true);
   }
 
   async function generateBuyerShowComment(generationTaskId: string, texts: ShowTexts): Promise<void> {
     if (!isAccountScopeCurrent(account)) return;
     const id = makeClientRequestId('domestic-buyer-show-comment');
-    const nothingYet = { body: '', taskId: '', chargedPoints: '', actionMessage: '' };
+    const nothingYet = { body: '', hadText: false, taskId: '', chargedPoints: '', actionMessage: '' };
     const card = { id, generationTaskId, status: 'submitting', message: '正在生成评语', ...nothingYet } as const;
     cards.setState((known) => [card, ...known], true);
     try {

@@ -6,6 +6,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt } from '../../core/base/task-states.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Button, Empty, SectionHead, Viewer, Wall } from '../../ui/index.ts';
@@ -20,6 +21,8 @@ const shownRows = 30;
 /** A stopped batch may have given up a hundred requests that never left. */
 const wasWanted = (task: StoredGenerationTask) => !isAt(task, 'cancelled');
 
+const noneHasComment = () => false;
+
 type BuyerShowResultWallProps = {
   apiClient: ApiClient;
   businessMode: BusinessMode;
@@ -30,12 +33,15 @@ type BuyerShowResultWallProps = {
   onSaveOriginal: SaveOriginal;
   /** Stands beside the photos. */
   renderComment?: ((task: StoredGenerationTask) => ReactNode) | undefined;
+  /** It was paid for and stands nowhere else, so its row stays, also when its photos failed and were made since. */
+  hasComment?: ((task: StoredGenerationTask) => boolean) | undefined;
 };
 
 /** The buyer shows of a page, the newest first. */
 export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
-  const { apiClient, businessMode, page, busy, onSaveOriginal, renderComment } = props;
-  const tasks = useStoredTasks(page, businessMode).filter(wasWanted).slice(0, shownRows);
+  const { apiClient, businessMode, page, busy, onSaveOriginal, renderComment, hasComment = noneHasComment } = props;
+  const isShown = (task: StoredGenerationTask) => !isMadeGood(task) || hasComment(task);
+  const tasks = useStoredTasks(page, businessMode, wasWanted).filter(isShown).slice(0, shownRows);
   const [preview, setPreview] = useState<{ images: readonly string[]; position: number }>();
   const saving = useSaving(apiClient, onSaveOriginal);
 

@@ -17,10 +17,10 @@ export function inOrderOfCreation(tasks: readonly StoredGenerationTask[]): Store
   return tasks.toSorted((one, other) => createdAt(other) - createdAt(one) || byNumber.compare(one.id, other.id));
 }
 
-const isShown = (task: StoredGenerationTask) => !isMadeGood(task);
+const notMadeGood = (task: StoredGenerationTask) => !isMadeGood(task);
 
-/** The stored tasks of a page as they are now, without failures that were made good. */
-export function useStoredTasks(page: string, businessMode: BusinessMode) {
+/** The stored tasks of a page as they are now, unless told otherwise without failures that were made good. */
+export function useStoredTasks(page: string, businessMode: BusinessMode, isShown = notMadeGood) {
   const [tasks, setTasks] = useState(() => inOrderOfCreation(pageTasks(page, businessMode).filter(isShown)));
 
   useEffect(() => {
@@ -33,7 +33,7 @@ export function useStoredTasks(page: string, businessMode: BusinessMode) {
       window.removeEventListener(taskStoreChangeEvent, read);
       window.removeEventListener('storage', read);
     };
-  }, [page, businessMode]);
+  }, [page, businessMode, isShown]);
 
   return tasks;
 }
