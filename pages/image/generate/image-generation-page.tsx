@@ -31,7 +31,6 @@ import { formSignature, leftOfForm } from './newer-run.ts';
 import { warningBefore } from './order-again.ts';
 import { isBusy } from './page-work.ts';
 import { type PageWorkView, pageId } from './page-work-base.ts';
-import { submissionOf } from './result-cards.ts';
 import { usePageWork } from './use-page-work.ts';
 
 const format = 'JPEG';
@@ -52,7 +51,7 @@ type ImageGenerationPageProps = Pick<WorkspacePageProps, 'title' | 'businessMode
 /** A prompt and up to nine reference images become one to ten images, saved into the seller's folder. */
 export function ImageGenerationPage({ title, businessMode, apiClient, session }: ImageGenerationPageProps) {
   const [outputDir, chooseOutputDir] = useToolOutputDir(pageId, { apiClient, businessMode });
-  const { work, view } = usePageWork({ apiClient, session, businessMode, outputDir, chooseOutputDir });
+  const { work, view } = usePageWork({ apiClient, session, businessMode, outputDir });
   const [choice, setChoice] = useState(firstChoice);
   const [count, setCount] = useState(4);
   const [prompt, setPrompt] = useState('');
@@ -119,12 +118,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
               <Message bare tone="warning">
                 {warning}
               </Message>
-              <OutputFolderRow
-                folder={outputDir}
-                chooseLabel="选择图片保存位置"
-                owner={current && submissionOf(current)}
-                onChoose={work.chooseFolder}
-              >
+              <OutputFolderRow folder={outputDir} chooseLabel="选择图片保存位置" onChoose={chooseOutputDir}>
                 <SaveButton view={view} onSave={work.saveCurrent} />
               </OutputFolderRow>
             </>

@@ -1,3 +1,4 @@
+import type { SaveImagesRequest } from '../../../bridge/images.ts';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
@@ -5,11 +6,13 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { movedClock } from '../../core/tasks/moved-clock.fixture.ts';
-import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
+import { chooseOutputDir } from '../../core/tasks/saving/move-to-folder.ts';
+import { saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pageStore } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { createPageWork, type PageWork } from './page-work.ts';
+import { pageId } from './page-work-base.ts';
 import type { Submission } from './task-records.ts';
 
 const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
@@ -23,7 +26,7 @@ export function imagePage() {
   const storage = pageStore();
   const newer = imageService();
   const sent: Fields[] = [];
-  const saved: ResultsToSave[] = [];
+  const saved: (SaveImagesRequest & { images: string[] })[] = [];
   const answers = Object.assign(newer.answers, {
     submitOlder: (body: Fields): unknown => ({ task_id: `old_${body.client_request_id}`, status: 'processing' }),
     queryOlder: (taskId: string): unknown => ({
@@ -50,21 +53,27 @@ export function imagePage() {
 
   const { clock, pass, passWhile } = movedClock();
   const host = savingHost((_, index, folder) => answers.save(index, folder));
-  const save = (results: ResultsToSave) => {
-    saved.push(results);
-    return host.save(results);
+  const pelorin = {
+    ...host,
+    saveGeneratedImages(request: SaveImagesRequest) {
+      saved.push({ images: [], ...request });
+      return host.saveGeneratedImages(request);
+    },
   };
 
   let outputDir = 'D:\\out';
   const pages: PageWork[] = [];
-  const tasks = createTaskStore({ storage, now: clock.now, announce: () => pages.at(-1)?.followTasks() });
+  const announce = () => pages.at(-1)?.followTasks();
+  const tasks = createTaskStore({ storage, now: clock.now, announce });
+  // A choice of folder moves pictures in the store of the window.
+  Object.defineProperty(globalThis, 'window', { value: { pelorin, dispatchEvent: announce }, configurable: true });
   /** The page as it is after a start of the program. */
   const open = (businessMode: BusinessMode = 'domestic') => {
     const work = createPageWork({
       account,
       apiClient: api as unknown as ApiClient,
       businessMode,
-      page: () => ({ session, outputDir, chooseOutputDir: (folder) => (outputDir = folder) }),
+      page: () => ({ session, outputDir }),
       parts: {
         tasks,
         ledger: createImageRecoveryLedger(storage),
@@ -73,7 +82,7 @@ export function imagePage() {
           await answers.upload();
           return files.map(({ name }) => `https://up.example/${name}`);
         }) as never,
-        save,
+        save: (results) => saveResultsForPreview(results, pelorin),
         canSave: () => true,
         keepPreviews: () => undefined,
         announceQuotaChange: () => undefined,
@@ -92,6 +101,10 @@ export function imagePage() {
     saved,
     open,
     pass,
+    chooseFolder(folder: string): void {
+      outputDir = folder;
+      chooseOutputDir(pageId, folder, { apiClient: api as unknown as ApiClient, businessMode: 'domestic' });
+    },
     /** What a card or another page does to a task. */
     patch: tasks.patchGenerationTask,
     remove: (id: string) => tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter((task) => task.id !== id)),

@@ -25,7 +25,7 @@ export interface PageWorkParts extends WorkflowParts {
 
 export interface PageWorkSetup extends WorkSetup<PageWorkParts> {
   /** As they are now: the page gives new ones with every rendering. */
-  page: () => { session: LoginSession | null; outputDir: string; chooseOutputDir: (folder: string) => void };
+  page: () => { session: LoginSession | null; outputDir: string };
 }
 
 /** What the page shows of its work. */

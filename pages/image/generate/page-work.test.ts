@@ -92,10 +92,9 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
     page.answers.save = () => '目录没有写入权限';
     await work.submitImageRequest(submission(model, { count: 4 }));
     page.answers.save = () => '';
-    work.chooseFolder('E:\\other');
     const failed = page.saved.length;
     await work.saveCurrent();
-    expect(page.tasks().map(fields('status', 'outputDir'))).toEqual(Array(4).fill(['已完成', 'E:\\other']));
+    expect(page.tasks().map(fields('status'))).toEqual(Array(4).fill(['已完成']));
     expect(page.saved.slice(failed).map(({ images }) => images.length)).toEqual([1, 1, 1, 1]);
 
     // Once all are saved, it makes a copy of the one that the page shows.
@@ -108,7 +107,7 @@ test('only the seller changes where pictures are saved, and finished ones stay w
   const page = imagePage();
   const work = page.open();
   await work.submitImageRequest(submission('image_gpt', { count: 1 }));
-  work.chooseFolder('E:\\next');
+  page.chooseFolder('E:\\next');
   const [finished] = page.tasks();
   expect(finished).toMatchObject({ status: '已完成', outputDir: 'D:\\out' });
   if (finished) work.restore(finished, finished.resultImages ?? []);
@@ -117,8 +116,25 @@ test('only the seller changes where pictures are saved, and finished ones stay w
   await work.submitImageRequest(submission('image_gpt', { count: 1 }));
   const folders = () => new Set(page.tasks().map(({ outputDir }) => outputDir));
   expect(folders()).toEqual(new Set(['D:\\out', 'E:\\next']));
-  work.chooseFolder('F:\\other');
+  page.chooseFolder('F:\\other');
   expect(folders()).toEqual(new Set(['D:\\out', 'F:\\other']));
+});
+
+test('images stay with the folder that they were ordered for, whichever the page shows when they come', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.submitOlder = ({ client_request_id: id }) => {
+    page.chooseFolder('E:\\next');
+    return { task_id: `old_${id}`, status: 'processing' };
+  };
+  page.answers.save = () => '资源下载失败，可重新保存';
+  await work.submitImageRequest(submission('image_nanoBanana2', { count: 2 }));
+  page.answers.save = () => '';
+  await work.saveCurrent();
+  expect(page.tasks().map(fields('status', 'outputDir'))).toEqual(Array(2).fill(['已完成', 'D:\\out']));
+  // A copy comes where the page saves now.
+  await work.saveCurrent();
+  expect(page.saved.at(-1)?.outputDir).toBe('E:\\next');
 });
 
 test('where the folder is gone, one press asks for another one, once for all images', async () => {
@@ -138,7 +154,7 @@ test('a finished image stays where it lies when the folder for a copy is gone an
   const work = page.open();
   await work.submitImageRequest(submission('image_gpt', { count: 1 }));
   const [finished] = page.tasks();
-  work.chooseFolder('E:\\gone');
+  page.chooseFolder('E:\\gone');
   let meanwhile: unknown;
   page.answers.save = () => {
     meanwhile = page.tasks();

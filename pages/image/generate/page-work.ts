@@ -1,12 +1,9 @@
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
-import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import { isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { choiceError, composerFamilyLabel, isBrandFamily } from './model-choices.ts';
 import { createNewerRun } from './newer-run.ts';
 import { createOlderRun } from './older-run.ts';
-import { createPageWorkBase, type PageWorkSetup, type PageWorkView, pageId } from './page-work-base.ts';
-import { createResultCards, submissionOf } from './result-cards.ts';
+import { createPageWorkBase, type PageWorkSetup, type PageWorkView } from './page-work-base.ts';
+import { createResultCards } from './result-cards.ts';
 import { choiceOf, filesOf, type Submission } from './task-records.ts';
 
 /**
@@ -73,19 +70,6 @@ export function createPageWork(setup: PageWorkSetup) {
       const { pending } = work.view.getState().workflow;
       const ids = pending.flatMap(({ id }) => (saved.includes(id) ? id : []));
       if (ids.length > 0) await newerRun.operations.recoverPending(ids);
-    },
-
-    /** The folder for what comes next, and for all of the submission that the page shows whose files aren't saved yet. */
-    chooseFolder(folder: string): void {
-      setup.page().chooseOutputDir(folder);
-      const { current } = work.view.getState();
-      if (!current) return;
-      const isOpen = (task: StoredGenerationTask) =>
-        (isTaskRunning(task) || isUnsaved(task)) && submissionOf(task) === submissionOf(current);
-      for (const { id } of pageTasks(pageId, work.businessMode, work.tasks.loadGenerationTasks()).filter(isOpen)) {
-        work.tasks.patchGenerationTask(id, { outputDir: folder });
-        newerRun.operations.changeFolder(id, folder);
-      }
     },
   };
 }

@@ -158,8 +158,10 @@ export function createResultCards(work: PageWorkBase) {
     const press = pressedSave(work.apiClient);
     const save = async ({ id, resultImages = [] }: StoredGenerationTask) => {
       const task = work.storedTask(id);
-      // The folder of its first save may be the reason why it has to be saved again.
-      if (task) await saveImageResults({ ...task, outputDir: work.outputDir() }, resultImages, { press });
+      if (!task) return;
+      // The page may show the folder of the next product by now. Only a copy comes there.
+      const outputDir = isUnsaved(task) ? task.outputDir : work.outputDir();
+      await saveImageResults({ ...task, outputDir }, resultImages, { press });
     };
     await Promise.all(idle.map((task) => whilePressed(task.taskId ?? '', () => save(task))));
     return idle.map(({ id }) => id);
@@ -177,7 +179,7 @@ function imagesOfTask(task: StoredGenerationTask, reply: unknown): string[] {
 export type ResultCards = ReturnType<typeof createResultCards>;
 
 /** The tasks of a submission have its id in common, with the number of their image behind it. */
-export const submissionOf = ({ id }: StoredGenerationTask): string => /^.*-\d{13}-[0-9a-f]{8}/.exec(id)?.[0] ?? id;
+const submissionOf = ({ id }: StoredGenerationTask): string => /^.*-\d{13}-[0-9a-f]{8}/.exec(id)?.[0] ?? id;
 
 /** '' when all images came. Only with some models does a generation that has failed count as partial, too. */
 function partialTextOf(task: StoredGenerationTask, images: number): string {

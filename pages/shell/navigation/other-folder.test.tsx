@@ -45,9 +45,6 @@ const isTakenBack = { 'in mid-upload': 'taken back', 'in mid-upload, and the old
 
 /** By page, or by what the seller calls it. */
 const ownRules: Readonly<Record<string, OwnRules>> = {
-  // The folder is also for the pictures that the page shows.
-  multi_image: { 'in mid-upload': 'E:', 'while they are made': 'E:' },
-  '图片生成 with Ombrix3.5': { 'while they are made': 'E:' },
   // It saves once, into the folder that it shows then.
   pose_studio: {
     ...isLockedInUpload,
