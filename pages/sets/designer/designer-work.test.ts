@@ -151,7 +151,18 @@ test('the page speaks of the whole set while one of its missing images is made a
     ['partial_success', '2 张失败，已保留成功图片'],
   ]);
   await remake(2);
-  expect((await remake(3))[1]).toEqual(['all_success', '全部生成完成']);
+  const showFirst = () => {
+    const first = page.tasks.loadGenerationTasks().find(({ id }) => id === work.view.getState().shownGroup);
+    if (first) work.restoreTaskRecord(first);
+    return [setStatusLabel(work.view.getState()).label, work.view.getState().message];
+  };
+  expect(showFirst()).toEqual(['部分成功 3/4', '1 张失败，已保留成功图片']);
+  page.answers.save = () => '目录没有写入权限，请重新选择目录';
+  expect((await remake(3))[1]).toEqual(['save_failed', expect.stringContaining('目录没有写入权限')]);
+  expect(showFirst()).toEqual(['保存失败', expect.stringContaining('目录没有写入权限')]);
+  page.answers.save = () => '';
+  await Promise.all([work.resaveShownSet(), page.pass(10)]);
+  expect(showFirst()).toEqual(['成功', '全部生成完成']);
 });
 
 test.each(['image_gpt_2_5', 'image_gpt'])('an image that can’t be made anew with %s stays', async (model) => {

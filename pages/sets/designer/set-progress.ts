@@ -136,15 +136,28 @@ export function countSlots(slots: SetSlots): { done: number; isMoving: boolean }
   return { done: all.filter((slot) => slot.url && !isOpen(slot)).length, isMoving: all.some(isOpen) };
 }
 
-/** What the page says of the shown record. An image that is made anew is counted with the others of its set. */
-export function shownOutcome(task: StoredGenerationTask, slots: SetSlots): { status: SetPageStatus; message: string } {
-  const status = pageStatusOf(task);
-  const { message = '' } = task;
-  const count = parseRegenerationPreview(task)?.spec.count;
-  if (!count || (status !== 'generating' && status !== 'all_success')) return { status, message };
+/**
+ * What the page says of the shown record. Images that were made anew have records of their own: while one of these shows,
+ * and once the first record of their set has ended, they are counted with the others. They come here as `madeAnew`.
+ */
+export function shownOutcome(
+  task: StoredGenerationTask,
+  slots: SetSlots,
+  madeAnew: readonly StoredGenerationTask[],
+): { status: SetPageStatus; message: string } {
+  const own = { status: pageStatusOf(task), message: task.message ?? '' };
+  const { spec } = parseRegenerationPreview(task) ?? {};
+  const isCounted = spec
+    ? own.status === 'generating' || own.status === 'all_success'
+    : madeAnew.length > 0 && isAt(task, 'saved', 'partly', 'failed', 'cancelled');
+  if (!isCounted) return own;
+  const count = spec?.count ?? Number(task.outputCount);
   const { done, isMoving } = countSlots(slots);
-  if (status === 'generating' || isMoving) return { status: 'generating', message: progressText(done, count) };
-  return done < count
-    ? { status: 'partial_success', message: routeWords(task).someFailed(count - done) }
-    : { status, message };
+  if (own.status === 'generating' || isMoving) return { status: 'generating', message: progressText(done, count) };
+  if (done === 0) return own;
+  // Of its own images a set says so itself.
+  const ofSet = task.details?.自动保存 === '失败' ? task.message : '';
+  const unsaved = spec ? '' : ofSet || madeAnew.find(isUnsaved)?.message;
+  if (done < count) return { status: 'partial_success', message: unsaved || routeWords(task).someFailed(count - done) };
+  return unsaved ? { status: 'save_failed', message: unsaved } : { status: 'all_success', message: '全部生成完成' };
 }

@@ -4,7 +4,7 @@ import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { DesignerBase } from './designer-base.ts';
 import { isSending } from './designer-state.ts';
 import type { SetSlotState, SetSlots } from './image-results.ts';
-import { isImageOf, parseRegenerationPreview, regenerationGroupId } from './regeneration-group.ts';
+import { isImageOf, parseRegenerationPreview, regenerationGroupId, regenerationsOf } from './regeneration-group.ts';
 import { aggregateSetChildren, isSet, shownOutcome } from './set-progress.ts';
 import { findOlderRouteRegenerations, mergeRegenerationGroup, specOf } from './set-slots.ts';
 
@@ -39,11 +39,12 @@ export function createSetView(base: DesignerBase) {
   }
 
   function refresh(tasks: readonly StoredGenerationTask[], isMoving: boolean): void {
-    const { currentSetId, isWholeTask, slots } = base.state();
+    const { currentSetId, shownGroup, isWholeTask, slots } = base.state();
     const shown = tasks.find(({ id }) => id === currentSetId);
     if (!shown || isWholeTask) return;
     base.set({ slots: keepSame(slots, mergeRegenerationGroup(currentSetId, tasks, isMoving)) });
-    const { status, message } = shownOutcome(shown, base.state().slots);
+    const madeAnew = regenerationsOf(shownGroup, tasks).flatMap(({ image }) => image ?? []);
+    const { status, message } = shownOutcome(shown, base.state().slots, madeAnew);
     const outcome = [currentSetId, status, message].join('\n');
     if (outcome === lastOutcome) return;
     lastOutcome = outcome;
