@@ -301,6 +301,20 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
+test.each([
+  ['资源下载失败，可重新保存', '资源下载失败'],
+  ['保存下载超时，可重新保存，无需重新生成', '保存下载超时'],
+  ['目录没有写入权限，请重新选择目录', '目录没有写入权限，请重新选择目录'],
+])('what could not be saved gives its advice once: "%s"', async (failure, reason) => {
+  const { page, work } = await order('image_gpt');
+  page.answers.save = () => failure;
+  void work.startSetGeneration();
+  await page.pass(5);
+  expect(work.view.getState().message).toBe(`图片已生成，${reason}；预览已保留，可重新保存`);
+  await Promise.all([work.saveChosenSlots(resultsOf(work.view.getState().slots)), page.pass(5)]);
+  expect(work.view.getState().saved?.message).toBe(`${reason}；预览已保留，可再次保存`);
+});
+
 test('where the folder of a set is gone, one press asks for another one, once, and until then the page says why', async () => {
   const { page, work } = await order('image_gpt');
   page.answers.save = (_, folder) => (folder === 'D:\\out' ? noFolder : '');

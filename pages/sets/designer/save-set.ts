@@ -13,7 +13,11 @@ import { isImageOf, regenerationGroupId } from './regeneration-group.ts';
 import { pageStatusOf } from './set-progress.ts';
 import { imageOf, slotsOfRecord } from './set-slots.ts';
 
-const unsavedText = (outcome: SaveOutcome) => `图片已生成，${saveOutcomeMessage(outcome)}；预览已保留，可重新保存`;
+/** Some reasons end with the advice that the page gives itself. */
+const withoutAdvice = (reason: string) => reason.replace(/，可重新保存[^；]*/, '');
+
+const unsavedText = (outcome: SaveOutcome) =>
+  `图片已生成，${withoutAdvice(saveOutcomeMessage(outcome))}；预览已保留，可重新保存`;
 
 const addressesOf = ({ generationOriginalResultImages: originals, resultImages = [] }: StoredGenerationTask) =>
   originals ?? resultImages;
@@ -173,7 +177,7 @@ export function createSetSaver(base: DesignerBase) {
     }
     const { complete, savedCount, failureMessage } = outcome;
     if (complete) note(`已保存 ${savedCount} 张图片到保存路径`);
-    else note(`${failureMessage || '保存失败，请检查保存路径'}；预览已保留，可再次保存`, true);
+    else note(`${withoutAdvice(failureMessage) || '保存失败，请检查保存路径'}；预览已保留，可再次保存`, true);
   }
 
   const blankRecord = (id: string): StoredGenerationTask => ({
