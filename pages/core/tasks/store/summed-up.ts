@@ -12,13 +12,20 @@ export const unsavedPartsOf = (whole: string, tasks: readonly StoredGenerationTa
 export const isPartOf = (whole: string, { id, generationBatchId, details }: StoredGenerationTask): boolean =>
   id !== whole && [generationBatchId, details?.parentRequestId].includes(whole);
 
-/** By which request what has failed of it was made good, once nothing of that shows any more. */
+/**
+ * By which request what has failed of it was made good, once nothing of that shows any more. While it shows a picture whose own
+ * card was closed, it stays. Pictures are counted: one that was saved again has another address than here.
+ */
 export function wholeMadeGoodBy(whole: StoredGenerationTask, tasks: readonly StoredGenerationTask[]) {
   if (!isAt(whole, 'failed') || whole.madeGoodBy) return undefined;
   const parts = tasks.filter((task) => isPartOf(whole.id, task));
   const isOver = parts.every((part) => isMadeGood(part) || isAt(part, 'saved', 'partly', 'cancelled'));
-  return isOver ? parts.find(isMadeGood)?.madeGoodBy : undefined;
+  const showsOthers = countPictures([whole]) > countPictures(parts);
+  return isOver && !showsOthers ? parts.find(isMadeGood)?.madeGoodBy : undefined;
 }
+
+const countPictures = (tasks: readonly StoredGenerationTask[]): number =>
+  tasks.flatMap(({ resultImages = [] }) => resultImages).length;
 
 /** Where all of them lie. Nothing while they lie apart. */
 export function folderOfParts(parts: readonly StoredGenerationTask[]): Pick<StoredGenerationTask, 'outputDir'> {
