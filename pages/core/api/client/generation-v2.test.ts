@@ -1,4 +1,5 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { createApiClient } from './create-client.ts';
 import { recordedClient } from './recorded-client.fixture.ts';
 
 const form = {
@@ -44,6 +45,21 @@ describe('submitting', () => {
     await expect(client.submitGenerationV2(form)).rejects.toThrow('请保留原请求标识并恢复查询');
     expect(requests).toHaveLength(1);
   });
+});
+
+it.each([
+  ['quoteGenerationV2', 30_000],
+  ['submitGenerationV2', 1_200_000],
+] as const)('%s gives up on a connection that hangs in silence, after %d ms', async (method, patience) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const network = { bridge: { apiRequest: () => new Promise<never>(() => {}) }, fetch };
+  const failed = vi.fn();
+  createApiClient({ baseUrl: 'https://service.example', network })[method](form).catch(failed);
+  await vi.advanceTimersByTimeAsync(patience - 1);
+  expect(failed).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(failed).toHaveBeenCalledWith(expect.objectContaining({ payload: { code: 'request_timeout' } }));
 });
 
 it.each([

@@ -15,6 +15,7 @@ import { assertGenerationV2Quote } from '../../contracts/generation-v2/quote.ts'
 import { buildGenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { assertGenerationV2Task, generationV2QueryPath } from '../../contracts/generation-v2/task-reply.ts';
 import { motionTaskPath } from '../../contracts/video/motion-transfer/model-list.ts';
+import { generationRequestTimeoutMs } from '../transport/request-json.ts';
 import { normalizeTaskResponse } from '../transport/task-reply.ts';
 import { legacyTaskPath } from './legacy-names.ts';
 import { path, query } from './path.ts';
@@ -38,12 +39,16 @@ export const generationV2Methods = (send: Send) => {
 
     quoteGenerationV2: async (form: Body) => {
       const body = buildGenerationV2Body(form, 'quote');
-      return assertGenerationV2Quote(await send.post(GENERATION_V2_QUOTE_PATH, body, whole), body);
+      return assertGenerationV2Quote(
+        await send.post(GENERATION_V2_QUOTE_PATH, body, { ...whole, ...limitedTo(30) }),
+        body,
+      );
     },
 
     submitGenerationV2: async (form: Body, onBody?: OnBody) => {
       const body = buildGenerationV2Body(form, 'submit');
-      const reply = await send.post(GENERATION_V2_SUBMIT_PATH, body, { ...whole, onBody });
+      const options = { ...whole, timeoutMs: generationRequestTimeoutMs, onBody };
+      const reply = await send.post(GENERATION_V2_SUBMIT_PATH, body, options);
       return assertGenerationV2Task(reply, undefined, body.model, body.client_request_id);
     },
 

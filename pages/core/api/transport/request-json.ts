@@ -6,7 +6,7 @@ import { notifyQuotaChangedIfCharged } from './quota-event.ts';
 import { isRefusal, isSuccessStatus, parseJsonReply, refusal, unwrapApiEnvelope } from './reply-envelope.ts';
 
 const readRequestTimeoutMs = 30_000;
-const generationRequestTimeoutMs = 1_200_000;
+export const generationRequestTimeoutMs = 1_200_000;
 export const digitalHumanTaskTimeoutMs = 1_200_000;
 
 export interface ApiRequest {
