@@ -399,6 +399,24 @@ test('an audio that is ticked besides those of a finished batch is paid for alon
   expect(work.view.getState().notice?.text).toBe('已提交 1 个视频合成任务，1 个上次已提交。');
 });
 
+test('a film that was refused shows as such until the same is ordered anew, and no longer', async () => {
+  const { page, work } = await pageWithAudios('甲', '乙', '丙');
+  const states = () => newestFirst(work.view.getState().videos).map(({ script, status }) => `${script} ${status}`);
+  const noPoints = () => failOnce('乙', refusal(402, '点数不足，请充值后再试'));
+  page.answers.refuse = noPoints();
+  await work.submitVideoBatch();
+  await settled();
+  expect(states()).toEqual(['乙 failed', '丙 succeeded']);
+  page.answers.refuse = noPoints();
+  await work.submitVideoBatch();
+  expect(states()).toEqual(['乙 failed', '丙 succeeded']);
+  work.change({ ratio: '1:1' });
+  work.selectAudios(work.view.getState().selectedAudioIds.slice(1, 2));
+  await work.submitVideoBatch();
+  await settled();
+  expect(states()).toEqual(['乙 succeeded', '乙 failed', '丙 succeeded']);
+});
+
 test('an earlier video is made again from its own audio, whatever else is ticked', async () => {
   const { page, work } = await pageWithAudios('甲', '乙');
   await work.submitVideoBatch();

@@ -48,11 +48,12 @@ export function createVideoBatch(
     return audios.length > 0 ? '请选择一个已完成的音频后再合成数字人视频。' : '请先生成或加载一个 TTS 音频任务。';
   }
 
-  function expect(request: Fields): void {
-    const record = placeholderOf(request);
+  /** Where the same has a placeholder still, that only says that it was refused. */
+  function expect(request: Fields, signature: string): void {
+    const record = placeholderOf(request, signature);
     view.setState(({ videos }) => ({
       currentVideo: { id: '', record },
-      videos: [record, ...videos],
+      videos: [record, ...videos.filter((video) => video.signature !== signature)],
       audioToRemake: '',
     }));
   }
@@ -84,7 +85,7 @@ export function createVideoBatch(
           if (batch.skips(signature)) continue;
           requestId = body.client_request_id;
           batch.sent(signature, requestId);
-          expect(body);
+          expect(body, signature);
           const request = { kind: 'video', clientRequestId: requestId, signature, body } as const;
           const reply = await requests.send(request, apiClient.submitDigitalHumanTask);
           if (!isWanted()) return;

@@ -33,6 +33,6 @@ export function videoRequest(view: PresenterView, audio: TaskRecord) {
 }
 
 /** Stands in the list until the service has named the task. */
-export function placeholderOf({ authorization_confirmed: _, ...request }: Fields): TaskRecord {
-  return { ...request, task_type: 'video', status: 'queued', progress: 2, current_step: '等待服务端接收' };
+export function placeholderOf({ authorization_confirmed: _, ...request }: Fields, signature: string): TaskRecord {
+  return { ...request, signature, task_type: 'video', status: 'queued', progress: 2, current_step: '等待服务端接收' };
 }
