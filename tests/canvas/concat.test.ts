@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { concatFormOf } from '../../pages/canvas/concat/concat-form.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
@@ -57,6 +58,48 @@ test('three clips become one video on a card of their own, which is used again',
   expect(cardOf(canvas, canvas.concat.getState().targetId ?? '').position).toEqual({ x: 500, y: 288 });
   canvas.select(targetId);
   expect(canvas.concat.getState().initialParams?.clips).toHaveLength(2);
+});
+
+test('a film that is only looked at takes no clips that are not ordered yet, also after a refusal; 运行 on it does', async () => {
+  /** As the panel does it. */
+  const fillIn = () => {
+    const form = concatFormOf({ clips: [{ source_node_id: film }, { source_node_id: film, end_seconds: 1 }] });
+    canvas.screen.setState({ concatForm: { ...form, isUnordered: true } });
+  };
+  const target = () => canvas.concat.getState().targetId;
+  service.state.taskMs = 1;
+  const isRead = () => until(() => !canvas.document.getState().loading);
+  const ready = async (id = target() ?? '') => {
+    await computer.passUntil(() => cardOf(canvas, id).status === 'ready');
+    await isRead();
+    return id;
+  };
+  await join();
+  const first = await ready();
+  const paidFilm = cardOf(canvas, first).current_payload;
+  canvas.select(null);
+  fillIn();
+  canvas.select(first);
+  expect(target()).toBeNull();
+  service.faults.order({ path: '/run', kind: 'refuse', status: 402, body: { detail: '点数不足' } });
+  await join(2);
+  canvas.select(null);
+  canvas.select(first);
+  expect(target()).toBeNull();
+  await isRead();
+  await join(2);
+  const second = await ready();
+  expect([cards(), cardOf(canvas, first).current_payload]).toEqual([4, paidFilm]);
+  // Ordered, the clips make room for those of any film.
+  canvas.select(first);
+  expect(target()).toBe(first);
+  fillIn();
+  canvas.select(second);
+  expect(target()).toBeNull();
+  await canvas.runSelectedNode();
+  expect([target(), canvas.screen.getState().panel]).toEqual([second, 'concat']);
+  await join();
+  expect(cards()).toBe(4);
 });
 
 test('a press on the board while an order leaves neither drops it nor lets it be pressed again', async () => {

@@ -16,6 +16,8 @@ export interface ConcatForm {
   transition: number | null;
   /** What was said of the clips as they were is no longer true. */
   isEdited: boolean;
+  /** The seller has filled it in and not ordered it yet, also when the order was refused. */
+  isUnordered: boolean;
 }
 
 /** What the form begins with where nothing is joined yet. */
@@ -36,6 +38,7 @@ export const concatFormOf = (
   })),
   transition: transition_seconds ?? null,
   isEdited: false,
+  isUnordered: false,
 });
 
 export const concatParamsOf = ({ rows, transition }: ConcatForm): ConcatParams => ({

@@ -11,6 +11,8 @@ import type { ConcatParams } from './concat-rules.ts';
 import { VideoConcatPanel } from './video-concat-panel.tsx';
 import { createVideoConcatTarget } from './video-concat-target.ts';
 
+type ConcatParts = Parameters<typeof createVideoConcatTarget>[0];
+
 const film = (id: string, fields: Partial<CanvasNode> = {}) =>
   canvasNode({ id, type: 'video', current_payload: { download_url: 'https://cdn.example/film.mp4' }, ...fields });
 
@@ -24,13 +26,14 @@ function showPanel(nodes: CanvasNode[]) {
   const models = { derivatives: { actions: { video_concat: { available: true } } } };
   const document = createStore(() => ({ ...emptyDocument, ...withNodes(nodes), models, loading: false }));
   const cards = { nodeOf: (id: string) => document.getState().nodeById.get(id), keyOf: (id: string) => id };
-  const parts = { document: { state: document, ...cards } } as unknown as Parameters<typeof createVideoConcatTarget>[0];
+  const screen = createStore(() => ({ arrangedFrom: null, concatForm: null }));
+  const parts = { document: { state: document, ...cards }, screen } as unknown as ConcatParts;
   const orders: ConcatParams[] = [];
   const canvas = {
     ...cards,
     document,
-    concat: createVideoConcatTarget(parts).concat,
-    screen: createStore(() => ({ arrangedFrom: null, concatForm: null })),
+    ...createVideoConcatTarget(parts),
+    screen,
     submitConcat: async (params: ConcatParams) => void orders.push(params),
   } as unknown as CanvasWorkspace;
   const show = () =>
@@ -40,6 +43,7 @@ function showPanel(nodes: CanvasNode[]) {
       </OpenCanvasProvider>,
     );
   return {
+    canvas,
     document,
     orders,
     show,
@@ -51,20 +55,26 @@ function showPanel(nodes: CanvasNode[]) {
 const order = page.getByRole('button', { name: '提交拼接' });
 const end = page.getByLabelText('片段 1 结束秒数');
 
-test('what was filled in is ordered after a press on the board, and gives way only to another joined video', async () => {
-  const board = [film('a'), film('b'), joined('first', of('a', 'b')), joined('other', of('b', 'b', 'a'))];
-  const { orders, show, hide, select } = showPanel(board);
+test('what was filled in is ordered after a press on the board and a look at other films, and gives way to 运行 on one', async () => {
+  const other = joined('other', of('b', 'b', 'a'));
+  const board = [film('a'), film('b'), joined('first', of('a', 'b')), other];
+  const { canvas, orders, show, hide, select } = showPanel(board);
+  const warning = page.getByText('已有的拼接视频会被替换；要另做一个，请先点击画布空白处');
   select('first');
   show();
   await end.fill('12');
+  await expect.element(warning).toBeVisible();
   select(null);
+  await expect.element(warning).not.toBeInTheDocument();
   hide();
   show();
+  select('first');
+  select('other');
+  await expect.element(end).toHaveValue('12');
+  expect(warning.elements()).toEqual([]);
   await order.click();
   expect(orders).toMatchObject([{ clips: [{ source_node_id: 'a', end_seconds: 12 }, { source_node_id: 'b' }] }]);
-  select('first');
-  await expect.element(end).toHaveValue('12');
-  select('other');
+  canvas.joinAgain(other);
   await expect.element(page.getByText('片段 3', { exact: true })).toBeVisible();
   await expect.element(end).toHaveValue('');
 });

@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { Button, classes, IconButton, Message, NumberField, Select } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { isNodeBusy } from '../document/node-reading.ts';
+import { isNodeBusy, nodeMediaAddress } from '../document/node-reading.ts';
 import { FilmFrame } from '../media/film-frame.tsx';
 import { CanvasFloatingPanel } from '../panels/canvas-floating-panel.tsx';
 import { SpokenLabel } from '../panels/spoken-label.tsx';
@@ -45,10 +45,14 @@ function ConcatFields({ form, onClose }: { form: ConcatForm; onClose: () => void
   const isSent = useDocument(({ submittingNodeIds }) => submittingNodeIds.has(targetId ?? ''));
   /** Reading the canvas again closes no field: somebody may be typing in it. */
   const isOff = isBusy || isSent || isWorking;
+  const isReplaced = useDocument(({ nodeById }) => {
+    const target = nodeById.get(targetId ?? '');
+    return target !== undefined && nodeMediaAddress(target) !== '';
+  });
   const isRepeated = !isOff && working.some((node) => isJoinedFrom(node, concatParamsOf(form)));
 
   const change = (changes: Partial<ConcatForm>) =>
-    canvas.screen.setState({ concatForm: { ...form, isEdited: true, ...changes } });
+    canvas.screen.setState({ concatForm: { ...form, isEdited: true, isUnordered: true, ...changes } });
 
   function submit(): void {
     change({ isEdited: false });
@@ -65,6 +69,9 @@ function ConcatFields({ form, onClose }: { form: ConcatForm; onClose: () => void
           {error && !isEdited && <Message tone="danger">{error}</Message>}
           {!error && notice && !isEdited && <Message>{notice}</Message>}
           {isRepeated && <Message tone="warning">这些片段正在拼接，再次提交会重新扣点</Message>}
+          {isReplaced && !isOff && (
+            <Message tone="warning">已有的拼接视频会被替换；要另做一个，请先点击画布空白处</Message>
+          )}
           <Button
             kind="spend"
             busy={isOff && '处理中…'}

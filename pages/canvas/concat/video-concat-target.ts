@@ -12,7 +12,8 @@ import { reconnecting } from '../runs/follow-runs.ts';
 import type { GenerationPreparation } from '../runs/generation-preparation.ts';
 import { isRunOver } from '../runs/run-records.ts';
 import { actionRefusal, derivativeSpecOf } from '../video-actions/derivative-spec.ts';
-import type { CanvasWorkspace } from '../workspace/workspace.ts';
+import type { CanvasWorkspace, ScreenState } from '../workspace/workspace.ts';
+import type { ConcatForm } from './concat-form.ts';
 import { type ConcatParams, validateConcatParams } from './concat-rules.ts';
 
 /** The joining of videos, as the panel shows it. */
@@ -39,6 +40,7 @@ interface ConcatParts {
   layout: LayoutSaving;
   preparation: GenerationPreparation;
   recoverGeneration: CanvasWorkspace['recoverGeneration'];
+  screen: StoreApi<ScreenState>;
   selectArrived: (nodeId: string) => void;
   bringIntoSight: (node: CanvasNode) => void;
 }
@@ -46,21 +48,33 @@ interface ConcatParts {
 const besideSource = 80;
 
 /**
- * Joins videos on a card of their own: the selected one that was made for this, else a new one. While nobody knows whether
- * the new card was made, no second one is.
+ * Joins videos on a card of their own: the selected one that was made for this, else a new one. Whoever has filled in clips
+ * may look at joined videos meanwhile: until he has ordered, only `joinAgain` takes one. While nobody knows whether the new
+ * card was made, no second one is.
  */
-export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspace, 'concat' | 'submitConcat'> {
-  const { document, changes, layout, preparation, recoverGeneration, selectArrived, bringIntoSight } = parts;
+export function createVideoConcatTarget(
+  parts: ConcatParts,
+): Pick<CanvasWorkspace, 'concat' | 'submitConcat' | 'joinAgain'> {
+  const { document, changes, layout, preparation, recoverGeneration, screen, selectArrived, bringIntoSight } = parts;
   const { state, isOpen, nodeOf } = document;
   const store = createStore<ConcatState>(() => startAt(undefined));
-  /** The selected card, if it joins videos. */
+  /** The selected card, if it joins videos and may be taken. */
   let existingTargetId: string | null = null;
+
+  const changeForm = (changes: Partial<ConcatForm>) =>
+    screen.setState(({ concatForm }) => ({ concatForm: concatForm && { ...concatForm, ...changes } }));
+
+  function mayTake(node: CanvasNode): boolean {
+    const { targetId } = store.getState();
+    const isTaken = targetId !== null && document.keyOf(node.id) === document.keyOf(targetId);
+    return joinsVideos(node) && (isTaken || !screen.getState().concatForm?.isUnordered);
+  }
 
   function followSelection(): void {
     // What was ordered goes on, wherever the seller presses meanwhile.
     if (store.getState().isBusy) return;
     const node = nodeOf(state.getState().selectedId ?? '');
-    const target = node && joinsVideos(node) ? node : undefined;
+    const target = node && mayTake(node) ? node : undefined;
     const id = target?.id ?? null;
     const { targetId } = store.getState();
     // No other choice would let go of a card that is gone.
@@ -88,7 +102,10 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     } else if (phase === 'unknown' && !recoveryNodeIds.has(targetId)) {
       // It may have ended before anybody could ask for it.
       if (Number(nodeOf(targetId)?.current_version) > earlierVersion) store.setState(joined);
-      else store.setState({ phase: 'idle', notice: '', error: '本次运行未提交成功，请检查画布提示后重试' });
+      else {
+        store.setState({ phase: 'idle', notice: '', error: '本次运行未提交成功，请检查画布提示后重试' });
+        changeForm({ isUnordered: true });
+      }
     } else if (phase === 'unknown' && notice !== reconnecting) {
       store.setState({ notice: reconnecting });
     }
@@ -122,6 +139,7 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     }
     if (!node) throw new Refusal('目标节点创建结果尚未确认，请刷新画布确认，勿重复新建');
     store.setState({ targetId: node.id, phase: 'idle' });
+    changeForm({ filmKey: document.keyOf(node.id) });
     selectArrived(node.id);
     bringIntoSight(node);
     return node.id;
@@ -153,6 +171,7 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
     check(params);
     const earlierRunId = state.getState().runs[id]?.run_id;
     store.setState({ phase: 'unknown', runId: undefined, earlierRunId, earlierVersion: nodeOf(id)?.current_version });
+    changeForm({ isUnordered: false });
     await preparation.runNode(id, { setbackSince });
   }
 
@@ -184,8 +203,16 @@ export function createVideoConcatTarget(parts: ConcatParts): Pick<CanvasWorkspac
       const ordered = nodeOf(store.getState().targetId ?? '');
       // Once another card is selected, or none, the next videos get a card of their own.
       if (ordered && joinsVideos(ordered)) existingTargetId = ordered.id;
-      followSelection();
       followRun();
+      followSelection();
+    },
+
+    joinAgain(node) {
+      screen.setState({ panel: 'concat' });
+      const { isBusy, targetId } = store.getState();
+      if (isBusy || node.id === targetId) return;
+      existingTargetId = node.id;
+      store.setState(startAt(node), true);
     },
   };
 }

@@ -127,10 +127,21 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const say = createSay(screen, document.isOpen);
   const history = createUndoHistory(document, layout, changes, say);
   const { takeUndoSnapshot } = history;
-  const drafts = createDrafts({ document, changes, preparation, screen });
   const outputDir = () => page().outputDir;
   const refreshGroups = groups.refresh;
   const selection = createSelection({ document, layout, changes, screen, link, takeUndoSnapshot, refreshGroups });
+  const { recoverGeneration } = recovery;
+  const joining = createVideoConcatTarget({
+    document,
+    changes,
+    layout,
+    preparation,
+    recoverGeneration,
+    screen,
+    ...selection,
+    ...board,
+  });
+  const drafts = createDrafts({ document, changes, preparation, screen, ...joining });
   const uploads = createNodeUploads({ document, changes, screen, flights, upload, say, ...selection, ...board });
   const texts = createDocumentText({
     document,
@@ -140,8 +151,6 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     flights,
     say,
   });
-
-  const { recoverGeneration } = recovery;
 
   async function loadModels(): Promise<boolean> {
     document.show({ modelsError: '' });
@@ -190,7 +199,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       ...board,
     }),
     ...createArrangement({ document, layout, groups, screen, flights, say, takeUndoSnapshot, ...board }),
-    ...createVideoConcatTarget({ document, changes, layout, preparation, recoverGeneration, ...selection, ...board }),
+    ...joining,
     ...texts,
     ...createPlaceScript({
       board,

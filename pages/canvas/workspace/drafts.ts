@@ -18,10 +18,11 @@ interface DraftParts {
   changes: DocumentChanges;
   preparation: GenerationPreparation;
   screen: StoreApi<ScreenState>;
+  joinAgain: CanvasWorkspace['joinAgain'];
 }
 
 /** What was typed and chosen for the next generation of each card. Nothing of it is sent before a run. */
-export function createDrafts({ document, changes, preparation, screen }: DraftParts) {
+export function createDrafts({ document, changes, preparation, screen, joinAgain }: DraftParts) {
   const store = createStore<DraftState>(() => ({ prompts: {}, drafts: {} }));
   const { routesOf } = preparation;
   const { keyOf } = document;
@@ -135,7 +136,7 @@ export function createDrafts({ document, changes, preparation, screen }: DraftPa
       const node = document.nodeOf(selectedId ?? '');
       if (!node || runRefusal(node)) return;
       const spec = derivativeSpecOf(node);
-      if (spec?.action === 'video_concat') screen.setState({ panel: 'concat' });
+      if (spec?.action === 'video_concat') joinAgain(node);
       else if (spec) await preparation.runNode(nodeToRun(node, nodes)?.id ?? '');
       else await submitGeneration(node.id, formOf(node), draftOf(node).images);
     },

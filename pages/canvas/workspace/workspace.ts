@@ -269,6 +269,8 @@ export interface CanvasWorkspace {
   concat: ConcatStore;
   /** Says in its store what came of it. */
   submitConcat: (params: ConcatParams) => Promise<void>;
+  /** Opens the panel for the clips of a joined video, whose card gets the next one. */
+  joinAgain: (node: CanvasNode) => void;
 
   uploadIntoNode: (nodeId: string, files: readonly File[]) => Promise<boolean>;
   /** Opens the system's file chooser, which needs a press within the last seconds. */
