@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { lookupAnswer } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { packageOrder, packagePage, taskReply } from './package-work.fixture.ts';
@@ -168,6 +169,32 @@ test('products that can not be reported yet are passed over, refused requests ha
   expect(page.reports().鞋子?.steps).toMatchObject([{ status: 'failed', error: '点数不足' }]);
   expect(page.work.warningBefore(order)).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
   expect(page.message()).toBe('已按 2 个商品的实际任务和保存结果更新报告；部分子任务仍在处理中，报告稍后更新');
+});
+
+test('a step that was made alone since it failed shows how that stands, and a product that was made anew shows once', async () => {
+  const page = await openPage();
+  const { submit } = page.answers;
+  page.answers.submit = (id) => {
+    if (id.endsWith('-1-main_images')) return submit(id);
+    throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+  };
+  page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  const order = packageOrder(['杯子', '鞋子'], { model, steps: ['main_images', 'white_bg'] });
+  const [cup, shoe] = order.products.map((product) => ({ ...order, products: [product] }));
+  await page.work.submit(order);
+  await page.pass(5_000);
+  page.answers.submit = submit;
+  page.answers.query = (id) => taskReply(id, 'running');
+  const states = () =>
+    page.rows().map(({ name, statuses: { main_images, white_bg } }) => [name, main_images, white_bg].join());
+
+  const enabled = { ...order.options.enabled, main_images: false };
+  if (cup) await page.work.submit({ ...cup, options: { ...cup.options, enabled } });
+  expect(states().toSorted()).toEqual(['杯子,已完成,生成中', '杯子,未启用,生成中', '鞋子,失败,失败']);
+  page.answers.query = (id) => taskReply(id, 'completed');
+  if (shoe) await page.work.submit(shoe);
+  await page.pass(5_000);
+  expect(states().toSorted()).toEqual(['杯子,已完成,已完成', '杯子,未启用,已完成', '鞋子,已完成,已完成']);
 });
 
 test('a package of which one step can not be checked any more leaves not at all', async () => {

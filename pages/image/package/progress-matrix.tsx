@@ -11,13 +11,16 @@ import { type PackageRow, pageId } from './package-work-base.ts';
 import { waitingRow } from './product-rows.ts';
 import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
 
+/** Also failures that were made good: the row of their product shows by what. */
+const all = () => true;
+
 /** What has become of every product, step by step. */
 export function ProgressMatrix({ work, form, businessMode }: PackageParts & { businessMode: BusinessMode }) {
   const products = useStore(form.state, (state) => state.products);
   const enabled = useStore(form.state, (state) => state.options.enabled);
   const isNewer = useStore(form.state, (state) => state.options.model !== 'legacy');
   const liveRows = useStore(work.view, (view) => view.rows);
-  const tasks = useStoredTasks(pageId, businessMode);
+  const tasks = useStoredTasks(pageId, businessMode, all);
 
   const rows = useMemo((): readonly PackageRow[] => {
     const showsStored = isNewer || products.length === 0;

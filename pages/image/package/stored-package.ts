@@ -3,6 +3,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { hasEnded, isAt } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { byStep, type PackageStep, packageStepOrder, productFolderOf } from './package-steps.ts';
 import type { PackageRow } from './package-work-base.ts';
 import { pageId } from './package-work-base.ts';
@@ -59,10 +60,18 @@ const states: readonly (readonly [state: string, holds: (tasks: readonly StoredG
   ['失败', (tasks) => tasks.every((task) => isAt(task, 'saved', 'partly'))],
 ];
 
-/** The table of progress as the list of tasks knows it, also after a restart. */
+/**
+ * The table of progress as the list of tasks knows it, also after a restart. A failure that was made good shows how the request
+ * stands that was ordered since; where that holds for all of a product, the later row speaks for it.
+ */
 export function restoredPackageRows(tasks: readonly StoredGenerationTask[]): PackageRow[] {
-  return [...byProductFolder(tasks)].map(([firstFolder, ofProduct]) => {
-    const tasksOf = (step: PackageStep) => ofProduct.filter(({ details }) => details?.packageStep === step);
+  const byId = new Map(tasks.map((task) => [task.id, task]));
+  const asOrderedLast = (task: StoredGenerationTask | undefined): StoredGenerationTask[] =>
+    task && isMadeGood(task) ? asOrderedLast(byId.get(task.madeGoodBy ?? '')) : [task ?? []].flat();
+  const products = [...byProductFolder(tasks)].filter(([, ofProduct]) => !ofProduct.every(isMadeGood));
+  return products.map(([firstFolder, ofProduct]) => {
+    const tasksOf = (step: PackageStep) =>
+      ofProduct.filter(({ details }) => details?.packageStep === step).flatMap(asOrderedLast);
     const made = packageStepOrder.filter((step) => tasksOf(step).length > 0);
     const stateOf = (step: PackageStep) => states.find(([, holds]) => holds(tasksOf(step)))?.[0] ?? '生成中';
     return {
