@@ -108,7 +108,10 @@ export function outfitComputer() {
       }) as never,
       listAssets: () => answers.listAssets(),
       importAssets: async ({ files = [] } = {}) => {
-        const items = files.map(({ name }) => assetOf(name.replace(/\.\w+$/, '')));
+        // Photos of the same name are told apart by what follows the x that all of them hold.
+        const items = files.map(({ name, bytes }) =>
+          assetOf(name.replace(/\.\w+$/, '') + new TextDecoder().decode(bytes).slice(1)),
+        );
         for (const item of items) library.set(item.id, item);
         return { ok: true, canceled: false, items, errors: [], root: '/library' };
       },

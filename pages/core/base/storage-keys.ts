@@ -24,6 +24,8 @@ export const accountKeys = {
   templatePendingDeletes: 'plrn.saved.templates.pending_deletes.v1',
   templateLock: 'plrn.template.lock.v1',
   lastTemplateSelection: 'plrn.template.last.selection',
+  /** Whose results have which name; followed by the page. */
+  photoNames: 'plrn.photo.names.v1',
   batchCompletionsAcked: 'plrn.batch.completion.acked.v1',
   /** Followed by the mode. */
   setPromptDraft: 'plrn.ecommerce-set.prompt-draft.v1',

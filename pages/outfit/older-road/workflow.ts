@@ -242,8 +242,9 @@ export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   }
 
   /** Where the picture of an unfinished request will be saved. */
-  function changeFolder(id: string, outputDir: string): void {
-    if (run.isCurrent() && outputDir.trim()) run.updateOutfitLegacyRequest(id, 'save_directory_changed', { outputDir });
+  function changeFolder(id: string, outputDir: string, named: Partial<OutfitLegacyPendingRequest> = {}): void {
+    if (!run.isCurrent() || !outputDir.trim()) return;
+    run.updateOutfitLegacyRequest(id, 'save_directory_changed', { ...named, outputDir });
   }
 
   /** Saves the picture of the selected task, whether its request is still in the journal or not. */

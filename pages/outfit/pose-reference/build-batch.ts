@@ -8,6 +8,7 @@ import type { UploadedFile } from '../../core/tasks/uploads/upload-files.ts';
 import { newerModel } from '../outfit-models.ts';
 import { type Material, readPicture } from '../workspace/materials.ts';
 import type { TwoRoadWork } from '../workspace/two-road-work.ts';
+import { pieceNames } from './piece-names.ts';
 import { type PoseEntry, poseEntryKey } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
 import { buildPoseGenerationTask, type ReferencePicture } from './pose-task.ts';
@@ -79,6 +80,7 @@ export async function buildPoseBatch(
   );
 
   const batchTime = work.clock.now();
+  const names = pieceNames(work, garments, outputDir);
   return pictures.map(({ garment, pose, garmentOutputNumber }, index) => {
     const session = work.session();
     const garmentPicture = garmentPictures.get(garment);
@@ -92,7 +94,7 @@ export async function buildPoseBatch(
       garmentOutputNumber,
       pose,
       model: modelPicture,
-      garment: garmentPicture,
+      garment: { ...garmentPicture, name: names.get(garment.assetId) ?? garment.name },
       poseUpload,
       businessMode,
       session,

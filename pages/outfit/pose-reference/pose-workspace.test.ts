@@ -3,6 +3,7 @@ import { Refusal } from '../../core/base/refusal.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
 import { sharedValues } from '../workspace/view-values.ts';
@@ -63,6 +64,42 @@ test.each(['image_gpt_2_5', 'image_gpt', 'image_ombrix3_1'])(
     expect(references).toEqual(Array(5).fill(3));
   },
 );
+
+test('pieces whose photos have the same name share none on the disk: in one batch, in later ones, and after the cards are closed', async () => {
+  const { computer, ...first } = await openPage();
+  const { tasks, saved } = computer;
+  const named = (name: string, what: string) => new File([`x${what}`], name, { type: 'image/png' });
+  const order = async (page: Omit<Awaited<ReturnType<typeof openPage>>, 'computer'>, ...photos: File[]) => {
+    for (const { id } of page.form().garments) page.removeGarment(id);
+    await page.addGarmentFiles(photos);
+    saved.length = 0;
+    await page.generate();
+    await page.passMinutes(1);
+    return saved.flatMap(({ imageBaseNames = [] }) => imageBaseNames).sort();
+  };
+  await first.arrange([], { model: 'image_gpt' });
+  // As the version before this one has left it: the name was that of the photo alone.
+  const details = { poseGarmentAssetId: '1旧款', poseGarmentName: '1.png' };
+  const made = storedTask({ id: 'earlier', page: 'pose_generation', outputDir: 'D:\\out\\', details });
+  tasks.writeGenerationTasks([made]);
+
+  const [red, blue, other] = ['红裙', '蓝裤', '白衣'].map((what) => named('1.png', what)) as [File, File, File];
+  const bottle = named('1.5L.png', '');
+  expect(await order(first, red, blue, named('1-2.PNG', ''), bottle)).toEqual([
+    '1-2_01',
+    '1-3_01',
+    '1-4_01',
+    '1.5L_01',
+  ]);
+  expect(tasks.loadGenerationTasks().map(({ title }) => title?.split(' · ')[1])).toContain('1-3.png');
+
+  tasks.writeGenerationTasks([]);
+  first.stop();
+  const later = await openPage(computer);
+  expect(await order(later, other, blue, named('1.png', '旧款'))).toEqual(['1-4_01', '1-5_01', '1_01']);
+  later.chooseOutputDir('D:\\新');
+  expect(await order(later, blue, other)).toEqual(['1-2_01', '1_01']);
+});
 
 test.each<[message: string, counts: number[], settings: Partial<PoseGenerationSettings>]>([
   ['请添加服装图片，并为至少一套服装填写生成数量', [0, 0], {}],
@@ -134,12 +171,16 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     expect(before).toBeLessThan(5);
 
     Object.assign(answers, { submit, submitOlder });
+    // There another piece has this name.
+    const details = { poseGarmentAssetId: '别的', poseGarmentName: '衣服0.png' };
+    computer.tasks.upsertGenerationTasks([storedTask({ page: 'pose_generation', outputDir: 'D:\\新', details })]);
     const later = await openPage(computer);
     later.chooseOutputDir('D:\\新');
     await later.generate();
     await later.passMinutes(2);
-    const isMoved = ({ outputDir }: { outputDir: string }) => outputDir === 'D:\\新';
-    expect([charges(), saved.length, saved.filter(isMoved).length]).toEqual([10, 10, 10 - before]);
+    const moved = saved.filter(({ outputDir }) => outputDir === 'D:\\新');
+    expect([charges(), saved.length, moved.length]).toEqual([10, 10, 10 - before]);
+    expect(moved.every(({ imageBaseNames: [name] = [] }) => name?.startsWith('衣服0-2_'))).toBe(true);
     expect([computer.journal(), later.view().newer.pending]).toEqual([[], []]);
 
     await later.generate();

@@ -10,6 +10,7 @@ import { unsentOfBatch } from '../workspace/view-values.ts';
 import { buildPoseBatch, type ImportPose } from './build-batch.ts';
 import { allocatePoseReferences } from './draw-poses.ts';
 import { withOrdered } from './ordered-pictures.ts';
+import { pieceNames, renamedRequest } from './piece-names.ts';
 import { normalisedPool, poseDraft } from './pose-draft.ts';
 import type { PoseEntry } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
@@ -58,9 +59,10 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
       // Nothing new may start beside a list that can't be read.
       const left = unsentOfBatch(work.readPending(), lastBatchId);
       if (left.length > 0) {
+        const names = pieceNames(work, wanted, outputDir);
         await work.sendLeft(
           settings.model,
-          left.map(({ id }) => id),
+          left.map((request) => renamedRequest(request, names)),
         );
         return '';
       }

@@ -21,6 +21,9 @@ interface Words {
   foreignTask: string;
 }
 
+/** With what its files are called by, where that is another name than before. */
+type LeftRequest = Pick<StoredGenerationTask, 'id'> & Partial<Pick<StoredGenerationTask, 'title' | 'details'>>;
+
 /**
  * What the two pages share: a form that survives the program, and two roads to paid pictures, of which the chosen model
  * takes one. Both live as long as the page, so each takes up what it has left.
@@ -211,9 +214,10 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
   }
 
   /** Sends what an earlier press has left unsent, into the folder that is chosen now. */
-  async function sendLeft(model: string, ids: readonly string[]): Promise<void> {
+  async function sendLeft(model: string, left: readonly LeftRequest[]): Promise<void> {
     cancelRequested = false;
-    for (const id of ids) roadOf(model).operations.changeFolder(id, state().outputDir);
+    for (const { id, ...named } of left) roadOf(model).operations.changeFolder(id, state().outputDir, named);
+    const ids = left.map(({ id }) => id);
     if (model === newerModel) await newer.operations.recoverPending(ids);
     else await older.operations.sendUnsent(ids);
   }

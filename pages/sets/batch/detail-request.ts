@@ -76,7 +76,7 @@ export function detailRequest(
       selected_client_model: imageModel,
       batch_task_type: 'detail',
       source_filename: line.file.name,
-      product_folder_name: fileBaseName(line.file.name || line.name),
+      product_folder_name: fileBaseName(line.name),
       match_mode: matchMode,
       ...(models.length > 0 && {
         model_reference_count: models.length,

@@ -24,6 +24,26 @@ test('every photo with every template becomes a sheet of nine pages in a folder 
   expect(messages()).toEqual(['批量任务已全部完成，共 4 条']);
 });
 
+test('products whose photos have the same name share no folder, and one that is ordered again keeps its own', async () => {
+  const pages = batchPages();
+  const folders = async (productFiles: readonly File[]) => {
+    pages.saved.length = 0;
+    const templates = [template('影棚'), template('居家')];
+    await pages.passWhile(pages.start().run(batchOrder([], { templates, materials: { productFiles } })));
+    return pages.saved.map(({ subDirs }) => subDirs?.join('/'));
+  };
+  const [skirt, trousers, shoe] = ['裙', '裤子', '运动鞋'].map((what) => new File([what], '1.png')) as [
+    File,
+    File,
+    File,
+  ];
+  expect(await folders([skirt, trousers])).toEqual(['影棚/1', '居家/1', '影棚/1-2', '居家/1-2']);
+  expect(pages.lines().map(({ title }) => title)).toEqual(['影棚 / 1', '居家 / 1', '影棚 / 1-2', '居家 / 1-2']);
+  expect(await folders([shoe, photo('1-3.png'), trousers])).toEqual(
+    ['1-4', '1-3', '1-2'].flatMap((name) => [`影棚/${name}`, `居家/${name}`]),
+  );
+});
+
 test('a line that fails says why, and the others go on', async () => {
   const pages = batchPages();
   const { run, messages, warningBefore } = pages.start();

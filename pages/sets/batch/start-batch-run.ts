@@ -1,13 +1,16 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { digest } from '../../core/base/digest.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import { fileBaseName, safeFolderName } from '../../core/tasks/file-names.ts';
 import { newOlderTask, runOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { initialOutputDir, rememberOutputDir } from '../../core/tasks/output-folders.ts';
+import { distinctPhotoNames } from '../../core/tasks/photo-names.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
-import { type BatchLine, batchLabel, materialWord, tableLine, twoDigits } from './batch-lines.ts';
+import { type BatchLine, batchLabel, materialWord, productName, tableLine, twoDigits } from './batch-lines.ts';
 import { detailCount, pageId } from './batch-settings.ts';
 import type { BatchOrder, BatchWork } from './batch-work.ts';
 import { detailRequest, sliceOfLine } from './detail-request.ts';
@@ -40,8 +43,9 @@ export async function startBatchRun(work: BatchWork, order: BatchOrder): Promise
   if (view.getState().isUploading) return;
   const tell = work.notice.press();
   try {
-    const lines = checkedLines(work, order);
+    const planned = checkedLines(work, order);
     const outputDir = order.settings.outputDir || initialOutputDir(pageId, businessMode);
+    const lines = order.taskType === 'video' ? planned : namedApart(planned, work, order, outputDir);
     const groupId = makeClientRequestId(`${pageId}-${order.taskType}`, work.session());
     const records = lines.map((line, index) => recordOf(work, order, { line, index, groupId, outputDir }));
     const isStored = parts.tasks.upsertGenerationTasks(records);
@@ -58,6 +62,20 @@ export async function startBatchRun(work: BatchWork, order: BatchOrder): Promise
   }
 }
 
+/** The results of a product lie in a folder that is named after its photo. */
+function namedApart(lines: readonly BatchLine[], work: BatchWork, order: BatchOrder, folder: string): BatchLine[] {
+  const { productFiles } = order.materials;
+  const label = batchLabel(order.taskType, work.businessMode);
+  const signatures = productFiles.map((file) => JSON.stringify(fileSignature(file)));
+  const photos = productFiles.map((file, index) => {
+    const alike = signatures.slice(0, index).filter((signature) => signature === signatures[index]);
+    return { thing: digest(`${signatures[index]}${alike.length || ''}`), name: productName(file, index) };
+  });
+  const nameOnDisk = (name: string) => safeFolderName(fileBaseName(name), label);
+  const names = distinctPhotoNames(photos, { page: pageId, folder, nameOnDisk });
+  return lines.map((line) => ({ ...line, name: names[productFiles.indexOf(line.file)] ?? line.name }));
+}
+
 interface PlacedLine {
   line: BatchLine;
   index: number;
@@ -71,7 +89,7 @@ function recordOf(work: BatchWork, order: BatchOrder, placed: PlacedLine): Store
   const { taskType, settings } = order;
   const isVideo = taskType === 'video';
   const label = batchLabel(taskType, businessMode);
-  const product = isVideo ? line.name : fileBaseName(line.file.name || line.name);
+  const product = isVideo ? line.name : fileBaseName(line.name);
   const folders = [line.template?.name ?? (isVideo ? '视频脚本' : label), product];
   return newOlderTask({
     id: `${groupId}-${index}`,

@@ -292,9 +292,10 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   }
 
   /** Where the pictures of an unfinished request will be saved. */
-  function changeFolder(id: string, outputDir: string): void {
+  /** `named`: how its files are called there. */
+  function changeFolder(id: string, outputDir: string, named: Partial<PendingImageRequest> = {}): void {
     const request = run.isCurrent() && run.publish().find((pending) => pending.id === id);
-    if (request && outputDir.trim()) run.record({ ...request, outputDir });
+    if (request && outputDir.trim()) run.record({ ...request, ...named, outputDir });
   }
 
   async function saveSelected(press = pressedSave(run.apiClient)): Promise<void> {

@@ -29,20 +29,23 @@ export function ecommerceSetSaveLayout(task: StoredGenerationTask, imageCount: n
   return { subDirs: [folder], imageNumbers };
 }
 
-/** Pictures of a changed pose are named after the garment they show; undefined for any other task. */
-export function poseGarmentImageBaseNames(task: StoredGenerationTask, imageCount: number): string[] | undefined {
-  const { poseGarmentName = '', poseGarmentOutputNumber } = task.details ?? {};
-  if (task.page !== 'pose_generation' || !poseGarmentName.trim()) return undefined;
-  const fileName = poseGarmentName.split(/[\\/]/).at(-1) ?? '';
+/** What stands before the number. */
+export function poseGarmentFileName(photoName: string): string {
+  const fileName = photoName.split(/[\\/]/).at(-1) ?? '';
   const garment = fileName
     .replace(/\.[^.]*$/, '')
     .trim()
     .slice(0, 70)
     .replace(/[\ud800-\udbff]$/, '');
+  return garment || '服装';
+}
+
+/** Pictures of a changed pose are named after the garment they show; undefined for any other task. */
+export function poseGarmentImageBaseNames(task: StoredGenerationTask, imageCount: number): string[] | undefined {
+  const { poseGarmentName = '', poseGarmentOutputNumber } = task.details ?? {};
+  if (task.page !== 'pose_generation' || !poseGarmentName.trim()) return undefined;
+  const garment = poseGarmentFileName(poseGarmentName);
   const given = Number(poseGarmentOutputNumber);
   const first = isCount(given) ? given : 1;
-  return Array.from(
-    { length: imageCount },
-    (_, position) => `${garment || '服装'}_${String(first + position).padStart(2, '0')}`,
-  );
+  return Array.from({ length: imageCount }, (_, position) => `${garment}_${String(first + position).padStart(2, '0')}`);
 }

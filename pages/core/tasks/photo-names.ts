@@ -1,0 +1,62 @@
+import { accountScopedKey } from '../base/account-scope.ts';
+import type { PageId } from '../base/page-id.ts';
+import { pageStorage, readStoredJson, writeStoredJson } from '../base/page-storage.ts';
+import { recordOrEmpty } from '../base/reply-readers.ts';
+import { accountKeys } from '../base/storage-keys.ts';
+import { joinWindowsPath } from './output-folders.ts';
+
+/** Many sellers have a "1.png" of each product. */
+interface PhotoOfThing {
+  thing: string;
+  name: string;
+}
+
+interface Naming {
+  page: PageId;
+  folder: string;
+  /** What is made from a photo of this name is called so there. */
+  nameOnDisk: (photoName: string) => string;
+  /** Names of photos from which nothing is made yet. */
+  others?: readonly string[];
+  /** What else has results, the first that were made first. */
+  known?: readonly (PhotoOfThing & { folder: string })[];
+}
+
+const mostKept = 500;
+/** Longer names are cut on their way to the disk, and the number has to stay. */
+const longestStem = 60;
+
+/**
+ * The names under which the results of these photos are saved. No two things share one in a folder: the second "1.png" is
+ * called "1-2.png". A thing that has results there keeps its name. That is written down apart from the list of tasks, which
+ * has an end, and which a closed card leaves.
+ */
+export function distinctPhotoNames(photos: readonly PhotoOfThing[], naming: Naming): string[] {
+  const { page, folder, nameOnDisk, others = [], known = [] } = naming;
+  const key = accountScopedKey(`${accountKeys.photoNames}:${page}`);
+  /** Windows takes a and A for the same. */
+  const pathOf = (name: string, place = folder) => joinWindowsPath(place, nameOnDisk(name)).toLowerCase();
+  const things = new Map(Object.entries(recordOrEmpty(readStoredJson(pageStorage, key))));
+  for (const photo of known) {
+    const path = pathOf(photo.name, photo.folder);
+    if (!things.has(path)) things.set(path, photo.thing);
+  }
+  const real = new Set([...photos.map(({ name }) => name), ...others].map((name) => pathOf(name)));
+
+  const names = photos.map(({ thing, name }) => {
+    const stem = nameOnDisk(name)
+      .slice(0, longestStem)
+      .replace(/[\ud800-\udbff]$/, '');
+    const ending = /\.[^.]*$/.exec(name)?.[0] ?? '';
+    const numbered = Array.from({ length: things.size + real.size }, (_, place) => `${stem}-${place + 2}${ending}`);
+    const isFree = (one: string) => !things.has(pathOf(one)) && (one === name || !real.has(pathOf(one)));
+    const possible = [name, ...numbered];
+    const own = possible.find((one) => things.get(pathOf(one)) === thing) ?? possible.find(isFree) ?? name;
+    // The last that were used are kept longest.
+    things.delete(pathOf(own));
+    things.set(pathOf(own), thing);
+    return own;
+  });
+  writeStoredJson(pageStorage, key, Object.fromEntries([...things].slice(-mostKept)));
+  return names;
+}
