@@ -30,11 +30,17 @@ export async function fetchMedia(address: string, accessToken: string | undefine
   if (download) {
     const { ok, bytes, contentType } = await download({ url: address, headers, ...limits });
     if (!ok) throw new Error('media download failed');
-    return new Blob([bytesArrayFromBridge(bytes)], { type: safeMediaType(contentType || 'audio/mpeg') });
+    return mediaFile(bytesArrayFromBridge(bytes), contentType || 'audio/mpeg');
   }
   const reply = await fetch(address, { headers });
   if (!reply.ok) throw new Error(`media download failed ${reply.status}`);
-  return new Blob([await reply.arrayBuffer()], { type: safeMediaType(reply.headers.get('content-type') ?? '') });
+  return mediaFile(await reply.arrayBuffer(), reply.headers.get('content-type') ?? '');
+}
+
+/** A company's network or a virus scanner may answer in place of the server, with a page of its own. */
+function mediaFile(bytes: BlobPart, contentType: string): Blob {
+  if (/^\s*text\/html\b/i.test(contentType)) throw new Error('a web page came in place of the file');
+  return new Blob([bytes], { type: safeMediaType(contentType) });
 }
 
 /** A file is shown under the type that its server names. As a document it could read what the pages store. */
