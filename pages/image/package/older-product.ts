@@ -203,6 +203,7 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
   return {
     file: product.file,
     steps: progress.steps,
+    requestIds: () => [...sent.values()].flat(),
     prepare,
     wait,
     makeSteps,

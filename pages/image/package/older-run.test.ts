@@ -122,6 +122,10 @@ test('a lost reply is no failure: the package is not called complete', async () 
   expect(page.reports().杯子).toMatchObject({ steps: [{ status: 'running' }], summary: { status: 'partial_failed' } });
   expect(page.reportTexts().at(-1)).toContain('[未完成] 主图生成');
   expect(work.view.getState().message).toBe('任务处理中，结果会自动更新');
+  const [lost] = page.tasks.loadGenerationTasks();
+  const reply = { status: 'completed', result_urls: ['https://media.example/1.png'] };
+  if (lost) await restoreCompletedStoredTask(lost, reply, {}, page.saver);
+  expect(work.view.getState().message).toBe('');
 });
 
 test('a picture that comes late, or is saved again, reaches table and reports, too', async () => {

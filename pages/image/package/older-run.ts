@@ -118,8 +118,10 @@ export function createOlderRun(work: PackageWorkBase) {
   function tellEnd(made: readonly OlderProduct[]): void {
     const states = made.flatMap((product) => product.steps().map(({ status }) => status));
     const failed = states.filter((status) => status === 'failed').length;
+    const requests = made.flatMap((product) => product.requestIds());
     if (failed > 0) work.appendPackageLog(`素材包有 ${failed} 个任务失败，其余任务已继续执行`, true);
-    else if (states.includes('running')) work.appendPackageLog('任务处理中，结果会自动更新');
+    else if (states.includes('running'))
+      work.appendPackageLog('任务处理中，结果会自动更新', false, { tasks: requests });
     else work.appendPackageLog('一键商品素材包已完成');
   }
 

@@ -7,7 +7,7 @@ import {
   initialWorkflowView,
   type WorkflowParts,
 } from '../../core/tasks/image-requests/workflow-run.ts';
-import { createNotice } from '../../core/tasks/notice.ts';
+import { createNotice, type NoticeSubject } from '../../core/tasks/notice.ts';
 import type { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
@@ -39,6 +39,8 @@ export interface PackageWorkSetup extends WorkSetup<PackageWorkParts> {
   /** As it is now: the page gives a new one with every rendering. */
   session: () => LoginSession | null;
 }
+
+type PackageField = keyof PackageFormState | 'outputRoot';
 
 /** What the page shows of its work. */
 export interface PackageWorkView {
@@ -76,14 +78,14 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     workflows: byStep(() => initialWorkflowView),
   }));
   const isWanted = () => isAccountScopeCurrent(account) && accountScopeOf(session()) === account.accountScope;
-  const notice = createNotice<keyof PackageFormState | 'outputRoot'>(parts.tasks);
+  const notice = createNotice<PackageField>(parts.tasks);
   notice.said.subscribe(({ message, hasFailed }) => view.setState({ message, hasFailed }));
   let lastProgressAt = 0;
 
-  function appendPackageLog(text: string, hasFailed = false): void {
+  function appendPackageLog(text: string, hasFailed = false, subject?: NoticeSubject<PackageField>): void {
     const line = `${new Date(parts.clock.now()).toLocaleTimeString('zh-CN')}  ${text}`;
     view.setState((before) => ({ log: [line, ...before.log].slice(0, longestLog) }));
-    notice.tell(text, hasFailed);
+    notice.tell(text, hasFailed, subject);
   }
 
   return {
