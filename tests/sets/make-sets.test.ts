@@ -49,6 +49,8 @@ test('a seller has prompts written, makes a set of twelve and one of four, and o
   await sets.choose('套图数量', '4 张');
   await sets.choose('模型', 'Ombrix3.0');
   await sets.button('分析商品图').click();
+  await sets.shell.picture('designer-replace');
+  await sets.button('分析并替换').click();
   await sets.state().getByText('分析成功').waitFor();
   await sets.choose('图片比例', '3:4');
   await sets.order();

@@ -5,6 +5,7 @@ import { ecommerceSetPendingTaskKey } from '../../core/contracts/ecommerce-set/p
 import { analysisRequest } from './analysis-request.ts';
 import { analysisBlocker, generationBlocker } from './button-rules.ts';
 import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
+import { typedPrompts } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { wayOn } from './parking.ts';
 import { workMessage } from './shown-words.ts';
@@ -339,4 +340,37 @@ test('typed prompts outlive a restart, and a damaged store of earlier requests l
     0,
   ]);
   expect(page.storage.getItem(ecommerceSetPendingTaskKey)).toBeNull();
+});
+
+test('a prompt that was typed or changed is known as such, also after a restart and a failed analysis', async () => {
+  const { page, work } = await openWithPhoto();
+  const typed = (one = work) => typedPrompts(one.view.getState());
+  work.updateSetItem(3, '我自己写的');
+  expect(typed()).toEqual([3]);
+  const { analyse } = page.answers;
+  page.answers.analyse = () => ({ status: 'failed' });
+  await Promise.all([work.startAnalysis(), page.pass(3)]);
+  expect(typed()).toEqual([3]);
+  page.answers.analyse = analyse;
+  await Promise.all([work.startAnalysis(), page.pass(3)]);
+  expect(typed()).toEqual([]);
+  work.updateSetItem(2, '改过的');
+  work.updateSetItem(1, '改过的');
+  work.updateSetItem(1, '第 1 屏');
+  expect(typed()).toEqual([2]);
+
+  page.leave(work);
+  expect(typed(page.open())).toEqual([2]);
+  const key = [...Array(page.storage.length).keys()]
+    .map((place) => page.storage.key(place) ?? '')
+    .find((name) => page.storage.getItem(name)?.includes('analysedRows'));
+  const { analysedRows: _, typedRows, ...oldest } = JSON.parse(page.storage.getItem(key ?? '') ?? '{}');
+  const openWith = (draft: object) => {
+    page.storage.setItem(key ?? '', JSON.stringify(draft));
+    return typed(page.open());
+  };
+  expect([openWith({ ...oldest, typedRows }), openWith(oldest)]).toEqual([
+    [1, 2],
+    [1, 2, 3, 4],
+  ]);
 });

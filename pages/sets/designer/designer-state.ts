@@ -118,3 +118,7 @@ export const isBusy = (state: DesignerState): boolean =>
 
 /** An image of the shown set, whichever set shows later. */
 export const slotKey = ({ shownGroup }: DesignerState, index: number): string => `${shownGroup}:${index}`;
+
+/** The numbers of the images whose prompt the seller has typed, or changed since an analysis wrote it. */
+export const typedPrompts = ({ rows, analysedPrompts }: Pick<DesignerState, 'rows' | 'analysedPrompts'>): number[] =>
+  rows.flatMap(({ index, prompt }) => (prompt.trim() && prompt !== analysedPrompts[index - 1] ? index : []));

@@ -1,12 +1,12 @@
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { Badge, PlanPage, Segmented } from '../../ui/index.ts';
+import { Badge, PlanPage, Segmented, useConfirm } from '../../ui/index.ts';
 import { pageId } from './designer-base.ts';
-import { isBusy } from './designer-state.ts';
+import { isBusy, typedPrompts } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { MaterialsPanel } from './materials-panel.tsx';
 import { PromptTable } from './prompt-table.tsx';
-import { setModeLabel } from './set-choices.ts';
+import { type SetMode, setModeLabel } from './set-choices.ts';
 import { SetDock } from './set-dock.tsx';
 import { SetSettings } from './set-settings.tsx';
 import { setStatusLabel } from './shown-words.ts';
@@ -48,5 +48,12 @@ function ModeSwitch({ work }: { work: DesignerWork }) {
   const mode = useDesigner(work, (state) => state.mode);
   const busy = useDesigner(work, isBusy);
   const options = modes.map((option) => ({ ...option, disabled: busy }));
-  return <Segmented aria-label="套图类型" value={mode} options={options} onChange={work.changeSetMode} />;
+  const confirm = useConfirm();
+
+  async function change(chosen: SetMode) {
+    const isTyped = chosen !== mode && typedPrompts(work.view.getState()).length > 0;
+    const question = { title: '切换套图类型？', body: '已填写的提示词会被清空。', action: '切换', danger: true };
+    if (!isTyped || (await confirm(question))) work.changeSetMode(chosen);
+  }
+  return <Segmented aria-label="套图类型" value={mode} options={options} onChange={change} />;
 }

@@ -15,7 +15,16 @@ import {
 const draftPauseMs = 300;
 
 /** What the draft is made of. */
-const draftFields = ['mode', 'count', 'model', 'rows', 'prompts', 'meanwhile', 'currentSetId'] as const;
+const draftFields = [
+  'mode',
+  'count',
+  'model',
+  'rows',
+  'prompts',
+  'analysedPrompts',
+  'meanwhile',
+  'currentSetId',
+] as const;
 type DraftParts = Pick<DesignerState, (typeof draftFields)[number]>;
 
 /** What the seller changes on the page. It costs nothing, and belongs to the next set. */
@@ -113,9 +122,10 @@ export function createPageChoices(base: DesignerBase) {
   }
 
   function keepDraft(): void {
-    const { mode, count, model, rows, prompts, meanwhile, currentSetId: setId }: DraftParts = state();
+    const { mode, count, model, rows, prompts, analysedPrompts, meanwhile, currentSetId: setId }: DraftParts = state();
     const all = rows.reduce((list, { index, prompt }) => withPrompt(list, index, prompt), [...prompts]);
-    const draft = { mode, count, model, prompts: all, typedRows: meanwhile.typedRows, setId };
+    const analysedRows = all.flatMap((prompt, place) => (prompt && prompt === analysedPrompts[place] ? place + 1 : []));
+    const draft = { mode, count, model, prompts: all, typedRows: meanwhile.typedRows, analysedRows, setId };
     writeSetPromptDraft(base.storage, base.account, base.businessMode, draft);
   }
 

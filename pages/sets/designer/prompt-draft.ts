@@ -15,6 +15,8 @@ interface SetPromptDraft extends Pick<SetChoices, 'mode' | 'count' | 'model'> {
   prompts: string[];
   /** Those typed since an analysis was ordered, which leaves them alone. Older drafts don't have it. */
   typedRows?: readonly number[];
+  /** Those that stand as an analysis wrote them. Earlier drafts don't have it. */
+  analysedRows?: readonly number[];
   /** The record whose images stood beside the prompts, '' for none. */
   setId?: string;
 }
@@ -33,7 +35,7 @@ export function readSetPromptDraft(
 
 function isDraft(draft: unknown): draft is SetPromptDraft {
   if (!isRecord(draft) || draft.version !== 1) return false;
-  const { count, mode, model, prompts, typedRows = [], setId = '' } = draft;
+  const { count, mode, model, prompts, typedRows = [], analysedRows = [], setId = '' } = draft;
   const isWhole = Array.isArray(prompts) && prompts.length === mostImages;
   return (
     isEcommerceSetCount(count) &&
@@ -41,6 +43,7 @@ function isDraft(draft: unknown): draft is SetPromptDraft {
     isSetModel(model) &&
     isWhole &&
     Array.isArray(typedRows) &&
+    Array.isArray(analysedRows) &&
     typeof setId === 'string' &&
     prompts.every((prompt) => typeof prompt === 'string')
   );

@@ -4,9 +4,9 @@ import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { ComposerPicture } from '../../forms/composer/composer-picture.tsx';
 import { PromptEditor, type PromptEditorHandle } from '../../forms/composer/editor/prompt-editor.tsx';
 import { PromptHistory } from '../../forms/composer/editor/prompt-history.ts';
-import { Badge, Button, IconButton, Popover } from '../../ui/index.ts';
+import { Badge, Button, IconButton, Popover, useConfirm } from '../../ui/index.ts';
 import { analysisBlocker } from './button-rules.ts';
-import { type DesignerState, isBusy } from './designer-state.ts';
+import { type DesignerState, isBusy, typedPrompts } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { citedImages, productsOf } from './materials.ts';
 import { PromptRowView } from './prompt-row.tsx';
@@ -55,6 +55,18 @@ function PromptHead({ work }: { work: DesignerWork }) {
   const blocker = useDesigner(work, analysisBlocker);
   const word = useDesigner(work, analysisWord);
   const note = useDesigner(work, headNote);
+  const confirm = useConfirm();
+
+  async function analyse() {
+    const typed = typedPrompts(work.view.getState());
+    const question = {
+      title: '替换已填写的提示词？',
+      body: `第 ${typed.join('、')} 张的提示词会换成分析结果。`,
+      action: '分析并替换',
+      danger: true,
+    };
+    if (typed.length === 0 || (await confirm(question))) await work.startAnalysis();
+  }
   return (
     <header className={s.head}>
       <h2>逐图提示词</h2>
@@ -76,7 +88,7 @@ function PromptHead({ work }: { work: DesignerWork }) {
           title={blocker}
           disabled={blocker !== '' && !word}
           busy={word}
-          onClick={work.startAnalysis}
+          onClick={analyse}
         >
           分析商品图
         </Button>

@@ -33,10 +33,14 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
   function restoreDraft(): StoredGenerationTask | undefined {
     const draft = readSetPromptDraft(base.storage, base.account, base.businessMode);
     if (!draft) return undefined;
-    const { mode, count, model, prompts, typedRows = [], setId } = draft;
+    const { mode, count, model, prompts, typedRows = [], analysedRows, setId } = draft;
     const ratio = defaultSetRatio(mode);
     const meanwhile = { typedRows, hasOtherInput: false };
-    base.set({ mode, count, model, ratio, prompts, meanwhile, rows: setPromptItems({ mode, count }, prompts) });
+    const isAnalysed = (index: number) =>
+      analysedRows?.includes(index) ?? !(draft.typedRows ?? [index]).includes(index);
+    const analysedPrompts = prompts.map((prompt, place) => (isAnalysed(place + 1) ? prompt : ''));
+    const rows = setPromptItems({ mode, count }, prompts);
+    base.set({ mode, count, model, ratio, prompts, analysedPrompts, meanwhile, rows });
     const shown = base.setDesignerTasks().find(({ id }) => id === setId);
     if (!shown && prompts.some((prompt) => prompt.trim()))
       base.remark('已恢复本地提示词草稿，请重新上传商品图后生成', ['materials']);
