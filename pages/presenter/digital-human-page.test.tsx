@@ -140,3 +140,26 @@ test('audios of one text name their voices, and without a text no price is await
   await page.getByRole('tab', { name: '视频' }).click();
   await expect.element(page.getByText('按勾选的音频扣点，以实际为准')).toBeVisible();
 });
+
+test('a price is named for the one audio that speaks the text, and for no others', async () => {
+  const items = ['你好', '再见'].map((script_text) => ({
+    ...{ task_id: `dhtts_${script_text}`, script_text, voice_id: 'v1', status: 'done' },
+    result: { audio_url: '/a.wav' },
+  }));
+  show({
+    listDigitalHumanTtsTasks: async () => ({ items }),
+    estimateDigitalHumanTask: async () => ({ estimated_points: 7.3, video_points: 6.8 }),
+  });
+  await page.getByLabelText('文案内容').fill('你好');
+  for (const [text, price] of [
+    ['你好', '7.3 点'],
+    ['再见', '按勾选的音频扣点，以实际为准'],
+    ['你好', '按勾选的音频扣点，以实际为准'],
+  ] as const) {
+    await page.getByRole('tab', { name: '配音' }).click();
+    await page.getByRole('listitem').filter({ hasText: text }).getByRole('checkbox').click();
+    await page.getByRole('tab', { name: '视频' }).click();
+    await expect.element(page.getByText('预计扣点').element().parentElement).toHaveTextContent(price);
+    expect(page.getByText('画面 6.8 点').query() !== null).toBe(price === '7.3 点');
+  }
+});

@@ -5,14 +5,19 @@ import { chosenStyle, chosenVoice } from './choices.ts';
 import { NoticeLine } from './notice-line.tsx';
 import { unknownOptions } from './options.ts';
 import s from './presenter.module.css';
+import type { PresenterView } from './presenter-base.ts';
 import { videoPriceText } from './prices.ts';
 import { replyField } from './reply-fields.ts';
 import type { StepProps } from './step-props.ts';
+import { spokenTextOf, taskIdOf } from './tasks/task-record.ts';
 
 export function VideoDock({ work, view, accessToken }: StepProps) {
-  const { busy, estimate, estimateError, options = unknownOptions } = view;
+  const { busy, options = unknownOptions } = view;
   const reason = reasonAgainst({ work, view, accessToken });
-  const isAsked = work.availability().mayEstimate && view.script.trim() !== '' && !estimate && !estimateError;
+  const isForTicked = speaksText(view);
+  const estimate = isForTicked && view.estimate;
+  const estimateError = isForTicked && view.estimateError;
+  const isAsked = isForTicked && work.availability().mayEstimate && !estimate && !estimateError;
   const estimated = replyField(estimate, ['estimated_points', 'estimatedPoints']);
   const part = (...keys: string[]) => replyField(estimate, keys, '-');
   return (
@@ -51,6 +56,12 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
       {reason && <p className="hint">{reason}</p>}
     </>
   );
+}
+
+/** The service estimates one video of the text in the field, while the ticked audios are what is paid for. */
+function speaksText({ audios, selectedAudioIds, script }: PresenterView): boolean {
+  const [audio, ...others] = audios.filter((record) => selectedAudioIds.includes(taskIdOf(record)));
+  return audio !== undefined && others.length === 0 && spokenTextOf(audio) === script.trim();
 }
 
 /** The first thing that holds the videos back, '' when they can be ordered. */
