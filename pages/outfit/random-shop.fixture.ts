@@ -5,18 +5,26 @@ import type { StoredGenerationTask } from '../core/base/stored-generation-task.t
 import { lookupAnswer, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { isUnsent } from '../core/tasks/image-requests/pending-request.ts';
 import { isMadeGood } from '../core/tasks/store/task-records.ts';
+import type { OutfitParameters } from './outfit-models.ts';
 import { outfitComputer, unknownRequest } from './outfit-page.fixture.ts';
 import type { TwoRoadSetup } from './workspace/two-road-view.ts';
 
-interface Page {
+interface Page<Form> {
   start: () => void;
   stop: () => void;
+  form: () => Form;
   readPending: () => readonly StoredGenerationTask[];
 }
 
 interface Picture {
   request: StoredGenerationTask;
   hasFailed: boolean;
+}
+
+/** A request when it leaves, with what the seller had arranged. */
+export interface Order<Form> {
+  request: StoredGenerationTask;
+  form: Form;
 }
 
 const inOrder = {
@@ -36,11 +44,20 @@ type Press = (trouble?: Trouble, keptBack?: (count: number) => number) => Promis
 
 type Hand = readonly [often: number, what: string, act: () => unknown];
 
-/** A page in random hands, and a service that counts what it charges. `open` gives the page after a start of the program. */
-export async function randomShop<Own extends Page>(random: () => number, open: (setup: TwoRoadSetup) => Own) {
+/**
+ * A page in random hands, and a service that counts what it charges. `open` gives the page after a start of the program,
+ * `isAsGood` whether a seller who wanted the one picture has it with the other.
+ */
+export async function randomShop<Form extends { settings: OutfitParameters }, Own extends Page<Form>>(
+  random: () => number,
+  open: (setup: TwoRoadSetup) => Own & Page<Form>,
+  isAsGood: (wanted: Order<Form>, other: Order<Form>) => boolean,
+) {
   const computer = outfitComputer();
   const { answers, tasks } = computer;
   const charged: Picture[] = [];
+  /** By request, in their order. */
+  const ordered = new Map<string, Order<Form>>();
   const service = { ...inOrder };
   let isDiskFull = false;
   let page = open(computer.setup());
@@ -49,7 +66,10 @@ export async function randomShop<Own extends Page>(random: () => number, open: (
 
   function order(id: string, reply: unknown): unknown {
     const request = page.readPending().find((one) => one.id === id);
-    if (request) service.onOrder(request);
+    if (request) {
+      ordered.set(id, { request, form: page.form() });
+      service.onOrder(request);
+    }
     if (!service.isConnected) throw transportError('network_error', { neverLeft: true });
     if (!service.isReached) throw transportError('network_error');
     if (service.points === 0) throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
@@ -90,24 +110,43 @@ export async function randomShop<Own extends Page>(random: () => number, open: (
   }
   await start();
 
+  const closedIds = new Set<string>();
   function closeCard(mayClose: (task: StoredGenerationTask) => boolean): boolean {
     const list = tasks.loadGenerationTasks();
     const closed = oneOf(list.filter(mayClose));
+    if (closed) closedIds.add(closed.id);
     tasks.writeGenerationTasks(list.filter((task) => task !== closed));
     return closed !== undefined;
   }
 
-  /** Failures whose cards were left out as made good. */
-  const hidden = new Set<string>();
-  /** Nothing that is paid for, or may still be sent, is among them. */
+  /** Failures whose cards were left out as made good, with the requests that have done so. */
+  const hidden = new Map<string, string>();
+  /**
+   * Nothing that is paid for, or may still be sent, is among them. For each a picture was ordered since that is as good: it is
+   * there, under way, or shows its own failure.
+   */
   function checkHidden(story: readonly string[]): void {
-    const now = tasks.loadGenerationTasks().filter(isMadeGood);
+    const listed = tasks.loadGenerationTasks();
+    const now = listed.filter(isMadeGood);
     const open = new Set(page.readPending().map(({ id }) => id));
-    for (const { id } of now) hidden.add(id);
+    const shown = new Set([...open, ...listed.map(({ id }) => id), ...closedIds]);
+    const places = [...ordered.keys()];
+    const isMade = (id: string) => chargedFor(id)?.hasFailed === false;
+    const isRight = ({ id, madeGoodBy = '' }: StoredGenerationTask): boolean => {
+      const [wanted, other] = [ordered.get(id), ordered.get(madeGoodBy)];
+      const isLater = places.indexOf(madeGoodBy) > places.indexOf(id);
+      const isAnswered = isMade(madeGoodBy) || shown.has(madeGoodBy);
+      return (
+        !open.has(id) && !isMade(id) && isLater && isAnswered && isAsGood(wanted as Order<Form>, other as Order<Form>)
+      );
+    };
+    for (const { id, madeGoodBy = '' } of now) hidden.set(id, madeGoodBy);
     expect(
-      now.filter(({ id }) => open.has(id) || chargedFor(id)?.hasFailed === false),
+      now.filter((task) => !isRight(task)),
       story.join('\n'),
     ).toEqual([]);
+    // Each makes good one.
+    expect(new Set(hidden.values()).size, story.join('\n')).toBe(hidden.size);
   }
 
   /** Gives what was charged meanwhile. */

@@ -2,23 +2,34 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { assetOf } from '../outfit-page.fixture.ts';
-import { randomShop, type Trouble } from '../random-shop.fixture.ts';
+import { type Order, randomShop, type Trouble } from '../random-shop.fixture.ts';
+import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
 import { followMadePairs } from './follow-made-pairs.ts';
-import { createOutfitWorkspace } from './outfit-workspace.ts';
+import type { OutfitForm } from './outfit-form.ts';
+import { createOutfitWorkspace, type OutfitWorkspace } from './outfit-workspace.ts';
 import { submitButton } from './submit-button.ts';
 
 afterEach(() => vi.restoreAllMocks());
+
+/** The same clothes on the same model, with the same settings. */
+function isAsGood(wanted: Order<OutfitForm>, other: Order<OutfitForm>): boolean {
+  const [one, another] = [wanted, other].map(({ request: { details }, form }) =>
+    JSON.stringify([details?.outfitGarmentId, details?.outfitModelId, form.settings]),
+  );
+  return one === another;
+}
 
 /** Does forty things in any order, and checks each press. Gives how many failures were left out as made good. */
 async function sell(seed: number): Promise<number> {
   const random = numbersOf(seed);
   vi.spyOn(Math, 'random').mockImplementation(random);
   let stopFollowing = () => {};
-  const shop = await randomShop(random, (setup) => {
+  const open = (setup: TwoRoadSetup) => {
     stopFollowing();
     stopFollowing = followMadePairs(setup.parts.storage, setup.parts.tasks);
     return createOutfitWorkspace(setup, async () => null);
-  });
+  };
+  const shop = await randomShop<OutfitForm, OutfitWorkspace>(random, open, isAsGood);
   const { computer, charged, page, below, oneOf, during } = shop;
   const story: string[] = [`seller ${seed}`];
   const pieceOf = ({ details, selectedClientModel }: StoredGenerationTask) =>
@@ -69,6 +80,7 @@ async function sell(seed: number): Promise<number> {
     [2, 'changes a count', () => page().setQuantity(oneOf(page().form().garments)?.id ?? '', below(4))],
     [1, 'changes all counts', () => page().setAllQuantities(below(3) + 1)],
     [2, 'changes the image model', () => page().changeSettings({ model: oneOf(['image_gpt', 'image_gpt_2_5']) ?? '' })],
+    [1, 'changes the wishes', () => page().changeSettings({ requirements: oneOf(['', '保留印花']) ?? '' })],
     [3, 'allocates', () => page().allocatePairs()],
     [2, 'regenerates a picture', regenerate],
   ]);

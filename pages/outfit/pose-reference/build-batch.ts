@@ -25,6 +25,8 @@ interface PoseBatch {
   batchId: string;
   model: Material;
   pictures: readonly PosePicture[];
+  /** All poses that are bound. */
+  pool: readonly PoseEntry[];
   settings: PoseGenerationSettings;
   outputDir: string;
 }
@@ -35,7 +37,7 @@ export type ImportPose = (pose: PoseEntry, assertWanted: () => void) => Promise<
 export async function buildPoseBatch(
   work: TwoRoadWork<PoseForm>,
   importPose: ImportPose,
-  { batchId, model, pictures, settings, outputDir }: PoseBatch,
+  { batchId, model, pictures, pool, settings, outputDir }: PoseBatch,
   assertWanted: () => void,
 ): Promise<StoredGenerationTask[]> {
   const { apiClient, businessMode } = work;
@@ -93,6 +95,7 @@ export async function buildPoseBatch(
       batchTime,
       garmentOutputNumber,
       pose,
+      drawnFrom: settings.mode === 'random' ? pool : undefined,
       model: modelPicture,
       garment: { ...garmentPicture, name: names.get(garment.assetId) ?? garment.name },
       poseUpload,

@@ -54,7 +54,7 @@ export function withOrdersAsListed(form: PoseForm, tasks: readonly StoredGenerat
 export const remadePictures = (form: PoseForm): string =>
   repeatWarning(
     ordersOf(form.orders, []).standing(shownOrder(form)),
-    '再次生成会重做并重新扣点，请只保留失败的服装和张数',
+    `再次生成会重做并重新扣点，请只保留失败的服装和${form.settings.mode === 'sequence' ? '姿势' : '张数'}`,
   );
 
 /** As the draft keeps them. Earlier versions wrote the wishes out. */

@@ -1,5 +1,6 @@
 import { accountScopeOf, currentAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { digest } from '../../core/base/digest.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -43,6 +44,8 @@ interface PoseTaskInput {
   /** Its place among those of the same piece, from 1: files are numbered by it. */
   garmentOutputNumber: number;
   pose: PoseEntry;
+  /** The poses that it was drawn from, where it was. */
+  drawnFrom?: readonly PoseEntry[] | undefined;
   model: ReferencePicture;
   garment: ReferencePicture;
   poseUpload: UploadedFile;
@@ -54,7 +57,8 @@ interface PoseTaskInput {
 
 /** The request that shows the model in a piece of clothing and a pose. */
 export function buildPoseGenerationTask(input: PoseTaskInput): StoredGenerationTask {
-  const { id, batchId, index, garmentOutputNumber, pose, model, garment, session, outputDir, settings } = input;
+  const { id, batchId, index, garmentOutputNumber, pose, drawnFrom, model, garment, session, outputDir, settings } =
+    input;
   const { accountScope } = currentAccountScope();
   const isOwn = accountScope !== '' && accountScopeOf(session) === accountScope;
   refuseUnless(isOwn, '账号已变化，请在当前账号重新准备任务');
@@ -102,6 +106,7 @@ export function buildPoseGenerationTask(input: PoseTaskInput): StoredGenerationT
       poseGenerationJobId: `${batchId}:${index}`,
       poseGenerationReferenceVersion: isNewer ? '3.5' : '3',
       poseGenerationPoseKey: poseKey,
+      ...(drawnFrom && { poseDrawnFrom: digest(JSON.stringify(drawnFrom.map(poseEntryKey).toSorted())) }),
       ...(pose.source === 'custom'
         ? { poseSource: 'custom', poseCustomAssetId: pose.assetId }
         : { poseSource: 'system', poseTemplateId: String(pose.templateId) }),

@@ -7,6 +7,7 @@ import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
 import { sharedValues } from '../workspace/view-values.ts';
+import type { PoseMode } from './draw-poses.ts';
 import type { PoseGenerationSettings } from './pose-form.ts';
 import { createPoseWorkspace } from './pose-workspace.ts';
 import { submitButton } from './submit-button.ts';
@@ -251,6 +252,38 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     expect([charged.length, shown().map(({ status }) => status)]).toEqual([2, ['已完成', '已完成']]);
   },
 );
+
+test('a failed pose shows until it is made; where poses were drawn, any of those that were bound will do', async () => {
+  const page = await openPage();
+  const { answers, sentIds, tasks } = page.computer;
+  const bound = (ids: string) => page.setPosePool(poses.filter(({ templateId }) => ids.includes(templateId)));
+  let failing = 0;
+  answers.query = (id) => taskReply(id, sentIds.indexOf(id) === failing ? 'failed' : 'completed');
+  /** By pose: what shows a failure after a press. */
+  const failuresAfter = async (ids: string, count: number, mode: PoseMode = 'sequence', fails = false) => {
+    bound(ids);
+    page.setGarmentCount('衣服0', count);
+    page.changeSettings({ mode });
+    failing = fails ? sentIds.length + count - 1 : -1;
+    const warning = () => submitButton(page.form(), []).warning;
+    await page.generate();
+    await page.passMinutes(1);
+    if (fails) expect(warning()).toContain(mode === 'sequence' ? '失败的服装和姿势' : '失败的服装和张数');
+    const shown = tasks.loadGenerationTasks().filter((task) => isAt(task, 'failed') && !isMadeGood(task));
+    return shown.map(({ details }) => details?.poseTemplateName).join('');
+  };
+  await page.arrange([1]);
+  expect(await failuresAfter('ab', 2, 'sequence', true)).toBe('b');
+  expect(await failuresAfter('ab', 1)).toBe('b');
+  expect(await failuresAfter('cd', 2, 'random')).toBe('b');
+  expect(await failuresAfter('b', 1, 'random')).toBe('');
+
+  const drawn = await failuresAfter('ab', 2, 'random', true);
+  expect(drawn).toMatch(/^[ab]$/);
+  expect(await failuresAfter('cd', 2, 'random')).toBe(drawn);
+  expect(await failuresAfter(drawn === 'a' ? 'b' : 'a', 1)).toBe(drawn);
+  expect(await failuresAfter('ba', 1, 'random')).toBe('');
+});
 
 test('a photo that was deleted from the library is named', async () => {
   const page = await openPage();

@@ -73,7 +73,7 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
         ),
       );
       const batchId = makeClientRequestId('pose-generation-batch', work.session());
-      const batch = { batchId, model, pictures, settings, outputDir };
+      const batch = { batchId, model, pictures, pool, settings, outputDir };
       const build = async (assertWanted: () => void) => {
         const requests = await buildPoseBatch(work, importPose, batch, assertWanted);
         work.keepNoted(withOrdered({ ...form(), batchId }, requests));

@@ -2,29 +2,45 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
-import { randomShop, type Trouble } from '../random-shop.fixture.ts';
-import { createPoseWorkspace } from './pose-workspace.ts';
+import { type Order, randomShop, type Trouble } from '../random-shop.fixture.ts';
+import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
+import type { PoseForm } from './pose-form.ts';
+import { createPoseWorkspace, type PoseWorkspace } from './pose-workspace.ts';
 import { submitButton } from './submit-button.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
 const photo = (name: string) => new File(['x'], `${name}.png`, { type: 'image/png' });
 
+const pictureOf = ({ details }: StoredGenerationTask) => `${details?.poseModelAssetId} ${details?.poseGarmentAssetId}`;
+const wishesOfForm = ({ settings: { prompt, model } }: PoseForm) => `${prompt} ${model}`;
+
+/** A seller who lets poses be drawn wants any of them. */
+function isAsGood(wanted: Order<PoseForm>, other: Order<PoseForm>): boolean {
+  const [one, another] = [wanted, other].map(({ request, form }) => [pictureOf(request), wishesOfForm(form)].join());
+  const isSamePose = wanted.request.details?.poseTemplateId === other.request.details?.poseTemplateId;
+  const boundTo = ({ form }: Order<PoseForm>) =>
+    form.pool
+      .map(({ name }) => name)
+      .toSorted()
+      .join();
+  const areDrawn = [wanted, other].every(({ form }) => form.settings.mode === 'random');
+  return one === another && (isSamePose || (areDrawn && boundTo(wanted) === boundTo(other)));
+}
+
 /** Does forty things in any order, and checks each press. Gives how many failures were left out as made good. */
 async function sell(seed: number): Promise<number> {
   const random = numbersOf(seed);
   vi.spyOn(Math, 'random').mockImplementation(random);
-  const shop = await randomShop(random, (setup) => createPoseWorkspace(setup, async ({ name }) => photo(name ?? '')));
+  const open = (setup: TwoRoadSetup) => createPoseWorkspace(setup, async ({ name }) => photo(name ?? ''));
+  const shop = await randomShop<PoseForm, PoseWorkspace>(random, open, isAsGood);
   const { charged, page, below, oneOf, during } = shop;
   const story: string[] = [`seller ${seed}`];
-  const wishes = () => {
-    const { prompt, model } = page().form().settings;
-    return `${prompt} ${model}`;
-  };
+  const wishes = () => wishesOfForm(page().form());
   /** By request: what was wished beside the pictures. */
   const wishesOf = new Map<string, string>();
-  const pictureOf = ({ details }: StoredGenerationTask) =>
-    `${details?.poseModelAssetId} ${details?.poseGarmentAssetId} ${details?.poseGarmentOutputNumber}`;
+  const numberedOf = (request: StoredGenerationTask) =>
+    `${pictureOf(request)} ${request.details?.poseGarmentOutputNumber}`;
   const statusOf = ({ id }: StoredGenerationTask) =>
     page()
       .readPending()
@@ -39,7 +55,7 @@ async function sell(seed: number): Promise<number> {
     );
     const alike = charged.filter(({ request, hasFailed }) => !hasFailed && wishesOf.get(request.id) === wishes());
     const there = wanted.flatMap(
-      (picture) => alike.findLast(({ request }) => pictureOf(request) === picture)?.request ?? [],
+      (picture) => alike.findLast(({ request }) => numberedOf(request) === picture)?.request ?? [],
     );
     const isWhole = there.length === wanted.length && there.every((request) => isTaskDone(statusOf(request)));
     const paid = await during(page().generate, trouble);
@@ -52,14 +68,15 @@ async function sell(seed: number): Promise<number> {
     const isPlain = there.length === 0 || isWhole;
     if (paid.length > 0 && label.startsWith('开始')) expect(isPlain || warning !== '', story.join('\n')).toBe(true);
     const batch = charged.filter(({ request }) => request.generationBatchId === paid[0]?.generationBatchId);
-    const pictures = batch.map(({ request }) => pictureOf(request));
+    const pictures = batch.map(({ request }) => numberedOf(request));
     expect(new Set(pictures).size, story.join('\n')).toBe(pictures.length);
   }
 
   const garment = () => oneOf(page().form().garments)?.id ?? '';
   await page().setModelFile([photo('模特0')]);
   await page().addGarmentFiles([photo('衣服0'), photo('衣服1')]);
-  page().setPosePool(['a', 'b', 'c'].map((templateId) => ({ templateId, name: templateId })));
+  const bind = (ids: string) => page().setPosePool([...ids].map((templateId) => ({ templateId, name: templateId })));
+  bind('abc');
   page().changeSettings({ prompt: '自然光' });
   await shop.sell(press, story, [
     [2, 'adds a piece', () => page().addGarmentFiles([photo(`衣服${below(4)}`)])],
@@ -67,6 +84,8 @@ async function sell(seed: number): Promise<number> {
     [2, 'removes a piece', () => page().removeGarment(garment())],
     [2, 'changes a count', () => page().setGarmentCount(garment(), below(4))],
     [1, 'changes the image model', () => page().changeSettings({ model: oneOf(['image_gpt', 'image_gpt_2_5']) ?? '' })],
+    [1, 'binds other poses', () => bind(oneOf(['abc', 'ab', 'cd']) ?? '')],
+    [1, 'has poses drawn, or in turn', () => page().changeSettings({ mode: oneOf(['random', 'sequence']) })],
     [1, 'changes the prompt', () => page().changeSettings({ prompt: oneOf(['自然光', '影棚']) ?? '' })],
   ]);
   return shop.hidden.size;

@@ -21,6 +21,15 @@ interface Words {
   foreignTask: string;
 }
 
+/**
+ * What a failure is made good by: the same picture, in the same pose. Where both poses were drawn out of the same ones, any
+ * other will do as well.
+ */
+const picturesOf: readonly ((task: StoredGenerationTask) => string | undefined)[] = [
+  ({ details }) => details?.orderedImage && [details.orderedImage, details.poseGenerationPoseKey].join(),
+  ({ details }) => details?.poseDrawnFrom && [details.orderedImage, details.poseDrawnFrom].join(),
+];
+
 /** With what its files are called by, where that is another name than before. */
 type LeftRequest = Pick<StoredGenerationTask, 'id'> & Partial<Pick<StoredGenerationTask, 'title' | 'details'>>;
 
@@ -89,7 +98,10 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     const { loadGenerationTasks, writeGenerationTasks } = parts.tasks;
     const listed = loadGenerationTasks();
     // The records say themselves what they are of, also after a restart.
-    const marked = withMadeGood(listed, ordersOfTasks(pageTasks(page, businessMode, listed)));
+    const marked = picturesOf.reduce<readonly StoredGenerationTask[]>(
+      (tasks, pictureOf) => withMadeGood(tasks, ordersOfTasks(pageTasks(page, businessMode, tasks), pictureOf)),
+      listed,
+    );
     if (marked !== listed) writeGenerationTasks(marked);
     const stored = pageTasks(page, businessMode, marked);
     view.setState({ tasks: stored.filter((task) => task.storageAccountScope === account.accountScope) });
