@@ -40,7 +40,10 @@ beforeEach(() => {
   tasks = createTaskStore({ storage: memoryStorage(), now: Date.now, announce: () => undefined });
 });
 
-const list = (id: string, state: string) => tasks.upsertGenerationTask(storedTask({ id, ...states[state] }));
+function list(id: string, state: string): void {
+  const known = tasks.loadGenerationTasks().find((task) => task.id === id);
+  tasks.upsertGenerationTask(storedTask({ ...known, id, ...states[state] }));
+}
 
 function ordersOf(text: string, kept?: KnownOrders) {
   const orders = createLastOrders(tasks, kept);
@@ -206,7 +209,10 @@ test('a request for several pictures is known by the record of each', () => {
   expect(says('a')).toBe(someFailed);
 });
 
-/** Orders one after the other, each with how it has ended; `+`: together with the one before. Gives those that were made good. */
+/**
+ * Orders one after the other, each with how its requests have ended; `+`: together with the one before, `*4`: for four
+ * pictures. Gives those that were made good.
+ */
 function madeGoodOf(story: string): string[] {
   let now = Date.parse('2025-03-10T12:00:00.000Z');
   tasks = createTaskStore({ storage: memoryStorage(), now: () => now, announce: () => undefined });
@@ -217,15 +223,22 @@ function madeGoodOf(story: string): string[] {
     list(id, state);
   };
   for (const [press, orders] of story.split(' ').entries()) {
-    const placed = orders.split('+').map((entry, place) => {
-      const [wishes = '', state = ''] = entry.split(':');
-      const id = `${press + 1}${'abc'[place]}`;
+    let requestCount = 0;
+    const placed = orders.split('+').flatMap((entry) => {
+      const [wishes = '', ends = ''] = entry.split(':');
+      const requests = ends.split(',').map((request) => {
+        const [state = '', outputCount = '1'] = request.split('*');
+        return { id: `${press + 1}${'abcd'[requestCount++]}`, thing: '甲', state, outputCount };
+      });
       now += 1_000;
-      note([{ thing: '甲', id }], wishes);
-      tasks.upsertGenerationTask(storedTask({ id, ...states.leaving, createdAt: new Date(now).toISOString() }));
-      return [id, state] as const;
+      note(requests, wishes);
+      const createdAt = new Date(now).toISOString();
+      tasks.upsertGenerationTasks(
+        requests.map(({ id, outputCount }) => storedTask({ id, ...states.leaving, outputCount, createdAt })),
+      );
+      return requests;
     });
-    for (const [id, state] of placed) {
+    for (const { id, state } of placed) {
       if (state !== 'leaving') list(id, 'onItsWay');
       end(id, state);
     }
@@ -257,8 +270,27 @@ test.each([
   ['晨光:failed+晨光:made', []],
   ['晨光:failed+晨光:failed 晨光:made', ['1a']],
   ['晨光:failed+晨光:failed 晨光:made+晨光:made', ['1b', '1a']],
+  // Of the pictures of one request, fewer were ordered since.
+  ['晨光:failed*4 晨光:made', []],
+  ['晨光:failed*4 晨光:made*4', ['1a']],
+  ['晨光:failed 晨光:made*4', ['1a']],
+  ['晨光:failed*4 晨光:made,made,made,made', ['1a']],
+  ['晨光:failed*4 晨光:made,made,made,unsent', []],
+  // A single one was tried first.
+  ['晨光:failed*4 晨光:failed 晨光:made*4', ['2a', '1a']],
+  ['晨光:failed*4 晨光:failed 晨光:failed 晨光:made*4', ['3a', '2a', '1a']],
+  // The third was for one of the first two, and the other one is there.
+  ['晨光:failed+晨光:failed 晨光:failed 晨光:made', ['1b', '1a']],
 ])('of %s these are made good: %j', (story, madeGood) => {
   expect(madeGoodOf(story)).toEqual(madeGood);
+});
+
+test('a request makes good one of two failures, also once each of its pictures has a record', () => {
+  expect(madeGoodOf('晨光:failed*2+晨光:failed*2 晨光:made*2')).toEqual(['1a']);
+  const [whole, ...others] = tasks.loadGenerationTasks();
+  const pictures = [1, 2].map((place) => storedTask({ ...whole, id: `${whole?.id}-${place}`, outputCount: '1' }));
+  tasks.writeGenerationTasks([...pictures, ...others]);
+  expect(tasks.loadGenerationTasks().filter(isMadeGood)).toHaveLength(1);
 });
 
 test('what was made good shows again once the service has it after all, and its time stays until then', () => {

@@ -125,10 +125,10 @@ export function ordersOfTasks(
 }
 
 /**
- * Once a request has left that was ordered after a failure, for the same thing and with the same wishes, the failure is made
- * good: whoever went by its card would pay for what is there. Each request makes good one. One that fails as well has a card
- * of its own, which then speaks for both. The record stays as it is otherwise, also its time, by which the newest run is
- * found. The same list where there is nothing new.
+ * Once an order has left that was placed after a failure, for the same thing, with the same wishes and for as many pictures,
+ * the failure is made good: whoever went by its card would pay for what is there. Each request makes good one. One that fails
+ * as well has a card of its own, which then speaks for both. The record stays as it is otherwise, also its time, by which the
+ * newest run is found. The same list where there is nothing new.
  */
 export function withMadeGood(
   tasks: readonly StoredGenerationTask[],
@@ -136,36 +136,54 @@ export function withMadeGood(
 ): readonly StoredGenerationTask[] {
   // Asked at every change of the list.
   if (!tasks.some((task) => isAt(task, 'failed') && !task.madeGoodBy)) return tasks;
-  const found = madeGoodNow(known, tasks);
-  const marked = tasks.map((task) => withMark(task, found.get(task.id)));
+  const madeGood = madeGoodNow(known, tasks);
+  const marked = tasks.map((task) => withMark(task, madeGood.get(task.id)));
   const all = marked.map((task) => withMark(task, wholeMadeGoodBy(task, marked)));
   return all.some((task, place) => task !== tasks[place]) ? all : tasks;
 }
 
-const withMark = (task: StoredGenerationTask, madeGoodBy: string | undefined): StoredGenerationTask =>
-  madeGoodBy === undefined ? task : { ...task, madeGoodBy };
+const withMark = (task: StoredGenerationTask, madeGoodBy = task.madeGoodBy): StoredGenerationTask =>
+  madeGoodBy === task.madeGoodBy ? task : { ...task, madeGoodBy };
 
-/** By failure: the request that has made it good. */
+/** By failure: the request that has made it good, now or before. */
 function madeGoodNow(known: KnownOrders, tasks: readonly StoredGenerationTask[]): ReadonlyMap<string, string> {
   const listed = new Map(tasks.map((task) => [task.id, task]));
   const recordsOf = (orders: readonly LastOrder[]) =>
     orders.flatMap(({ requests }) => Object.keys(requests).flatMap((id) => listed.get(id) ?? []));
-  const used = new Set(tasks.map(({ madeGoodBy }) => madeGoodBy));
-  const found = new Map<string, string>();
+  const madeGood = new Map(tasks.flatMap(({ id, madeGoodBy }) => (madeGoodBy ? [[id, madeGoodBy]] : [])));
+  /** What the request has made good, also as long as one record spoke for all of its pictures. */
+  const goodOf = ({ id }: StoredGenerationTask) =>
+    tasks.filter((task) => [id, batchStorageGroupId(id)].includes(madeGood.get(task.id) ?? ''));
+  /** Only some pictures of the larger order were tried again with it. */
+  const isPartOf = (task: StoredGenerationTask, larger: StoredGenerationTask): boolean =>
+    hadEnded(larger, task) && goodOf(task).every((other) => isPartOf(other, larger));
+
   for (const orders of Object.values(known)) {
     for (const [place, order] of orders.entries()) {
       const earlier = recordsOf(orders.slice(0, place).filter(({ wishes }) => wishes === order.wishes));
-      for (const later of recordsOf([order])) {
-        if (!hasLeft(later) || used.has(later.id)) continue;
-        // A refused film is ordered anew under its own id.
-        const isMeant = (task: StoredGenerationTask) => task !== later && isFailure(task) && hadEnded(task, later);
-        const failure = earlier.find((task) => isMeant(task) && !found.has(task.id));
-        if (failure) found.set(failure.id, later.id);
+      const sent = recordsOf([order]).filter(hasLeft);
+      const pictures = picturesOf(sent);
+      for (const later of sent) {
+        if (goodOf(later).length > 0) continue;
+        const isMeant = (task: StoredGenerationTask) =>
+          // A refused film is ordered anew under its own id.
+          task !== later &&
+          isFailure(task) &&
+          !madeGood.has(task.id) &&
+          hadEnded(task, later) &&
+          picturesOf([task]) <= pictures;
+        const [failure, ...others] = earlier.filter(isMeant);
+        if (!failure) continue;
+        const parts = others.filter((task) => isPartOf(task, failure));
+        for (const { id } of [failure, ...parts]) madeGood.set(id, later.id);
       }
     }
   }
-  return found;
+  return madeGood;
 }
+
+const picturesOf = (requests: readonly StoredGenerationTask[]): number =>
+  requests.reduce((sum, { outputCount }) => sum + (Number(outputCount) || 1), 0);
 
 /** Nothing of it was made, and nobody looks for it or may still send it. */
 const isFailure = (task: StoredGenerationTask): boolean =>
