@@ -12,6 +12,7 @@ import { createLastOrders } from '../../core/tasks/last-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { TierCapability } from '../../forms/fields/tier-and-ratio.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
@@ -107,12 +108,14 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
     followTasks(): void {
       if (!isWanted()) return;
       const { current } = view.getState();
-      const stored = pageTasks(pageId, businessMode, tasks.loadGenerationTasks());
+      // As on the wall: what was made good would read as a failure of what is there.
+      const shown = tasks.loadGenerationTasks().filter((task) => !isMadeGood(task));
+      const stored = pageTasks(pageId, businessMode, shown);
       const next = current
         ? (stored.find(({ id }) => id === current.id) ?? stored.find(({ id }) => id === `${current.id}-1`))
         : stored[0];
-      const shown = next?.id === current?.id ? current?.resultImages : undefined;
-      select(next && { ...next, resultImages: next.resultImages?.length ? next.resultImages : shown });
+      const images = next?.id === current?.id ? current?.resultImages : undefined;
+      select(next && { ...next, resultImages: next.resultImages?.length ? next.resultImages : images });
     },
 
     /** What the seller takes up again from its card. */

@@ -256,6 +256,17 @@ test('what a press makes again is said until only the missing picture is ordered
   expect([says({ count: 1 }), says({ count: 3 }, 'bag.png')]).toEqual(['', '']);
 });
 
+test('after a restart the page speaks of no failure that was made good, though the new image’s card is closed', async () => {
+  const page = imagePage();
+  page.answers.submitOlder = () => {
+    throw new ApiRequestError(402, {}, '余额不足');
+  };
+  await page.open().submitImageRequest(submission('image_gpt', { count: 1 }));
+  expect(page.open().view.getState().current?.status).toBe('提交失败');
+  page.patch(page.tasks()[0]?.id ?? '', { madeGoodBy: 'closed' });
+  expect(page.open().view.getState().current).toBeUndefined();
+});
+
 test.each(['image_nanoBanana2', 'image_gpt'])(
   'a lost reply of %s leaves a task that can be looked up, and nothing is sent again',
   async (model) => {
