@@ -4,6 +4,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { generatedAssetsFromTasks } from '../../forms/assets/library-asset.ts';
+import { orderWords } from '../../tasks/cards/order-words.ts';
 import { imagePage, submission } from './image-page.fixture.ts';
 import { warningBefore } from './order-again.ts';
 
@@ -255,6 +256,19 @@ test('what a press makes again is said until only the missing picture is ordered
   expect([says({ count: 3 }), says({ count: 3, prompt: '夜色' })]).toEqual([warning, warning]);
   expect([says({ count: 1 }), says({ count: 3 }, 'bag.png')]).toEqual(['', '']);
 });
+
+test.each(['image_nanoBanana2', 'image_gpt'])(
+  'an order of %s that fails while its photos are being uploaded keeps its prompt',
+  async (model) => {
+    const page = imagePage();
+    page.answers.upload = async () => {
+      throw transportError('network_error');
+    };
+    await page.open().submitImageRequest(submission(model, {}, ['cup.png']));
+    expect(page.tasks().map(({ status }) => status)).toEqual(['提交失败']);
+    expect(page.tasks().map(orderWords)).toEqual([['cup.png', '晨光中的保温杯']]);
+  },
+);
 
 test('after a restart the page speaks of no failure that was made good, though the new image’s card is closed', async () => {
   const page = imagePage();

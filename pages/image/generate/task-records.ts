@@ -106,6 +106,7 @@ export function submissionRecord(work: PageWorkBase, { form, images }: Submissio
       上传图片: `${fileCount} 张`,
       图片引用: form.image_refs.map(({ label }) => label).join('、') || '-',
       photo: images[0]?.fileName ?? '',
+      prompt: form.prompt.trim(),
     },
   });
 }

@@ -7,6 +7,7 @@ const pages = ['multi_image', 'video', 'motion_transfer'];
 /** What tells a task from the others of its page: its first photo and its prompt, as far as they are known. */
 export function orderWords({ page = '', details, regenerateRequest }: StoredGenerationTask): string[] {
   if (!pages.includes(page)) return [];
-  const { prompt = '' } = regenerateRequest?.payload ?? {};
+  // Until its photos are uploaded, there is no request.
+  const { prompt = details?.prompt ?? '' } = regenerateRequest?.payload ?? {};
   return [details?.photo ?? '', readablePrompt(String(prompt))].filter(Boolean);
 }
