@@ -1,10 +1,11 @@
 import { Trash2 } from 'lucide-react';
 import { memo, useState } from 'react';
 import { useStore } from 'zustand';
+import { fileBaseName } from '../../core/tasks/file-names.ts';
 import { usePictureDrops } from '../../forms/composer/use-picture-drops.ts';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
-import { Button, DropTarget, IconButton, Message, Picture, Tag, TextField } from '../../ui/index.ts';
+import { Button, DropTarget, IconButton, Message, Picture, Tag, TextField, useConfirm } from '../../ui/index.ts';
 import { defaultProductLabel, namedPastedFiles, type PackageForm } from './package-form.ts';
 import type { PackageProduct } from './package-options.ts';
 import type { PackageParts } from './package-parts.ts';
@@ -27,7 +28,11 @@ export function ProductList({ work, form, isLocked }: PackageParts & { isLocked:
   }
   const drops = usePictureDrops(add);
   const { onPaste } = usePictureDrops((files) => add(namedPastedFiles(files)));
-  const clear = () => {
+  const confirm = useConfirm();
+  const clear = async () => {
+    const typed = products.filter(({ name, file }) => name.trim() && name !== fileBaseName(file.name));
+    const body = `已填写的 ${typed.length} 个商品名会一起清除。`;
+    if (typed.length > 0 && !(await confirm({ title: '清空列表？', body, action: '清空', danger: true }))) return;
     setLeftOut('');
     form.clear();
     work.forgetRows();

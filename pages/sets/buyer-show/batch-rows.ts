@@ -32,6 +32,13 @@ export const isRowOpen = ({ status }: BuyerShowBatchRow): boolean => status === 
 /** Without a type its photos can't be ordered. */
 export const lacksType = (row: BuyerShowBatchRow): boolean => isRowOpen(row) && row.category.trim() === '';
 
+/** What the seller has written for photos that he hasn't ordered yet. */
+export function isWritten(row: BuyerShowBatchRow): boolean {
+  const { productFile, productName, category, scene } = row;
+  const isNamed = productName.trim() !== '' && productName !== fileBaseName(productFile.name);
+  return isRowOpen(row) && (isNamed || category.trim() !== '' || scene.trim() !== '');
+}
+
 /** What an open row becomes when its request was never sent. */
 export const waiting = (message = ''): RowChanges => ({ status: '待生成', message, requestId: undefined });
 

@@ -9,10 +9,10 @@ import { PriceText } from '../../forms/price-text.tsx';
 import { useNotice } from '../../forms/use-notice.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { BatchPage, Button, SectionHead, Tag, WorkMessage } from '../../ui/index.ts';
+import { BatchPage, Button, SectionHead, Tag, useConfirm, WorkMessage } from '../../ui/index.ts';
 import s from './batch-page.module.css';
 import { missingTypeText } from './batch-requests.ts';
-import { lacksType } from './batch-rows.ts';
+import { isWritten, lacksType } from './batch-rows.ts';
 import { BatchSettings } from './batch-settings.tsx';
 import { BuyerShowResultWall } from './result-wall.tsx';
 import { RowTable } from './row-table.tsx';
@@ -29,6 +29,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
   const [bulk, setBulk] = useState({ category: '', scene: '' });
   const [outputDir, chooseOutputDir] = useToolOutputDir('buyer_show_batch', page);
   const list = useRef<HTMLDivElement>(null);
+  const confirm = useConfirm();
 
   const { capability, pending, busy } = workflow;
   const { isRunning } = view;
@@ -56,6 +57,12 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
     void batch.startBuyerShowBatch(workflow, order, isRetry);
     // A start that is refused for a missing type marks its field.
     requestAnimationFrame(() => list.current?.querySelector<HTMLElement>('[aria-invalid]')?.focus());
+  }
+  const clearRows = editing(batch.clear);
+  async function clear() {
+    const count = rows.filter(isWritten).length;
+    const body = `还有 ${count} 个商品未生成，已填写的内容会一起清除。`;
+    if (count === 0 || (await confirm({ title: '清空列表？', body, action: '清空', danger: true }))) clearRows();
   }
   function fillTypes() {
     if (bulk.category.trim()) batch.fillTypes(bulk.category);
@@ -107,7 +114,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
         {isRunning ? (
           <Button onClick={() => batch.stopBuyerShowBatch(workflow)}>停止后续任务</Button>
         ) : (
-          <Button kind="quiet" danger disabled={locked || rows.length === 0} onClick={editing(batch.clear)}>
+          <Button kind="quiet" danger disabled={locked || rows.length === 0} onClick={clear}>
             清空列表
           </Button>
         )}
