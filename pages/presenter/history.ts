@@ -94,7 +94,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     },
 
     /** The settings of an earlier video, and its audio where that is still listed; else a new one has to be made first. */
-    refillFromHistory(record: TaskRecord): void {
+    async refillFromHistory(record: TaskRecord): Promise<void> {
       const script = readFirstText(record, scriptKeys);
       const portrait = readFirstText(record, ['avatar_image_url', 'avatarImageUrl', 'image_url', 'imageUrl']);
       const voiceId = readFirstText(record, ['voice_id', 'voiceId']);
@@ -102,6 +102,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
         show('历史记录缺少文案、图片或音色，无法重新生成。', 'danger');
         return;
       }
+      if (!(await work.mayReplaceScript()) || !isWanted()) return;
       work.change((state) => ({
         script,
         voiceId,

@@ -422,7 +422,7 @@ test('an earlier video is made again from its own audio, whatever else is ticked
   await work.submitVideoBatch();
   await settled();
   const earlier = work.view.getState().videos.find(({ script }) => script === '甲');
-  work.refillFromHistory(earlier ?? {});
+  await work.refillFromHistory(earlier ?? {});
   work.change({ isAuthorized: true });
   await work.submitVideoBatch();
   expect(page.sentTexts()).toEqual(['乙', '甲', '甲']);
@@ -435,7 +435,7 @@ test('an earlier video is made again at the first press, also when another one o
   await settled();
   const earlier = work.view.getState().videos.find(({ script }) => script === '乙');
   const makeAgain = async () => {
-    work.refillFromHistory(earlier ?? {});
+    await work.refillFromHistory(earlier ?? {});
     work.change({ isAuthorized: true });
     await work.submitVideoBatch();
   };
@@ -521,4 +521,26 @@ test('no portrait but a picture is taken, and a blank text is not spoken', async
   work.change({ script: '你好' });
   expect(work.view.getState().notice).toBeUndefined();
   expect(page.sent).toEqual([]);
+});
+
+test('an earlier video takes the place of a text that stands nowhere else only when the seller agrees', async () => {
+  const { page, work } = await pageWithAudios('甲', '乙');
+  await work.submitVideoBatch();
+  await settled();
+  const earlier = work.view.getState().videos.find(({ script }) => script === '甲') ?? {};
+  const seller = vi.spyOn(page.answers, 'seller').mockResolvedValue(false);
+  work.change({ script: '自己写的', drafts: draftsOf('清单里的') });
+  const before = work.view.getState();
+  await work.refillFromHistory(earlier);
+  expect(work.view.getState()).toEqual(before);
+  seller.mockResolvedValue(true);
+  await work.refillFromHistory(earlier);
+  expect(work.view.getState()).toMatchObject({ script: '甲', isAuthorized: false });
+  expect(seller).toHaveBeenCalledTimes(2);
+  for (const script of ['', '甲', ' 乙\n', '清单里的']) {
+    work.change({ script });
+    await work.refillFromHistory(earlier);
+    expect(work.view.getState().script).toBe('甲');
+  }
+  expect(seller).toHaveBeenCalledTimes(2);
 });

@@ -15,7 +15,7 @@ import {
   writeDigitalHumanPending,
 } from './request-journal.ts';
 import { readHiddenTaskIds } from './tasks/hidden-tasks.ts';
-import { isReadyAudio, requestIdOf, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+import { isReadyAudio, requestIdOf, spokenTextOf, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
 /** What the work stands on. Tests hand in their own. */
 interface PresenterParts {
@@ -128,6 +128,15 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
     availability: () => availabilityOf(view.getState().options, isSignedIn()),
     /** Asks the seller before a task is removed. */
     mayRemove: (title: string) => page().confirm({ title, action: '确认删除', danger: true }),
+    /** The same before another text takes the place of his, unless he has that elsewhere. */
+    async mayReplaceScript(): Promise<boolean> {
+      const { script, drafts, audios, videos, history } = view.getState();
+      const text = script.trim();
+      const others = [...drafts.map((draft) => draft.text), ...[...audios, ...videos, ...history].map(spokenTextOf)];
+      const body = '它不在文案清单中，也没有配过音，替换后无法找回。';
+      const question = { title: '替换当前文案？', body, action: '替换', danger: true };
+      return text === '' || others.includes(text) || page().confirm(question);
+    },
 
     /** Always that of the account whose page this is, also after it has signed out. */
     journal: {

@@ -31,6 +31,8 @@ export function presenterPage(options: Fields = {}) {
     query: async (): Promise<void> => undefined,
     /** Replies to orders carry the id of the task. */
     namesTasks: true,
+    /** What the seller says to a question of the page. */
+    seller: async (): Promise<boolean> => true,
   };
 
   const take = (kind: 'tts' | 'video') => async (body: Fields) => {
@@ -73,7 +75,7 @@ export function presenterPage(options: Fields = {}) {
     const work = createPresenterWork({
       account: beginAccountScope(session),
       apiClient: api as unknown as ApiClient,
-      page: () => ({ session, confirm: async () => true }),
+      page: () => ({ session, confirm: () => answers.seller() }),
       parts: {
         store: storage,
         now: () => Date.now() + time.passed,
