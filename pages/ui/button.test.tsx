@@ -2,8 +2,9 @@ import type { ReactNode } from 'react';
 import { useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { Button, Dialog, Layer, Select } from './index.ts';
+import { Button, Card, CardStage, Dialog, Layer, Select, Wall } from './index.ts';
 import { box, render } from './render.fixture.ts';
+import { pressElsewhere } from './second-click.fixture.ts';
 
 const spend = vi.fn();
 beforeEach(() => void spend.mockClear());
@@ -24,13 +25,13 @@ const follow = (event: PointerEvent) => {
 };
 window.addEventListener('pointerup', follow, true);
 
-/** Whether the paid button takes a click so much later and so far from where the hand pressed last. */
-function pays(later = 400, away = 5): boolean {
+/** Whether the first paid button takes a click so much later and so far from where the hand pressed last. */
+function pays(later = 400, away = 5, pointerType = 'mouse'): boolean {
   const place = { clientX: hand.clientX + away, clientY: hand.clientY };
-  const click = new MouseEvent('click', { bubbles: true, detail: 1, ...place });
+  const click = new PointerEvent('click', { bubbles: true, detail: 1, pointerType, ...place });
   Object.defineProperty(click, 'timeStamp', { value: hand.timeStamp + later });
   const before = spend.mock.calls.length;
-  box.querySelector('[data-kind=spend]')?.dispatchEvent(click);
+  box.querySelector('[data-paid]')?.dispatchEvent(click);
   return spend.mock.calls.length > before;
 }
 
@@ -89,4 +90,62 @@ test('an option that closes its list, and the paid button under it', async () =>
   await page.getByRole('combobox').click();
   await page.getByRole('option', { name: 'Ombrix3.5' }).click();
   expect(pays()).toBe(false);
+});
+
+const Cards = ({ names }: { names: readonly string[] }) => (
+  <Wall>
+    {names.map((name) => (
+      <Card
+        key={name}
+        title={name}
+        picture={<CardStage />}
+        waiting
+        actions={
+          <Button paid onClick={spend}>
+            重新生成
+          </Button>
+        }
+      />
+    ))}
+  </Wall>
+);
+
+/** Presses on the first card, in whose place another one comes. */
+async function pressFirstOfCards() {
+  const first = page.getByRole('listitem').first();
+  render(<Cards names={['红裙', '蓝裤']} />);
+  await first.getByRole('button').click();
+  expect(pays(2000)).toBe(true);
+  render(<Cards names={['蓝裤', '红裙']} />);
+  await expect.element(first).toHaveTextContent('蓝裤');
+}
+
+test('a card that moves under the resting hand takes no press, and the one that was meant does', async () => {
+  await pressFirstOfCards();
+  expect([pays(30_000), pays(60_000)]).toEqual([false, false]);
+  await userEvent.keyboard('{Shift}');
+  expect(pays(90_000)).toBe(false);
+  render(<Cards names={['红裙', '蓝裤']} />);
+  await expect.element(page.getByRole('listitem').first()).toHaveTextContent('红裙');
+  expect(pays(120_000)).toBe(true);
+});
+
+const second = () => page.getByRole('button').last();
+test.each([
+  ['has been elsewhere', () => second().hover()],
+  ['has scrolled', async () => window.dispatchEvent(new WheelEvent('wheel'))],
+  ['has scrolled with a key', () => userEvent.keyboard('{PageDown}')],
+  ['has pressed beside everything', async () => pressElsewhere()],
+])('a card that has moved takes the press of a hand that %s', async (_, act) => {
+  await pressFirstOfCards();
+  await act();
+  expect(pays(30_000)).toBe(true);
+});
+
+test('a card that has moved takes keys and fingers', async () => {
+  await pressFirstOfCards();
+  expect(pays(30_000, 0, 'touch')).toBe(true);
+  page.getByRole('button').first().element().focus();
+  await userEvent.keyboard('{Enter}');
+  expect(spend).toHaveBeenCalledTimes(4);
 });

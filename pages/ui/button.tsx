@@ -3,13 +3,13 @@ import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import s from './button.module.css';
 import { classes } from './classes.ts';
 import { Icon } from './icon.tsx';
-import { isSecondClick } from './second-click.ts';
+import { isMeantClick } from './second-click.ts';
 import { Spinner } from './spinner.tsx';
 
 type Look = {
   /** `spend` is yellow and starts a paid run; `primary` is the main free step; `quiet` repeats in rows, cards and bars. */
   kind?: 'plain' | 'primary' | 'spend' | 'quiet';
-  /** A press costs points, or ends what does: the second click of a double one isn't taken. So it is with every `spend`. */
+  /** A press costs points, or ends what does, so it has to be meant (`second-click.ts`). So it is with every `spend`. */
   paid?: boolean;
   /** Deletes, clears or gives up. */
   danger?: boolean;
@@ -83,7 +83,7 @@ function Press({
 }: Look & ComponentProps<'button'>) {
   // A busy button stays focusable, so that the keyboard keeps its place.
   const click = (event: MouseEvent<HTMLButtonElement>) => {
-    if (busy || (paid && isSecondClick())) event.preventDefault();
+    if (busy || (paid && !isMeantClick())) event.preventDefault();
     else onClick?.(event);
   };
   return (

@@ -2,31 +2,54 @@
 const doubleClick = { milliseconds: 500, pixels: 10 };
 
 let last: MouseEvent | undefined;
-let isSecond = false;
+/** The press that a card's paid button took last, for as long as the hand rests there. */
+let resting: { press: MouseEvent; card: Element } | undefined;
+let isMeant = true;
 
 /**
- * Whether the click that is being handled follows another one at the same place, whatever took that: the same button, or
- * a dialog or a list that has closed since. `event.detail` can't tell: it starts anew when the hand moves a little.
+ * False where the click that is being handled
+ * - follows another one at the same place, whatever took that: the same button, or a dialog or a list that has closed
+ *   since. `event.detail` can't tell: it starts anew when the hand moves a little.
+ * - meets a card that has moved under the resting hand since it pressed the paid button of another one.
  */
-export const isSecondClick = (): boolean => isSecond;
+export const isMeantClick = (): boolean => isMeant;
 
-const belongsToLast = ({ timeStamp, clientX, clientY }: MouseEvent): boolean =>
-  last !== undefined &&
-  timeStamp - last.timeStamp < doubleClick.milliseconds &&
-  Math.hypot(clientX - last.clientX, clientY - last.clientY) <= doubleClick.pixels;
+const isAt = (place: MouseEvent, { clientX, clientY }: MouseEvent): boolean =>
+  Math.hypot(clientX - place.clientX, clientY - place.clientY) <= doubleClick.pixels;
+
+const belongsToLast = (event: MouseEvent): boolean =>
+  last !== undefined && event.timeStamp - last.timeStamp < doubleClick.milliseconds && isAt(last, event);
 
 /** Whether a press begins the second click of a double one that was meant for something outside of `place`. */
 export const isMeantElsewhere = (press: PointerEvent, place: Element): boolean =>
   belongsToLast(press) && !place.contains(last?.target as Node);
 
 function note(event: MouseEvent) {
-  isSecond = false;
+  isMeant = true;
+  const target = event.target as Element;
   // Keys press without a count. A disabled button takes no click, but one that is busy does.
-  const isTaken = !(event.target as Element).closest?.(':disabled:not([aria-busy])');
+  const isTaken = !target.closest?.(':disabled:not([aria-busy])');
   if (event.detail === 0 || !isTaken) return;
-  isSecond = belongsToLast(event);
+  const card = target.closest?.('[data-paid]')?.closest('li');
+  // A finger rests nowhere.
+  const isMouse = (event as PointerEvent).pointerType !== 'touch';
+  const hasMoved = isMouse && card && resting && isAt(resting.press, event) && card !== resting.card;
+  isMeant = !belongsToLast(event) && !hasMoved;
   last = event;
+  if (isMeant) resting = isMouse && card ? { press: event, card } : undefined;
 }
 
+function forget() {
+  resting = undefined;
+}
+
+const scrollingKeys = ['PageUp', 'PageDown', 'Home', 'End', 'ArrowUp', 'ArrowDown', ' '];
+
 // The controls are also loaded where there is no window.
-if (typeof window !== 'undefined') window.addEventListener('click', note, true);
+if (typeof window !== 'undefined') {
+  window.addEventListener('click', note, true);
+  window.addEventListener('pointermove', (event) => resting && !isAt(resting.press, event) && forget(), true);
+  // New cards scroll their wall, too, so only wheel and keys tell that the seller did.
+  window.addEventListener('wheel', forget, { capture: true, passive: true });
+  window.addEventListener('keydown', ({ key }) => scrollingKeys.includes(key) && forget(), true);
+}
