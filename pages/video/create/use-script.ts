@@ -1,36 +1,56 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type Dispatch, type SetStateAction, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { leftOutOfScript } from '../../forms/film-settings.ts';
-import type { SmartScriptApplication } from '../../forms/workspace-page.ts';
+import type { SmartScriptApplication, WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { useConfirm } from '../../ui/index.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { draftOfScript, materialsFor, type VideoDraft } from './video-draft.ts';
 
-export interface ScriptInputs {
+export interface ScriptInputs extends Pick<WorkspacePageProps, 'businessMode'> {
   smartScriptApplication: SmartScriptApplication | undefined;
   onSmartScriptApplied: (id: number) => void;
 }
 
-/** Takes over a script that the director desk has left, once, and tells what of it and of the form doesn't go with it. */
+/**
+ * Takes over a script that the director desk has left, once, and tells what of it and of the form doesn't go with it. Words
+ * that the seller has nowhere else give way to it only when he agrees.
+ */
 export function useScript(
-  { smartScriptApplication: script, onSmartScriptApplied }: ScriptInputs,
+  { businessMode, smartScriptApplication: script, onSmartScriptApplied }: ScriptInputs,
   model: VideoModel | undefined,
-  [draft, setDraft]: readonly [VideoDraft, (draft: VideoDraft) => void],
+  [draft, setDraft]: readonly [VideoDraft, Dispatch<SetStateAction<VideoDraft>>],
   tell: (text: string) => void,
 ): void {
   const [account] = useState(currentAccountScope);
+  const confirm = useConfirm();
   const appliedId = useRef(0);
+  const lastText = useRef('');
   const isReady = model !== undefined;
 
-  const apply = useEffectEvent((application: SmartScriptApplication) => {
+  async function mayReplace({ imageRefs }: SmartScriptApplication): Promise<boolean> {
+    const text = draft.prompt.trim();
+    const isOrdered = pageTasks('video', businessMode).some(
+      ({ regenerateRequest }) => regenerateRequest?.payload.prompt === text,
+    );
+    if (text === '' || text === lastText.current.trim() || isOrdered) return true;
+    const losesMaterials = imageRefs.length > 0 && draft.materials.length > 0;
+    const body = `${losesMaterials ? '提示词和素材' : '提示词'}会换成脚本的内容。`;
+    return confirm({ title: '替换已填写的提示词？', body, action: '替换', danger: true });
+  }
+
+  const apply = useEffectEvent(async (application: SmartScriptApplication) => {
     if (!model || application.id === appliedId.current || !isAccountScopeCurrent(account)) return;
     appliedId.current = application.id;
+    if (!(await mayReplace(application))) return onSmartScriptApplied(application.id);
+    lastText.current = application.scriptText;
     const hasKept = application.imageRefs.length === 0 && materialsFor(model, draft).length > 0;
-    setDraft(draftOfScript({ ...draft, modelId: model.id }, application));
+    setDraft((current) => draftOfScript({ ...current, modelId: model.id }, application));
     const texts = [hasKept && '脚本没有参考图，已保留原有素材，请确认是同一商品', leftOutOfScript(model, application)];
     tell(texts.filter(Boolean).join('；'));
     onSmartScriptApplied(application.id);
   });
   useEffect(() => {
-    if (script && isReady) apply(script);
+    if (script && isReady) void apply(script);
   }, [script, isReady]);
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { OnBody } from '../../core/api/client/send.ts';
@@ -28,14 +28,14 @@ const serviceWith = (models: () => object[]) =>
     fetchFeaturePermissions: async () => ({}),
   }) as unknown as ApiClient;
 
-const show = (apiClient: ApiClient, active = true, script?: SmartScriptApplication) =>
+const show = (apiClient: ApiClient, active = true, script?: SmartScriptApplication, onApplied = (_id: number) => {}) =>
   render(
     <>
       <Layer active={active}>
         <VideoCreation
           {...{ title: '视频生成', businessMode: 'domestic', apiClient, session, active }}
           smartScriptApplication={script}
-          onSmartScriptApplied={() => {}}
+          onSmartScriptApplied={onApplied}
           onTaskSettled={() => {}}
         />
       </Layer>
@@ -90,6 +90,42 @@ test('nothing can be typed that a script would replace once the models are there
   await expect.element(prompt).toHaveValue('镜头一');
   await userEvent.keyboard('，慢一点');
   await expect.element(prompt).toHaveValue('镜头一，慢一点');
+});
+
+test('a script takes the place of words that stand nowhere else only when the seller agrees', async () => {
+  const apiClient = Object.assign(
+    serviceWith(() => [film('full', true)]),
+    {
+      submitGeneration: async (body: Fields, onBody: OnBody) => {
+        await onBody(body);
+        return { task_id: 'video_1', status: 'running' };
+      },
+    },
+  );
+  const settings = { durationSeconds: 5, aspectRatio: '9:16', resolution: '720p', generateAudio: false };
+  const applied = vi.fn();
+  const apply = (id: number) =>
+    show(apiClient, true, { id, scriptText: `脚本 ${id}`, imageRefs: [], settings }, applied);
+  const prompt = page.getByLabelText('提示词');
+  const question = page.getByRole('dialog', { name: '替换已填写的提示词？' });
+  show(apiClient);
+  await prompt.fill('绕手冲壶半圈');
+  await expect.element(page.getByLabelText('模型')).toHaveValue('video_full');
+  apply(1);
+  await question.getByRole('button', { name: '取消' }).click();
+  await expect.element(question).not.toBeInTheDocument();
+  await expect.element(prompt).toHaveValue('绕手冲壶半圈');
+  expect(applied).toHaveBeenLastCalledWith(1);
+  apply(2);
+  await question.getByRole('button', { name: '替换' }).click();
+  await expect.element(prompt).toHaveValue('脚本 2');
+  apply(3);
+  await expect.element(prompt).toHaveValue('脚本 3');
+  await prompt.fill('杯子落下');
+  await page.getByRole('button', { name: '立即生成视频' }).click();
+  await expect.element(page.getByText('上一批仍在生成')).toBeVisible();
+  apply(4);
+  await expect.element(prompt).toHaveValue('脚本 4');
 });
 
 test('a model that was closed can be chosen once it is open, and the one in use stays', async () => {
