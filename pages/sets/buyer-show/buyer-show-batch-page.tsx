@@ -61,7 +61,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
   const clearRows = editing(batch.clear);
   async function clear() {
     const count = rows.filter(isWritten).length;
-    const body = `还有 ${count} 个商品未生成，已填写的内容会一起清除。`;
+    const body = `已填写的 ${count} 个商品信息会一起清除。`;
     if (count === 0 || (await confirm({ title: '清空列表？', body, action: '清空', danger: true }))) clearRows();
   }
   function fillTypes() {
