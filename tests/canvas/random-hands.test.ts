@@ -155,7 +155,7 @@ test('whatever is done before and after 生成, it pays for what the board showe
 
 const scriptNames = /脚本\d+。/g;
 
-test('whatever is done while scripts come onto the board, none is lost, and no film is made from two', async () => {
+test('whatever is done while scripts come onto the board, none is lost, no film is made from two, and each keeps the seller’s own photos', async () => {
   vi.useRealTimers();
   service.state.taskMs = 0;
   service.state.account(1001).video = 1_000_000;
@@ -173,11 +173,29 @@ test('whatever is done while scripts come onto the board, none is lost, and no f
   const line = slowLine(computer.client);
   const restart = () => line.open(computer.restart(line.client, { clock }));
   let canvas = await restart();
-  const random = numbersOf(30);
+  const random = numbersOf(28);
   const oneOf = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item;
-  const oneFilm = () => oneOf(canvas.document.getState().nodes.filter(({ type }) => type === 'video')).id;
+  const cards = () => canvas.document.getState().nodes;
+  const oneFilm = () => oneOf(cards().filter(({ type }) => type === 'video')).id;
+  /** '' as long as there is none. */
+  const oneOfScript = (wanted = ['markdown', 'image']) =>
+    oneOf(cards().filter(({ type, editor_state: state }) => wanted.includes(type) && state?.from_script))?.id ?? '';
   const scripts: string[] = [];
-  let presses = 0;
+  let [presses, photos] = [0, 0];
+  const ownPhotos = (board: CanvasWorkspace, film: string) =>
+    board
+      .upstreamReferenceNodes(film)
+      .filter(({ current_payload: payload }) => String(payload?.download_url).includes('own'))
+      .map(({ id }) => id);
+  /** Those that a script took from their film. Undo may do so, too. */
+  const dropped: string[] = [];
+  let [undone, undoing] = [0, 0];
+  async function takeBack(step: () => Promise<void>): Promise<void> {
+    undone += 1;
+    undoing += 1;
+    await step();
+    undoing -= 1;
+  }
 
   const hands = {
     apply() {
@@ -185,22 +203,43 @@ test('whatever is done while scripts come onto the board, none is lost, and no f
       scripts.push(scriptText);
       const photo = { placeholder: '商品图1', url: `https://cdn.example/${scripts.length}.png` };
       const settings = { durationSeconds: 5, aspectRatio: '16:9', resolution: '1080p', generateAudio: false };
-      void canvas.placeScript(oneFilm(), { scriptText, imageRefs: random() < 0.5 ? [photo] : [], settings });
+      const [board, film, before] = [canvas, oneFilm(), undone];
+      const own = undoing === 0 ? ownPhotos(board, film) : [];
+      const placing = board.placeScript(film, { scriptText, imageRefs: random() < 0.5 ? [photo] : [], settings });
+      void placing.then(() => {
+        const left = ownPhotos(board, film);
+        if (undone === before) dropped.push(...own.filter((id) => !left.includes(id)));
+      });
     },
     run() {
       canvas.select(oneFilm());
       presses += 1;
       for (const _ of 'ab') void canvas.runSelectedNode();
     },
-    undo: () => void canvas.undoCanvas(),
-    redo: () => void canvas.redoCanvas(),
+    copy() {
+      const id = oneOfScript();
+      void canvas.duplicateNode(id);
+      const copy = cards().at(-1);
+      if (id && copy?.type === 'image') void canvas.addEdge(copy.id, oneFilm(), 'reference');
+    },
+    photo() {
+      photos += 1;
+      void canvas.uploadIntoNode(oneOfScript(['image']), [fileNamed(`own${photos}.png`)]);
+    },
+    changeWord() {
+      const id = oneOfScript(['markdown']);
+      const text = canvas.unsavedText(id)?.text ?? canvas.nodeOf(id)?.current_payload?.text;
+      if (text) void canvas.saveCardText(id, `${text}好`);
+    },
+    undo: () => void takeBack(canvas.undoCanvas),
+    redo: () => void takeBack(canvas.redoCanvas),
     write: () => void canvas.insertNode('markdown'),
     async restart() {
       canvas = await restart();
     },
   };
 
-  for (let step = 1; step <= 80; step += 1) {
+  for (let step = 1; step <= 120; step += 1) {
     await oneOf(Object.values(hands))();
     await line.settle();
     for (let replies = random() * 5; replies > 1; replies -= 1) await line.letGo();
@@ -212,12 +251,13 @@ test('whatever is done while scripts come onto the board, none is lost, and no f
     .map(({ taskId }) => String(service.state.records.tasks.find(({ id }) => id === taskId)?.body.prompt));
   expect(prompts.filter((prompt) => Number(prompt.match(scriptNames)?.length) > 1)).toEqual([]);
   expect(prompts.length).toBeLessThanOrEqual(presses);
+  expect(dropped).toEqual([]);
   // What has no card stands in the next one.
   canvas = await restart();
   void canvas.insertNode('markdown');
   await line.letAllGo();
-  const texts = canvas.document
-    .getState()
-    .nodes.map(({ id, current_payload: payload }) => `${payload?.text}${canvas.unsavedText(id)?.text}`);
+  const texts = cards()
+    .filter(({ title }) => !title.endsWith('副本'))
+    .map(({ id, current_payload: payload }) => `${payload?.text}${canvas.unsavedText(id)?.text}`);
   expect(scripts.filter((script) => !texts.join().includes(script))).toEqual([]);
 });

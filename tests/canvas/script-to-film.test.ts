@@ -9,7 +9,7 @@ import { until } from '../program/until.ts';
 import { samples } from '../video/video-page.ts';
 import { type CanvasComputer, canvasComputer, cardOf, noticeOf } from './canvas-computer.ts';
 import { CanvasPage } from './canvas-page.ts';
-import { fileNamed } from './uploads-on-call.ts';
+import { fileNamed, uploadsOnCall } from './uploads-on-call.ts';
 
 let service: Service;
 let computer: CanvasComputer;
@@ -140,6 +140,32 @@ test('a second script takes the place of the first, whose photos stay until one 
     { ...withBoth, pictures: [addressOf('side')] },
   ]);
   expect([made().length, noticeOf(canvas)]).toEqual([6, '']);
+});
+
+test('a photo that the seller has put into a card of a script, or into a copy of one, stays with the film', async () => {
+  await canvas.placeScript(film, scriptOf(['front', 'back']));
+  const [, front, back] = made();
+  const copy = await canvas.duplicateNode(back?.id ?? '');
+  await canvas.addEdge(copy?.id ?? '', film, 'reference');
+  await canvas.uploadIntoNode(copy?.id ?? '', [fileNamed('own.png')]);
+  const uploads = uploadsOnCall();
+  canvas = await computer.restart(computer.client, { upload: uploads.upload });
+  const choosing = canvas.uploadIntoNode(front?.id ?? '', [fileNamed('late.png')]);
+  await canvas.placeScript(film, scriptOf(['side']));
+  await uploads.arrive('late.png');
+  await choosing;
+  canvas.select(film);
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([{ ...withBoth, pictures: ['late', 'own', 'side'].map(addressOf) }]);
+});
+
+test('a script for a cut film gets its new film also when the canvas has just been changed elsewhere', async () => {
+  await cutFilm('video_trim');
+  const other = await computer.open();
+  await other.addNode('image', { x: 2000, y: 0 });
+  await canvas.placeScript(film, scriptOf(['front']));
+  await canvas.runSelectedNode();
+  expect([ordered(), noticeOf(canvas)]).toEqual([[{ ...withBoth, pictures: [addressOf('front')] }], '']);
 });
 
 test('no film is made from two scripts when the program dies while the second is still coming', async () => {

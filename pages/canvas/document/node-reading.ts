@@ -46,7 +46,7 @@ const mediaOf = ({ current_payload }: Content) =>
  * Names what a card shows; '' without a picture or video. The card's version stays out of it: it also rises when only the
  * length of a video was saved.
  */
-export function mediaKeyOf(node: CanvasNode): string {
+export function mediaKeyOf(node: Content & Kind): string {
   const media = node.type !== 'markdown' && !isAudioNode(node) && mediaOf(node);
   return media ? JSON.stringify([node.type, media]) : '';
 }

@@ -2,11 +2,12 @@ import type { DirectorScript, ScriptPicture } from '../../forms/workspace-page.t
 import type { createBoardView } from '../board/board-view.ts';
 import { boxOf } from '../board/boxes.ts';
 import { freePlace, nextPlace, placeBeside } from '../board/new-node-place.ts';
+import { canvasRevisionConflict } from '../document/canvas-error-text.ts';
 import { type CanvasNode, canvasNodeDefaultSize, localEdgeId } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
-import { isDeletedNode, nodeDocumentText } from '../document/node-reading.ts';
+import { isDeletedNode, isNodeRunning, mediaKeyOf, nodeDocumentText } from '../document/node-reading.ts';
 import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import { pictureContent } from '../runs/generation-preparation.ts';
 import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
@@ -51,6 +52,15 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
   const keeping = createScriptKeeping(document, parts.unsavedTexts, parts);
   const isHeld = ({ id }: CanvasNode) => document.isHeld(document.currentId(id));
 
+  /** Earlier pictures stay where the script has none: they may be all that shows the product. */
+  function givesWay(node: CanvasNode, { imageRefs }: DirectorScript): boolean {
+    const { from_script: mark } = node.editor_state ?? {};
+    if (!mark || node.type === 'markdown') return mark === true;
+    const isBeingChanged = isNodeRunning(node) || document.arrivals.has(document.keyOf(node.id));
+    const shown = mediaKeyOf(node);
+    return imageRefs.length > 0 && !isBeingChanged && (mark === true || shown === '' || shown === mark);
+  }
+
   /** What the film's model can take of the pictures, once the card has the settings of the script. */
   function takeSettings(film: CanvasNode, script: DirectorScript): readonly ScriptPicture[] {
     const { payload, images } = parts.draftOf(film);
@@ -82,7 +92,12 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
   /** The service knows a change by its id: a card that is asked for twice stays one. */
   const changeTwice: typeof document.changeInTurn = (fallback, send, ...rest) => {
     const sendTwice: typeof send = (mark) =>
-      send(mark).catch((cause) => (document.isWanted() ? send(mark) : Promise.reject(cause)));
+      send(mark).catch(async (cause) => {
+        if (!document.isWanted()) throw cause;
+        if (!canvasRevisionConflict(cause)) return send(mark);
+        document.forgetRevision();
+        return send(await document.nextChange());
+      });
     return document.changeInTurn(fallback, sendTwice, ...rest);
   };
 
@@ -173,11 +188,10 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
 /** Marks the cards that a script has brought, also for when the canvas was left: those of the next one take their place. */
 const ofScript = { from_script: true };
 
-/** Earlier pictures stay where the script has none: they may be all that shows the product. */
-const givesWay = ({ type, editor_state }: CanvasNode, { imageRefs }: DirectorScript) =>
-  editor_state?.from_script === true && (type === 'markdown' || imageRefs.length > 0);
-
 const lineOf = ({ type }: CanvasNode) => (type === 'image' ? 'reference' : 'instruction');
 
-const pictureCard = ({ placeholder, url, asset_id }: ScriptPicture) =>
-  ({ type: 'image', size: pictureSize, title: placeholder, current_payload: pictureContent(url, asset_id) }) as const;
+/** Its mark names the picture: another one in its card is the seller's own. */
+function pictureCard({ placeholder, url, asset_id }: ScriptPicture) {
+  const content = { type: 'image', current_payload: pictureContent(url, asset_id), editor_state: null } as const;
+  return { ...content, size: pictureSize, title: placeholder, editor_state: { from_script: mediaKeyOf(content) } };
+}
