@@ -1,7 +1,17 @@
 import { type ComponentProps, useState } from 'react';
 import type { H3MaterialMode, H3MaterialRole } from '../../core/contracts/video/minimax-h3/materials.ts';
 import { applyVideoModeSwitch, planVideoModeSwitch } from '../../core/contracts/video/minimax-h3/mode-switch.ts';
-import { Field, FieldGrid, LinkButton, Picture, SectionHead, Segmented, Strip, useConfirm } from '../../ui/index.ts';
+import {
+  Field,
+  FieldGrid,
+  LinkButton,
+  Message,
+  Picture,
+  SectionHead,
+  Segmented,
+  Strip,
+  useConfirm,
+} from '../../ui/index.ts';
 import { type MaterialKind, materialsOf } from '../materials/material.ts';
 import { MaterialDrop } from '../materials/material-drop.tsx';
 import { MaterialThumb, MaterialViewer, UploadingMark, useMaterialAddress } from '../materials/material-thumb.tsx';
@@ -44,6 +54,7 @@ export function MaterialFields({ model, draft, uploading, tell, onChange }: Mate
   const replace = (role: H3MaterialRole, replacement: readonly FilmMaterial[]) =>
     onChange({ materials: withMaterials(model, draft, role, replacement) });
   const isWithFrames = model.takesFrames && materialMode === 'frames';
+  const unused = materials.length - shown.length;
   return (
     <>
       {model.takesFrames && <Segmented label="素材" value={materialMode} options={modes} onChange={switchMode} />}
@@ -67,6 +78,9 @@ export function MaterialFields({ model, draft, uploading, tell, onChange }: Mate
             />
           ))
       )}
+      <Message bare tone="warning">
+        {unused > 0 && `还有 ${unused} 个素材，${model.label} 不会用到`}
+      </Message>
     </>
   );
 }

@@ -75,6 +75,23 @@ test('a pasted picture becomes a reference wherever the focus is, and text stays
   await expect.poll(() => paste([picture])).toBe(false);
 });
 
+test('photos that the next model doesn’t take are counted, and come in when there is room', async () => {
+  const small = film('full', true);
+  const field_schema = { ...small.field_schema, image_urls: { type: 'array', maxItems: 1 } };
+  show(serviceWith(() => [film('mini', true), { ...small, field_schema }]));
+  await expect.element(page.getByText('0/3')).toBeVisible();
+  const photos = ['a.png', 'b.png'].map((name) => new File(['x'], name, { type: 'image/png' }));
+  await page.getByLabelText('添加参考图').upload(photos);
+  await expect.element(page.getByText('2/3')).toBeVisible();
+  const unused = page.getByText(/不会用到/);
+  expect(unused.query()).toBeNull();
+  await page.getByLabelText('模型').selectOptions('video_full');
+  await expect.element(unused).toHaveTextContent(/^还有 1 个素材，.+ 不会用到$/);
+  await page.getByRole('button', { name: /移除|删除/ }).click();
+  await expect.element(unused).not.toBeInTheDocument();
+  await expect.element(page.getByText('1/1')).toBeVisible();
+});
+
 test('nothing can be typed that a script would replace once the models are there', async () => {
   let answer = () => {};
   const apiClient = serviceWith(() => [film('full', true)]);

@@ -103,6 +103,14 @@ test('another model films what the last one had', () => {
   expect(added(references, kept)).toEqual(['a reference_image', 'b reference_image', 'c reference_image']);
 });
 
+test('a photo that is taken out makes room for the next one that the model had left out', () => {
+  const add = (id: string) => ({ id, role: 'reference_image', kind: 'image', name: id }) as const;
+  const pair = { ...model, most: { image: 2, video: 0, audio: 0 } };
+  const draft = { ...emptyDraft, materials: ['a', 'b', 'c'].map(add) };
+  const materials = withMaterials(pair, draft, 'reference_image', [add('b')]);
+  expect(materialsFor(pair, { ...draft, materials }).map(({ id }) => id)).toEqual(['b', 'c']);
+});
+
 test.each([
   ['请填写提示词', model, ' '],
   ['暂不可用', tierModel({ ...capability, available: false }), '一'],

@@ -56,15 +56,17 @@ export function freePlaces(model: VideoModel, draft: VideoDraft): H3MaterialRole
   return Array.from({ length: Math.max(0, room) }, () => role);
 }
 
-/** All materials once others have taken the place of those in that role. */
+/** All materials once others have taken the place of those that the model gets in that role. */
 export function withMaterials(
   model: VideoModel,
   draft: VideoDraft,
   role: H3MaterialRole,
   replacement: readonly FilmMaterial[],
 ): FilmMaterial[] {
-  const replaced = materialsInRole(model, draft, role).map(({ id }) => id);
-  return [...draft.materials.filter(({ id }) => !replaced.includes(id)), ...replacement];
+  const shown = materialsFor(model, draft).filter((material) => material.role === role);
+  const known = [...shown, ...replacement].map(({ id }) => id);
+  // Those that it had no room for come after them.
+  return [...replacement, ...draft.materials.filter(({ id }) => !known.includes(id))];
 }
 
 /** All materials once pictures without a place of their own have been added, as far as there is room. */
