@@ -11,7 +11,7 @@ const pressed = () =>
     .elements()
     .map((element) => element.getAttribute('aria-label'));
 
-async function open(names: string[]) {
+async function open(names: string[], refusalOf = (_count: number) => '') {
   const items = () => names.map((name) => ({ id: name, name, kind: 'image' }));
   vi.stubGlobal('pelorin', {
     listLocalAssets: async () => ({ ok: true, items: items(), root: '' }),
@@ -20,7 +20,7 @@ async function open(names: string[]) {
   const told = { onComputer: vi.fn(), onFiles: vi.fn(), onAssets: vi.fn(), onClose: vi.fn() };
   render(
     <Layer>
-      <MaterialSourceDialog {...told} accept="image/png" multiple />
+      <MaterialSourceDialog {...told} refusalOf={refusalOf} accept="image/png" multiple />
     </Layer>,
   );
   await openLibrary();
@@ -56,4 +56,19 @@ test('ticked photos are not lost by a slip of the hand, nor to the photos of the
   expect([onClose, onComputer].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
   await page.getByRole('button', { name: '仍然关闭' }).click();
   expect([onClose, onComputer].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+});
+
+test('where there is no room for all that are ticked, they stay ticked, and the dialog says so until they fit', async () => {
+  const { onAssets, onClose } = await open(['鞋', '包', '帽', '伞'], (count) => (count > 2 ? '最多添加 2 张' : ''));
+  for (const name of ['鞋', '包', '帽', '伞']) await photo(name).click();
+  await page.getByRole('button', { name: '添加 4 个' }).click();
+  const refusal = page.getByText('最多添加 2 张');
+  await expect.element(refusal).toBeVisible();
+  await photo('鞋').click();
+  await expect.element(refusal).toBeVisible();
+  expect([pressed(), onAssets.mock.calls, onClose.mock.calls]).toEqual([['选择 包', '选择 帽', '选择 伞'], [], []]);
+  await photo('伞').click();
+  await expect.element(refusal).not.toBeInTheDocument();
+  await page.getByRole('button', { name: '添加 2 个' }).click();
+  expect([onAssets.mock.calls.length, onClose.mock.calls.length]).toEqual([1, 1]);
 });

@@ -19,6 +19,8 @@ export type MaterialSourceDialogProps = {
   uploadHint?: string;
   /** Opens the file chooser of the computer. */
   onComputer: () => void;
+  /** Why so many entries of the library can't be taken; '' when they can. Whoever reads it keeps his ticks. */
+  refusalOf?: (count: number) => string;
   /** Entries of the library come as files, like any other. */
   onFiles: (files: File[]) => void;
   /** In place of files, the entries themselves. */
@@ -28,7 +30,7 @@ export type MaterialSourceDialogProps = {
 
 /** Asks where the next pictures, videos or sounds come from. */
 export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
-  const { accept, multiple, uploadHint, onComputer, onFiles, onAssets, onClose } = props;
+  const { accept, multiple, uploadHint, onComputer, refusalOf, onFiles, onAssets, onClose } = props;
   const [view, setView] = useState<'source' | 'library'>('source');
   const [assets, setAssets] = useState<LibraryAsset[]>([]);
   const [loading, setLoading] = useState(false);
@@ -70,6 +72,9 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
 
   async function take(taken: readonly LibraryAsset[]) {
     if (loading || readingId) return;
+    const refusal = refusalOf?.(taken.length) ?? '';
+    setError(refusal);
+    if (refusal) return;
     if (onAssets) {
       onAssets([...taken]);
       onClose();
@@ -89,6 +94,14 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
       };
     }, `读取本地${word}失败`);
     setReadingId(undefined);
+  }
+
+  function choose(asset: LibraryAsset) {
+    if (!multiple) return void take([asset]);
+    toggle(asset);
+    // The refusal stays until as many are ticked as fit.
+    const count = ticked.length + (ticked.includes(asset) ? -1 : 1);
+    if (error) setError(refusalOf?.(count) ?? '');
   }
 
   function back() {
@@ -129,7 +142,7 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
           loading={loading}
           readingId={readingId}
           {...(multiple && { chosenIds: ticked.map(({ id }) => id) })}
-          onChoose={(asset) => (multiple ? toggle(asset) : void take([asset]))}
+          onChoose={choose}
           onBack={back}
         />
       )}

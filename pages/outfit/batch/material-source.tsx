@@ -8,7 +8,7 @@ import type { OutfitWorkspace } from './outfit-workspace.ts';
 type MaterialSourceProps = {
   /** Undefined: nothing is being added. */
   kind: MaterialKind | undefined;
-  work: Pick<OutfitWorkspace, 'addFiles' | 'addAssets'>;
+  work: Pick<OutfitWorkspace, 'refusalOfMore' | 'addFiles' | 'addAssets'>;
   /** Takes what the seller is told about files that are left out. */
   onNotice: (kind: MaterialKind, notice: string) => void;
   onClose: () => void;
@@ -34,6 +34,7 @@ export function MaterialSource({ kind, work, onNotice, onClose }: MaterialSource
           {...options}
           uploadHint="照片先存入本地资产库，提交生成时才会上传。"
           onComputer={kind === 'garment' ? garments.open : models.open}
+          refusalOf={(count) => work.refusalOfMore(kind, count)}
           onFiles={take(kind)}
           onAssets={(assets) => void work.addAssets(kind, assets)}
           onClose={onClose}

@@ -99,6 +99,21 @@ test('what is made is ordered again only for a new allocation, however long its 
   expect(charged()).toEqual([4, 2]);
 });
 
+test('the page knows before photos are added whether there is room for them', async () => {
+  const page = await openPage();
+  const add = (count: number) =>
+    page.addAssets(
+      'garment',
+      Array.from({ length: count }, (_, place) => assetOf(`衣服${place}`)),
+    );
+  const refusal = '服装和模特分别最多添加 100 张，请分批整理';
+  await add(99);
+  expect([page.refusalOfMore('garment', 1), page.refusalOfMore('garment', 2)]).toEqual(['', refusal]);
+  expect(page.refusalOfMore('model', 100)).toBe('');
+  await add(2);
+  expect([page.message(), page.form().garments.length]).toEqual([refusal, 99]);
+});
+
 test('a photo has the name of its file, also where the library knows it by an older one', async () => {
   const computer = outfitComputer();
   const { parts, ...setup } = computer.setup();

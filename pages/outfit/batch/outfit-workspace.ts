@@ -53,6 +53,11 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     });
   const newBatchId = () => makeClientRequestId('outfit-batch', work.session());
 
+  const listOf = (kind: MaterialKind) => (kind === 'garment' ? form().garments : form().models);
+  /** Why there is no room for so many more; '' where there is. */
+  const refusalOfMore = (kind: MaterialKind, count: number): string =>
+    listOf(kind).length + count > mostMaterials ? '服装和模特分别最多添加 100 张，请分批整理' : '';
+
   function addMaterials(
     kind: MaterialKind,
     produce: (assertWanted: () => void) => Promise<readonly NamedPicture[]>,
@@ -60,13 +65,12 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     return during('materials', '正在准备本地素材…', async (assertWanted) => {
       const pictures = await produce(assertWanted);
       assertWanted();
-      const listOf = ({ garments, models }: OutfitForm) => (kind === 'garment' ? garments : models);
-      const fits = listOf(form()).length + pictures.length <= mostMaterials;
-      refuseUnless(fits, '服装和模特分别最多添加 100 张，请分批整理');
+      const refusal = refusalOfMore(kind, pictures.length);
+      refuseUnless(refusal === '', refusal);
       for (const { asset, name } of pictures) {
         refuseUnless(asset.kind === 'image', '批量换装只接受图片素材');
         const material: OutfitMaterial = { id: `${kind}:${asset.id}`, assetId: asset.id, name, asset };
-        const isListed = listOf(form()).some(({ id }) => id === material.id);
+        const isListed = listOf(kind).some(({ id }) => id === material.id);
         if (!isListed) work.saveWorkspaceDraft(withMaterial(form(), kind, material));
       }
       return '素材已保存在本地，可选择配对；准备生成时才上传';
@@ -183,6 +187,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
 
   return {
     ...work,
+    refusalOfMore,
     addFiles,
     addAssets: (kind: MaterialKind, assets: readonly LibraryAsset[]) =>
       addMaterials(kind, async () => assets.map((asset) => ({ asset, name: asset.originalFileName || asset.name }))),
