@@ -7,6 +7,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { parseMotionTransferCapability } from '../../core/contracts/video/motion-transfer/capability.ts';
 import { buildMotionTransferRequest } from '../../core/contracts/video/motion-transfer/request-body.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { orderWords } from '../../tasks/cards/order-words.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { motionCapability } from './motion-capability.fixture.ts';
 import { useMotionButton } from './use-motion-button.ts';
@@ -85,6 +86,12 @@ test('an order that is placed again after a refusal no longer counts as free onc
   await press();
   await expect.poll(() => record()?.status).toBe('等待恢复');
   expect([record()?.chargedPoints, ordered[1]]).toEqual([undefined, ordered[0]]);
+});
+
+test('the card of an order names its photo and the film whose movement it copies', async () => {
+  const { press } = await motionButton({});
+  await press();
+  expect(loadGenerationTasks().map(orderWords)).toEqual([['image', 'video']]);
 });
 
 test('a picture under an id that no order can name goes by its address', async () => {

@@ -107,6 +107,7 @@ export function useMotionButton(
           model: '动作迁移',
           seconds: String(Math.round(draft.seconds)),
           photo: draft.references[0]?.material.name ?? '',
+          movement: video.name,
           film,
           signature,
         },
