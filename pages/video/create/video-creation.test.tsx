@@ -75,7 +75,7 @@ test('a pasted picture becomes a reference wherever the focus is, and text stays
   await expect.poll(() => paste([picture])).toBe(false);
 });
 
-test('photos that the next model doesn’t take are counted, and come in when there is room', async () => {
+test('photos that the next model doesn’t take are counted, and come in as far as there is room', async () => {
   const small = film('full', true);
   const field_schema = { ...small.field_schema, image_urls: { type: 'array', maxItems: 1 } };
   show(serviceWith(() => [film('mini', true), { ...small, field_schema }]));
@@ -90,6 +90,11 @@ test('photos that the next model doesn’t take are counted, and come in when th
   await page.getByRole('button', { name: /移除|删除/ }).click();
   await expect.element(unused).not.toBeInTheDocument();
   await expect.element(page.getByText('1/1')).toBeVisible();
+
+  await page.getByRole('button', { name: /移除|删除/ }).click();
+  await page.getByLabelText('添加参考图').upload(photos);
+  await expect.element(page.getByText('1/1')).toBeVisible();
+  await expect.element(page.getByText('超出数量，已略过 1 个文件')).toBeVisible();
 });
 
 test('nothing can be typed that a script would replace once the models are there', async () => {

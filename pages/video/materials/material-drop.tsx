@@ -36,7 +36,8 @@ export function MaterialDrop({ kind, room, tell, onFiles, ...look }: MaterialDro
       <DropTarget
         {...look}
         accept={accept}
-        multiple={multiple}
+        // On a field for one file the browser ignores several that are dropped together.
+        multiple
         onFiles={take}
         onPaste={take}
         onPress={() => setAsking(true)}
