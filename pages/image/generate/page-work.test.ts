@@ -30,6 +30,9 @@ test('several images of one request become one task each, and the page goes on w
     ['已完成', '0.5', 3, '1'],
   ]);
   expect(tasks.map(({ id, details }) => [id.slice(-2), details?.结果序号])).toContainEqual(['-4', '4/4']);
+  // The way back to its picture, should the file go.
+  const addresses = tasks.map((task) => task.generationOriginalResultImages?.[task.resultIndex ?? 0]);
+  expect(addresses).toEqual(page.saved[0]?.images);
   expect(page.saved).toMatchObject([{ outputDir: 'D:\\out', baseName: 'domestic_multi_image' }]);
   const { current, message, busy } = work.view.getState();
   expect([current?.id, message, busy]).toEqual([tasks[0]?.id, '本地处理完成，已拆分为独立图片任务', false]);

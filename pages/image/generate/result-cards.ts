@@ -28,7 +28,7 @@ export function createResultCards(work: PageWorkBase) {
   async function saveReply(task: StoredGenerationTask, reply: unknown): Promise<void> {
     const images = imagesOfTask(task, reply);
     if (images.length === 0) throw new TaskQueryRecoveryError(task.taskId ?? '', '结果同步中');
-    await saveImageResults(task, images, { reply });
+    await saveImageResults({ ...task, generationOriginalResultImages: images }, images, { reply });
   }
 
   /** Never fails: the results stay with their task, and can be saved again. */
@@ -87,6 +87,7 @@ export function createResultCards(work: PageWorkBase) {
       },
       note: (fields) => void tasks.patchGenerationTask(id, fields),
       isWanted: work.isWanted,
+      tasks,
       save: work.save,
       keepPreviews: work.keepPreviews,
     });

@@ -75,6 +75,7 @@ async function saveFile(
     note: (fields) =>
       run.updateOutfitLegacyRequest(id, isAt(fields, 'saved') ? 'completed' : 'storage_blocked', fields),
     isWanted: run.isCurrent,
+    tasks: run.tasks,
     save: run.save,
     keepPreviews: run.keepPreviews,
   });

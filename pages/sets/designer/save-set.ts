@@ -71,6 +71,7 @@ export function createSetSaver(base: DesignerBase) {
       describe,
       note: (fields) => void base.tasks.patchGenerationTask(id, fields),
       isWanted: base.isWanted,
+      tasks: base.tasks,
       save: base.save,
       keepPreviews: base.keepPreviews,
     }).finally(() => base.set({ savingIds: savingIds().filter((saved) => saved !== id) }));

@@ -6,9 +6,9 @@ import type { SavePress } from '../saving/save-press.ts';
 import { saveOutcomeMessage } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
 import { isBeingSaved, saveNow, whilePressed } from '../saving/saving-turns.ts';
+import type { TaskList } from '../saving/taken-files.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { isUnsaved } from '../store/task-records.ts';
-import type { TaskStore } from '../store/task-store.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { FollowUp } from './follow-up.ts';
 import type { PendingImageRequest } from './pending-request.ts';
@@ -65,7 +65,7 @@ export async function saveStoredTask(
   task: StoredGenerationTask,
   press: SavePress,
   run: Pick<WorkflowRun, 'isCurrent' | 'assertCurrent' | 'save' | 'keepPreviews'> & {
-    tasks: Pick<TaskStore, 'loadGenerationTasks'>;
+    tasks: TaskList;
     tell: (message: string) => void;
   },
   keep: (saved: StoredGenerationTask) => void,
@@ -101,6 +101,7 @@ export async function saveStoredTask(
       run.tell(message);
     },
     isWanted: run.isCurrent,
+    tasks: run.tasks,
     save: run.save,
     keepPreviews: run.keepPreviews,
   });

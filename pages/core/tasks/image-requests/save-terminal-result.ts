@@ -144,6 +144,7 @@ export function createResultSaver(run: WorkflowRun) {
       },
       note: work.note,
       isWanted: () => run.isCurrent() && work.isOpen(),
+      tasks: run.tasks,
       save: run.save,
       keepPreviews: run.keepPreviews,
     });

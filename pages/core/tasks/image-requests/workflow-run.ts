@@ -112,6 +112,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   const tasks = {
     loadGenerationTasks: () => parts.tasks.loadGenerationTasks(),
     upsertGenerationTasks: delivery.upsertGenerationTasks,
+    writeGenerationTasks: parts.tasks.writeGenerationTasks,
     watchGenerationTasks: parts.tasks.watchGenerationTasks,
   };
 

@@ -202,7 +202,8 @@ export async function runOlderTask(
     const describe = (outcome: SaveOutcome) => steps.saved(restored(outcome));
     const { withoutResults } = words;
     const sources = [latestImages(apiClient, record, reply, clock)];
-    ended.saved = await saveTaskResults(record, reply, { sources, describe, withoutResults, note, save, keepPreviews });
+    const saving = { sources, describe, withoutResults, note, tasks, save, keepPreviews };
+    ended.saved = await saveTaskResults(record, reply, saving);
   }
 
   async function followToEnd(submitted: SubmittedRequest): Promise<void> {

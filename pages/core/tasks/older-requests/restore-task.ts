@@ -38,7 +38,7 @@ export async function restoreCompletedStoredTask(
     note({ status: '生成失败', progress: 100, message: '服务端已完成，但未返回结果链接' });
     return false;
   }
-  const saving = { ...options, describe: restoredFields(task, reply), note, save, keepPreviews };
+  const saving = { ...options, describe: restoredFields(task, reply), note, tasks, save, keepPreviews };
   const outcome = await saveTaskResults(task, reply, saving);
   return outcome?.complete === true;
 }

@@ -7,6 +7,23 @@ export function isLocalPreviewAsset(image: string): boolean {
   return /^(?:plrn-local:\/\/|file:\/\/|[a-z]:[\\/]|\\\\)/i.test(image);
 }
 
+const previewPrefix = 'plrn-local://preview/';
+
+/** The path of the file that a preview address or a path names; '' for anything else. */
+export function localPathOf(address: string): string {
+  const path = address.startsWith(previewPrefix) ? decodedPath(address.slice(previewPrefix.length)) : address;
+  return /^(?:[a-z]:[\\/]|\\\\|\/)/i.test(path) ? path : '';
+}
+
+function decodedPath(code: string): string {
+  try {
+    const bytes = atob(code.replaceAll('-', '+').replaceAll('_', '/'));
+    return new TextDecoder().decode(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0)));
+  } catch {
+    return '';
+  }
+}
+
 /** An address that is worth keeping. Pictures inside their own address would fill the page store. */
 export function isSavableImage(image: unknown): image is string {
   if (typeof image !== 'string' || image.length > maxAddressLength) return false;

@@ -6,13 +6,14 @@ import { initialOutputDir, shownFolderOf } from '../output-folders.ts';
 import { makesFilms, pageFacts } from '../page-facts.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { cacheResultImages } from '../store/preview-cache.ts';
-import { patchGenerationTask } from '../store/task-store.ts';
+import * as taskStore from '../store/task-store.ts';
 import { imagesOfReply } from './reply-images.ts';
 import { type CopyName, resultFiles } from './result-files.ts';
 import { saveMissing } from './save-missing.ts';
 import type { SavedInFolder, SavePress } from './save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage, saveResultsForPreview } from './save-results.ts';
 import { inSavingTurn } from './saving-turns.ts';
+import { leaveTakenFiles, type TaskList } from './taken-files.ts';
 
 /** What is noted about a task once its results were saved, or as many of them as could be. */
 export type SavedFields = Partial<
@@ -54,6 +55,7 @@ export interface SavingOptions {
   note?: (fields: SavedFields) => void;
   /** Besides: whether anybody still waits for it. */
   isWanted?: () => boolean;
+  tasks?: TaskList;
   save?: typeof saveResultsForPreview;
   keepPreviews?: typeof cacheResultImages;
 }
@@ -121,7 +123,7 @@ export async function saveTaskResults(
   const { outcome, outputDir } = saved;
   const { previewImages: resultImages } = outcome;
   const { describe = () => savedState(outcome, task), keepPreviews = cacheResultImages } = options;
-  const { note = (fields: SavedFields) => void patchGenerationTask(task.id, fields) } = options;
+  const { note = (fields: SavedFields) => void taskStore.patchGenerationTask(task.id, fields) } = options;
   // Where nothing was saved, the seller may have chosen another folder meanwhile: that one stays.
   const isPlace = outcome.savedCount > 0 || press?.hasChosen === false || !task.outputDir;
   const place = isPlace && { outputDir };
@@ -166,7 +168,7 @@ async function saveFiles(
 async function saveFrom(
   sources: readonly ImageSource[],
   task: StoredGenerationTask,
-  { press, copy, withoutResults = '结果同步中', save = saveResultsForPreview }: SavingOptions,
+  { press, copy, withoutResults = '结果同步中', tasks = taskStore, save = saveResultsForPreview }: SavingOptions,
   isCurrent: () => boolean,
   saved?: SavedInFolder,
 ): Promise<SavedInFolder | undefined> {
@@ -184,6 +186,7 @@ async function saveFrom(
     if (!images?.length || images.length < (before?.expectedCount ?? 0)) continue;
     const saveIn = async (folder: string) => {
       const outcome = await saveMissing(resultFiles({ ...task, outputDir: folder }, images, copy), before, save);
+      leaveTakenFiles(task, outcome.savedPaths, tasks);
       // What nobody waits for any longer needs no other folder.
       return isCurrent() ? outcome : { ...outcome, lacksFolder: false };
     };

@@ -29,9 +29,10 @@ export function sellerWhoChooses(folder: string) {
 /** A host that saves. `refusalOf` gives the reason why an image can't be saved; '' when it can. */
 export function savingHost(refusalOf: (image: string, index: number, folder: string) => string = () => '') {
   const saveGeneratedImages = vi.fn(async (request: SaveImagesRequest): Promise<SaveImagesReply> => {
-    const { images = [], outputDir = '', baseName } = request;
+    const { images = [], outputDir = '', baseName, stamp } = request;
+    const name = [baseName, stamp].filter(Boolean).join('_');
     const reasons = images.map((image, index) => refusalOf(image, index, outputDir));
-    const savedPaths = reasons.map((reason, index) => (reason ? '' : `${outputDir}\\${baseName}_${index}.png`));
+    const savedPaths = reasons.map((reason, index) => (reason ? '' : `${outputDir}\\${name}_${index}.png`));
     const savedCount = savedPaths.filter(Boolean).length;
     const failures = reasons.filter(Boolean);
     const results = reasons.map((error, index): SaveItemResult => {

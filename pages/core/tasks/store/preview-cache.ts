@@ -24,6 +24,14 @@ export function loadCachedResultImages(id: string, storage: TextStore = sessionS
   return Array.isArray(images) ? images.filter((image) => typeof image === 'string') : [];
 }
 
+/** From now on the page shows what the record says. */
+export function forgetResultImages(
+  task: Pick<StoredGenerationTask, 'id' | 'taskId'>,
+  storage: TextStore = sessionStorage,
+): void {
+  for (const key of cacheKeysForTask(task)) writeStoredJson(storage, cacheKey(key), []);
+}
+
 function cacheKeysForTask({ id, taskId = '' }: Pick<StoredGenerationTask, 'id' | 'taskId'>): string[] {
   return [...new Set([id, taskId])].filter(Boolean);
 }
