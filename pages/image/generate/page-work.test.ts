@@ -223,6 +223,21 @@ test.each([
   expect(page.tasks()[0]?.status).toBe(cards[0]?.[0]);
 });
 
+test('three of four images that come while their folder is gone say that one is missing once they are saved', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.queryOlder = (task_id) => ({ task_id, status: 'completed', result_urls: threeImages });
+  page.answers.save = () => '磁盘空间不足';
+  const ordered = submission('image_nanoBanana2', { count: 4 });
+  await work.submitImageRequest(ordered);
+  expect(page.tasks().map(fields('status'))).toEqual(Array(3).fill(['保存失败']));
+  page.answers.save = () => '';
+  await page.open().saveCurrent();
+  const said = ['部分完成', '部分成功：成功 3/4 张，已自动保存'];
+  expect(page.tasks().map(fields('status', 'message'))).toEqual(Array(3).fill(said));
+  expect(warningBefore(work.lastOrders, ordered)).toBe('再次生成会重做并重新扣点，只补失败的图片请减少张数');
+});
+
 test('several images of Ombrix3.0 are requests of their own, stored before the first one leaves', async () => {
   const page = imagePage();
   const work = page.open();

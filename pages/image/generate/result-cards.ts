@@ -5,6 +5,7 @@ import { isAt, keptFailure } from '../../core/base/task-states.ts';
 import { givesPartialResults, staysOnOneCard } from '../../core/contracts/image-models/catalogue.ts';
 import { pointsOfReply } from '../../core/tasks/older-requests/older-replies.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
+import { cameOfOrder, endOfSaving, missingText } from '../../core/tasks/saving/part-of-order.ts';
 import { mostOrderedPictures, requestReferences } from '../../core/tasks/saving/reply-images.ts';
 import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
 import { reasonOfFailure, type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
@@ -18,6 +19,8 @@ import { perImagePoints, tasksOfImages } from './split-into-tasks.ts';
 
 /** The pictures have come with a reply, or the seller has asked for them. */
 type Saving = { reply: unknown; press?: undefined } | { press: SavePress; reply?: undefined };
+
+type SplitOutcome = Pick<SaveOutcome, 'previewImages' | 'savedPaths' | 'failureMessage'>;
 
 /** What the page does with results beyond saving them: its words, and a card for each image. */
 export function createResultCards(work: PageWorkBase) {
@@ -57,13 +60,15 @@ export function createResultCards(work: PageWorkBase) {
     /** A copy takes nothing from a picture that is there, also when it can't be made. */
     const isCopy = isAt(before ?? {}, 'saved', 'partly');
     const outputDir = task.outputDir || work.outputDir();
-    const partialText = partialTextOf(task, images.length);
-    const keptStatus = partialText ? '' : keptFailure(task);
+    const counted = withMissing(task, images.length);
+    const missing = missingText(counted);
+    const keptStatus = missing ? '' : keptFailure(task);
     const saving = {
       status: keptStatus || '保存中',
       progress: 95,
       resultImages: [...images],
       outputDir,
+      ...(missing && { details: counted.details }),
       message: `已显示 ${images.length} 张图片，正在并行保存`,
     } satisfies Partial<StoredGenerationTask>;
     work.keepPreviews(id, images, work.account.accountScope);
@@ -71,19 +76,15 @@ export function createResultCards(work: PageWorkBase) {
     work.showMessageFor(id, saving.message);
 
     const chargedPoints = pointsOfReply(reply).chargedPoints || task.chargedPoints;
-    // A copy of one image brings none of the others.
-    const savedStatus = partialText || isAt(task, 'partly') ? '部分完成' : '已完成';
     const outcome = await saveTaskResults({ ...task, outputDir }, reply, {
       press,
       sources: [press ? async () => images : latestImages(work.apiClient, task, reply, work.clock, imagesOfTask)],
       copy: press && { baseName: `${work.businessMode}_${pageId}` },
       describe(saved): Partial<StoredGenerationTask> {
         if (isCopy && saved.savedCount === 0) return { ...before };
-        return {
-          status: keptStatus || (saved.complete ? savedStatus : '保存部分失败'),
-          chargedPoints,
-          message: saved.complete && partialText ? `${partialText}，已自动保存` : saveOutcomeMessage(saved, '张图片'),
-        };
+        const message = saveOutcomeMessage(saved, '张图片');
+        const end = saved.complete ? endOfSaving(counted, message) : { status: '保存部分失败' as const, message };
+        return { chargedPoints, ...end, ...(keptStatus && { status: keptStatus }) };
       },
       note: (fields) => void tasks.patchGenerationTask(id, fields),
       isWanted: work.isWanted,
@@ -94,10 +95,8 @@ export function createResultCards(work: PageWorkBase) {
     if (!outcome) return;
     const { complete, failureMessage, previewImages } = outcome;
     const isOneCard = previewImages.length <= 1 || staysOnOneCard(task.selectedClientModel);
-    if (!isOneCard) splitIntoImageTasks({ ...task, outputDir: outcome.outputDir, chargedPoints }, outcome, partialText);
-    const doneText = isOneCard
-      ? '本地处理完成，已自动保存到输出目录'
-      : partialText || '本地处理完成，已拆分为独立图片任务';
+    if (!isOneCard) splitIntoImageTasks({ ...counted, outputDir: outcome.outputDir, chargedPoints }, outcome);
+    const doneText = isOneCard ? '本地处理完成，已自动保存到输出目录' : missing || '本地处理完成，已拆分为独立图片任务';
     work.showMessageFor(
       isOneCard ? id : `${id}-1`,
       complete ? doneText : failureMessage || '本地保存部分失败',
@@ -109,30 +108,26 @@ export function createResultCards(work: PageWorkBase) {
   function splitFoundTasks(): void {
     if (!work.isWanted()) return;
     for (const task of pageTasks(pageId, work.businessMode, tasks.loadGenerationTasks())) {
-      const { id, status, resultIndex, resultImages: images = [] } = task;
+      const { id, resultIndex, resultImages: images = [] } = task;
       // The history reads back what it has written of a set of the newer route.
-      const isFound = status === '已完成' && resultIndex === undefined && task.generationRoute !== 'v2';
+      const isFound = isAt(task, 'saved', 'partly') && resultIndex === undefined && task.generationRoute !== 'v2';
       if (!isFound || images.length === 0 || savingIds().includes(id)) continue;
-      const partialText = partialTextOf(task, images.length);
+      const counted = withMissing(task, images.length);
       if (images.length > 1 && !staysOnOneCard(task.selectedClientModel)) {
-        const outcome = { previewImages: images, savedPaths: [...images], complete: true, failureMessage: '' };
-        splitIntoImageTasks(task, outcome, partialText);
-      } else if (partialText) {
-        tasks.patchGenerationTask(id, { status: '部分完成', message: `${partialText}，已自动保存` });
+        const outcome = { previewImages: images, savedPaths: [...images], failureMessage: '' };
+        splitIntoImageTasks(counted, outcome);
+      } else if (isAt(task, 'saved') && missingText(counted)) {
+        tasks.patchGenerationTask(id, { details: counted.details, ...endOfSaving(counted, '') });
       }
     }
   }
 
   function splitIntoImageTasks(
     task: StoredGenerationTask,
-    outcome: Pick<SaveOutcome, 'previewImages' | 'savedPaths' | 'complete' | 'failureMessage'>,
-    partialText = '',
+    { previewImages: images, savedPaths, failureMessage }: SplitOutcome,
   ): void {
-    const { previewImages: images, savedPaths, complete, failureMessage } = outcome;
-    const savedText = partialText ? `${partialText}，已自动保存` : '生成完成，已自动保存';
-    const message = complete ? savedText : reasonOfFailure(failureMessage) || '生成完成，部分保存失败';
     const pointsEach = perImagePoints(task.chargedPoints, images.length);
-    const records = tasksOfImages(task, { images, savedPaths, message, isPartial: partialText !== '', pointsEach });
+    const records = tasksOfImages(task, { images, savedPaths, pointsEach, reason: reasonOfFailure(failureMessage) });
     for (const { id, resultImages = [] } of records) {
       work.keepPreviews(id, resultImages, work.account.accountScope);
     }
@@ -140,7 +135,7 @@ export function createResultCards(work: PageWorkBase) {
   }
 
   function noteFailure(task: StoredGenerationTask, images: readonly string[], text: string): void {
-    const status = (!partialTextOf(task, images.length) && keptFailure(task)) || '保存失败';
+    const status = (!missingText(withMissing(task, images.length)) && keptFailure(task)) || '保存失败';
     tasks.patchGenerationTask(task.id, { status, progress: 100, resultImages: [...images], message: text });
     work.showMessageFor(task.id, text, true);
   }
@@ -182,12 +177,14 @@ export type ResultCards = ReturnType<typeof createResultCards>;
 /** The tasks of a submission have its id in common, with the number of their image behind it. */
 const submissionOf = ({ id }: StoredGenerationTask): string => /^.*-\d{13}-[0-9a-f]{8}/.exec(id)?.[0] ?? id;
 
-/** '' when all images came. Only with some models does a generation that has failed count as partial, too. */
-function partialTextOf(task: StoredGenerationTask, images: number): string {
-  const { selectedClientModel, outputCount } = task;
+/** Notes in the record that not all images came. Only with some models does a generation that has failed count as partial, too. */
+function withMissing(task: StoredGenerationTask, images: number): StoredGenerationTask {
+  const { selectedClientModel, outputCount, details } = task;
+  // Of an order that has a record for each image, each knows it already.
+  if (missingText(task)) return task;
   const isFewer = Number(outputCount) > images;
   const isPartial = givesPartialResults(selectedClientModel)
     ? isFewer || isAt(task, 'failed', 'partly')
     : isFewer && !isAt(task, 'failed');
-  return isPartial ? `部分成功：成功 ${images}/${outputCount} 张` : '';
+  return isPartial ? { ...task, details: { ...details, [cameOfOrder]: `${images}/${outputCount}` } } : task;
 }

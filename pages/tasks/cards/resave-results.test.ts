@@ -76,6 +76,16 @@ test('one picture of several of a single request comes back, too, and no other i
   expect(savedImages().at(-1)).toEqual([newer(3)]);
 });
 
+test.each<[what: string, changes: Partial<StoredGenerationTask>, message: string]>([
+  ['could not be saved', { status: '保存失败', details: { 成功张数: '3/4' } }, '部分成功：成功 3/4 张，已自动保存'],
+  ['an earlier version has saved', { status: '部分完成' }, '已自动保存 1 个结果'],
+])('one of three pictures of four that %s still says that one is missing', async (_, changes, message) => {
+  vi.stubGlobal('window', { pelorin: { ...host, selectDirectory: async () => 'E:\\new' }, dispatchEvent: () => true });
+  available = [address(1)];
+  await press({ ...changes, resultImages: [address(1)] });
+  expect(loadGenerationTasks()).toMatchObject([{ status: '部分完成', message }]);
+});
+
 test('whoever saves clones again on the card that sums them up has saved each of them, and the card says so', async () => {
   const [one, other] = [0, 1].map((place) =>
     storedTask({

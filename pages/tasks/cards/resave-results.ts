@@ -4,6 +4,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { isAt } from '../../core/base/task-states.ts';
 import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { endOfSaving } from '../../core/tasks/saving/part-of-order.ts';
 import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
 import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
@@ -65,11 +66,11 @@ export async function resaveResults(
       ...(originals.length > 0 ? [() => imagesOfReply(task, { result_urls: originals })] : []),
     ],
     copy: { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
-    describe: (saved, outputDir) => ({
-      ...(isSettled ? { status: saved.complete ? '已完成' : '保存失败' } : { progress: task.progress }),
-      ...filesOf(saved, outputDir),
-      message: saveOutcomeMessage(saved),
-    }),
+    describe(saved, outputDir) {
+      const message = saveOutcomeMessage(saved);
+      const settled = saved.complete ? endOfSaving(task, message) : { status: '保存失败' as const };
+      return { message, ...(isSettled ? settled : { progress: task.progress }), ...filesOf(saved, outputDir) };
+    },
   });
   return outcome && saveOutcomeMessage(outcome);
 }

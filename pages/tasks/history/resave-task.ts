@@ -5,6 +5,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { endOfSaving } from '../../core/tasks/saving/part-of-order.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
@@ -82,10 +83,11 @@ async function saveKnownImages(
     press: work.press,
     images: resultImages,
     copy: historyCopy(businessMode, page, taskId || id),
-    describe: (saved) => ({
-      status: keptFailure(task) || (saved.complete ? '已完成' : '保存失败'),
-      message: saveOutcomeMessage(saved),
-    }),
+    describe(saved) {
+      const failure = keptFailure(task);
+      const message = saveOutcomeMessage(saved);
+      return saved.complete && !failure ? endOfSaving(task, message) : { status: failure || '保存失败', message };
+    },
   });
   if (!outcome || !isCurrent()) return savedForOther;
   return outcome.complete || outcome.lacksFolder || !taskId ? saveOutcomeMessage(outcome) : undefined;

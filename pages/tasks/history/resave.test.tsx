@@ -407,6 +407,19 @@ test.each(['older', 'newer'])(
   },
 );
 
+test.each([
+  ['a file of this computer', [previewOf('D:\\out\\1.png')]],
+  ['the service', []],
+])('one of three pictures of four still says that one is missing once %s has brought it', async (_, resultImages) => {
+  const order = { page: 'multi_image', resultIndex: 0, details: { 成功张数: '3/4' } };
+  const task = olderTask({ ...order, status: '保存失败', resultImages });
+  upsertGenerationTask(task);
+  disk.add('D:\\out\\1.png');
+  queryTask.mockResolvedValue({ status: 2, result_urls: [picture] });
+  await resaveHistoryTask(historyWork(), task);
+  expect(stored(task.id)).toMatchObject({ status: '部分完成', message: '部分成功：成功 3/4 张，已自动保存' });
+});
+
 test('a collage that was only found again is not saved uncut', async () => {
   const collage = 'https://img.example/collage.png';
   const task = olderTask({ status: '待保存结果', resultImages: [collage] });

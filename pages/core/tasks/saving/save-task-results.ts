@@ -7,6 +7,7 @@ import { makesFilms, pageFacts } from '../page-facts.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { cacheResultImages } from '../store/preview-cache.ts';
 import * as taskStore from '../store/task-store.ts';
+import { endOfSaving } from './part-of-order.ts';
 import { imagesOfReply } from './reply-images.ts';
 import { type CopyName, resultFiles } from './result-files.ts';
 import { saveMissing } from './save-missing.ts';
@@ -205,6 +206,6 @@ export function savedState(outcome: SaveOutcome, task: StoredGenerationTask): Sa
   if (savedCount === 0) {
     return { status: '保存失败', message: failureMessage || `已恢复 ${previewImages.length} 个结果，本地保存失败` };
   }
-  const unit = makesFilms(task) ? '个视频' : '张图片';
-  return { status: complete ? '已完成' : '保存部分失败', message: saveOutcomeMessage(outcome, unit) };
+  const message = saveOutcomeMessage(outcome, makesFilms(task) ? '个视频' : '张图片');
+  return complete ? endOfSaving(task, message) : { status: '保存部分失败', message };
 }
