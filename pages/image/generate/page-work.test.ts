@@ -235,6 +235,8 @@ test('three of four images that come while their folder is gone say that one is 
   await page.open().saveCurrent();
   const said = ['部分完成', '部分成功：成功 3/4 张，已自动保存'];
   expect(page.tasks().map(fields('status', 'message'))).toEqual(Array(3).fill(said));
+  // The program may have been fetching them by itself.
+  expect(page.saved.slice(-3)).toMatchObject(Array(3).fill({ onlyOnce: true, stamp: expect.anything() }));
   expect(warningBefore(work.lastOrders, ordered)).toBe('再次生成会重做并重新扣点，只补失败的图片请减少张数');
 });
 

@@ -79,7 +79,8 @@ export function createResultCards(work: PageWorkBase) {
     const outcome = await saveTaskResults({ ...task, outputDir }, reply, {
       press,
       sources: [press ? async () => images : latestImages(work.apiClient, task, reply, work.clock, imagesOfTask)],
-      copy: press && { baseName: `${work.businessMode}_${pageId}` },
+      // What isn't there yet may be fetched by others just now: the same names keep it from lying there twice.
+      ...(isCopy && { copy: { baseName: `${work.businessMode}_${pageId}` } }),
       describe(saved): Partial<StoredGenerationTask> {
         if (isCopy && saved.savedCount === 0) return { ...before };
         const message = saveOutcomeMessage(saved, '张图片');

@@ -4,6 +4,7 @@ import { currentAccountScope, taskAccountScope } from '../../core/base/account-s
 import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt } from '../../core/base/task-states.ts';
+import { copyUnlessMissing } from '../../core/tasks/saving/result-files.ts';
 import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
@@ -49,7 +50,7 @@ export async function saveShowAgain(
     const outcome = await saveTaskResults(task, undefined, {
       sources: [async () => images],
       press: pressedSave(apiClient),
-      copy: { baseName: `buyer_history_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
+      copy: copyUnlessMissing(task, { baseName: `buyer_history_${id.replace(/[^\w-]/g, '_')}`, isPlain: true }),
       describe: (saved) => ({
         progress,
         ...(isSettled && { status: saved.complete ? '已完成' : '保存失败' }),

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { chooseOutputDir } from '../../core/tasks/saving/move-to-folder.ts';
+import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { cloneDetails, summaryDetails } from '../../core/tasks/store/clone-summary.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
@@ -74,6 +75,18 @@ test('one picture of several of a single request comes back, too, and no other i
   available = [1, 2, 3, 4].map(newer);
   await press(third);
   expect(savedImages().at(-1)).toEqual([newer(3)]);
+});
+
+test('a film that the program is fetching by itself has the same name when the seller presses for it', async () => {
+  vi.stubGlobal('window', { pelorin: { ...host, selectDirectory: async () => 'D:\\out' }, dispatchEvent: () => true });
+  const film = 'https://media.example/1.mp4';
+  available = [film];
+  const id = 'domestic-video-1766635506007-000000ff';
+  const task = { id, page: 'video', status: '保存失败', resultImages: [film] } as const;
+  await saveTaskResults(storedTask(task), undefined, { images: [film] });
+  await press(task);
+  const [byItself, pressed] = host.saveGeneratedImages.mock.calls;
+  expect(pressed).toEqual(byItself);
 });
 
 test.each<[what: string, changes: Partial<StoredGenerationTask>, message: string]>([

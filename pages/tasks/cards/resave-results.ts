@@ -6,6 +6,7 @@ import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { endOfSaving } from '../../core/tasks/saving/part-of-order.ts';
 import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
+import { copyUnlessMissing } from '../../core/tasks/saving/result-files.ts';
 import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
@@ -65,7 +66,7 @@ export async function resaveResults(
       ...(isUncut ? [] : [async () => images]),
       ...(originals.length > 0 ? [() => imagesOfReply(task, { result_urls: originals })] : []),
     ],
-    copy: { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true },
+    copy: copyUnlessMissing(task, { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true }),
     describe(saved, outputDir) {
       const message = saveOutcomeMessage(saved);
       const settled = saved.complete ? endOfSaving(task, message) : { status: '保存失败' as const };

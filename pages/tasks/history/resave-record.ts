@@ -4,6 +4,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isFinishedReply, restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { hasOwnResult, ownIndex, ownResults } from '../../core/tasks/saving/reply-images.ts';
+import { copyUnlessMissing } from '../../core/tasks/saving/result-files.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
@@ -42,11 +43,12 @@ async function saveResults(work: HistoryWork, listed: ListedTask, reply: unknown
     status: '已完成',
   };
   if (taskId) {
-    const options = { copy: historyCopy(businessMode, page, taskId), press: work.press };
+    const copy = historyCopy(businessMode, page, taskId);
     let isComplete = true;
     // One after the other: their files have the same name, and are numbered as they come.
     for (const record of withRecords(task, reply)) {
       // The service may list fewer pictures than it has made. What the record has of its own stays.
+      const options = { copy: copyUnlessMissing(record, copy), press: work.press };
       const isSaved = hasOwnResult(record, reply) && (await restoreCompletedStoredTask(record, reply, options));
       isComplete &&= isSaved;
     }

@@ -6,6 +6,7 @@ import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { endOfSaving } from '../../core/tasks/saving/part-of-order.ts';
+import { copyUnlessMissing } from '../../core/tasks/saving/result-files.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
@@ -82,7 +83,7 @@ async function saveKnownImages(
   const outcome = await saveTaskResults({ ...task, outputDir }, undefined, {
     press: work.press,
     images: resultImages,
-    copy: historyCopy(businessMode, page, taskId || id),
+    copy: copyUnlessMissing(task, historyCopy(businessMode, page, taskId || id)),
     describe(saved) {
       const failure = keptFailure(task);
       const message = saveOutcomeMessage(saved);
@@ -101,7 +102,7 @@ async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, 
   if (!work.isCurrent()) return '账号已切换，请返回原账号重新保存';
   refuseUnless(payloadHasResultUrls(reply), '暂时无法获取生成结果，请稍后刷新记录再保存');
   // The same names as before: the images that were still there aren't saved a second time.
-  const copy = historyCopy(work.businessMode, task.page ?? '', stored.taskId ?? id);
+  const copy = copyUnlessMissing(task, historyCopy(work.businessMode, task.page ?? '', stored.taskId ?? id));
   const isComplete = await restoreCompletedStoredTask({ ...task, outputDir }, reply, { copy, press: work.press });
   if (!work.isCurrent()) return savedForOther;
   patchGenerationTask(id, { taskId, resultIndex });

@@ -1,9 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { SaveImagesRequest } from '../../../../bridge/images.ts';
 import type { LegacyLookupResult } from '../../api/request-lookup/lookup.ts';
 import { beginAccountScope } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import { savingHost } from '../saving/saving-host.fixture.ts';
+import { runningSaves } from '../saving/saving-turns.ts';
 import { type StoredChanges, storedTask } from '../store/stored-task.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask, writeGenerationTasks } from '../store/task-store.ts';
 import { taskParts } from '../task-parts.ts';
@@ -127,6 +129,70 @@ test('what an earlier version called a failure reads as lost while the service l
   expect(stored()?.status).toBe('已完成');
 });
 
+const unsaved = (changes: StoredChanges) =>
+  task({ taskId: 't1', status: '保存失败', message: '资源下载失败', resultImages: results.slice(0, 1), ...changes });
+
+/** Nothing waits for what is only saved again. */
+const untilTried = () => new Promise((resolve) => setTimeout(resolve));
+
+test('a film whose save was cut off is fetched once the network is back, and tried every five minutes until then', async () => {
+  let isBack = false;
+  const host = savingHost(() => (isBack ? '' : '资源下载失败，可重新保存'));
+  vi.stubGlobal('pelorin', host);
+  writeGenerationTasks([unsaved({ page: 'video', workspace: '视频生成' })]);
+  const before = stored();
+  let now = signedInAt;
+  const { sweep } = createLegacySweep(
+    service({}, { status: 2, result_urls: results.slice(0, 1) }),
+    7,
+    at(() => now),
+  );
+  const triedAt: number[] = [];
+  for (let minute = 0; minute < 40; minute += 0.5) {
+    await sweep();
+    await untilTried();
+    if (host.saveGeneratedImages.mock.calls.length > triedAt.length) triedAt.push(minute);
+    now += 30_000;
+  }
+  expect(triedAt.slice(0, 4)).toEqual([0, 0.5, 1, 1.5]);
+  expect(triedAt.slice(-3).map((minute, place, times) => minute - (times[place - 1] ?? minute))).toEqual([0, 5, 5]);
+  // Its place in the lists goes by its time.
+  expect(stored()).toEqual(before);
+  isBack = true;
+  now += 300_000;
+  await sweep();
+  await untilTried();
+  expect(stored()).toMatchObject({ status: '已完成', message: '已自动保存 1 个视频' });
+});
+
+test('pictures of one order are saved again together, each its own, and say what is missing', async () => {
+  const records = results.map((image, resultIndex) =>
+    unsaved({ id: `r-${resultIndex + 1}`, resultIndex, resultImages: [image], details: { 成功张数: '3/4' } }),
+  );
+  writeGenerationTasks(records);
+  // Some models call it a failure when one is missing.
+  await createLegacySweep(service({}, { status: 3, result_urls: results }), 7).sweep();
+  await untilTried();
+  expect(saveGeneratedImages.mock.calls.map(([{ images }]) => images)).toEqual(results.map((image) => [image]));
+  const said = { status: '部分完成', message: '部分成功：成功 3/4 张，已自动保存' };
+  expect(loadGenerationTasks()).toMatchObject(Array(3).fill(said));
+});
+
+test('a drive that has gone keeps no lost task from being found', async () => {
+  const hanging = savingHost();
+  vi.stubGlobal('pelorin', {
+    ...hanging,
+    saveGeneratedImages: (request: SaveImagesRequest) =>
+      request.outputDir === 'X:\\stick' ? new Promise(() => {}) : hanging.saveGeneratedImages(request),
+  });
+  const held = ['a', 'b', 'c'].map((id) => unsaved({ id, taskId: id, outputDir: 'X:\\stick' }));
+  writeGenerationTasks([...held, task({ taskId: 't1' })]);
+  await createLegacySweep(service(), 7).sweep();
+  expect(loadGenerationTasks().find(({ id }) => id === 'r')?.status).toBe('已完成');
+  for (const { id } of held) releaseBatchPollTask(id);
+  runningSaves.clear();
+});
+
 test('what is being saved since this sign-in is left to whoever does it, however long that takes', async () => {
   const updatedAt = new Date(signedInAt + 1_000).toISOString();
   writeGenerationTasks([task({ taskId: 't1', status: '保存中', resultImages: results, updatedAt })]);
@@ -192,7 +258,10 @@ test.each<[what: string, changes: StoredChanges, isAsked: boolean]>([
   ['is of the newer route', { generationRoute: 'v2' }, false],
   ['belongs to a page that looks after it', { page: 'outfit_batch' }, false],
   ['was being saved when the program ended', { status: '保存中', resultImages: results }, true],
-  ['could not be saved', { status: '保存失败', resultImages: results }, false],
+  ['could not be saved', { status: '保存失败', resultImages: results }, true],
+  ['could be saved in part', { status: '保存部分失败', resultImages: results }, true],
+  ['could not be saved a moment ago', { status: '保存失败', updatedAt: ago(1) }, false],
+  ['could not be saved by a page that looks after it', { status: '保存失败', page: 'outfit_batch' }, false],
   ['is done', { status: '已完成', resultImages: results }, false],
 ])('a task that %s is asked about: %s', async (_, changes, isAsked) => {
   writeGenerationTasks([task({ taskId: 't1', ...changes })]);

@@ -9,14 +9,17 @@ import { runWithConcurrency } from '../concurrency.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask, unlessClaimed } from '../poll-claims.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
 import { latestImages } from '../saving/latest-images.ts';
-import { ownResults } from '../saving/reply-images.ts';
+import { hasOwnResult, ownResults } from '../saving/reply-images.ts';
+import type { SaveOutcome } from '../saving/save-results.ts';
+import { saveTaskResults } from '../saving/save-task-results.ts';
 import { normalizeStoredTaskForRecovery } from '../saving/stored-task-spec.ts';
+import { isUnsaved } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';
-import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent } from './lost-task.ts';
+import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent, isSaveCutOff } from './lost-task.ts';
 import { knownPoints } from './older-replies.ts';
 import { createRecoveryPollThrottle } from './poll-throttle.ts';
-import { hasPartialResults, restoreCompletedStoredTask } from './restore-task.ts';
+import { hasPartialResults, restoreCompletedStoredTask, restoredFields } from './restore-task.ts';
 
 const mostTries = 20;
 
@@ -27,7 +30,7 @@ const notFoundSince = 'notFoundSince';
 
 /**
  * Finds out what has become of tasks whose reply or connection was lost, a few at a time. It says so in their records and
- * saves the results. Nothing here ever submits.
+ * saves the results, also those whose save was cut off. Nothing here ever submits.
  */
 export function createLegacySweep(
   client: Pick<ApiClient, 'lookupOriginalGenerationRequest' | 'queryTask'>,
@@ -48,7 +51,10 @@ export function createLegacySweep(
     const lastTry = (task: StoredGenerationTask) => lastTries.get(keyOf(task)) ?? 0;
     return tasks
       .loadGenerationTasks()
-      .filter((task) => isLegacyRecoveryCandidate(task, now()) || isLeftBehind(task, now(), startedAt))
+      .filter(
+        (task) =>
+          isLegacyRecoveryCandidate(task, now()) || isLeftBehind(task, now(), startedAt) || isSaveCutOff(task, now()),
+      )
       .filter(({ storageAccountScope: scope }) => !scope || scope === account.accountScope)
       .sort((one, other) => lastTry(one) - lastTry(other));
   }
@@ -73,40 +79,70 @@ export function createLegacySweep(
     isSweeping = true;
     endUnsent();
     let tries = 0;
-    const tryTask = async (task: StoredGenerationTask) => {
-      const key = keyOf(task);
+    /** An order of several pictures may have a record for each, and all have its task. */
+    const recordsOf = (key: string) => lostTasks().filter((task) => keyOf(task) === key);
+    const tryTask = async (key: string) => {
       if (!isWanted() || tries >= mostTries || throttle.paused(key) || !acquireBatchPollTask(key)) return;
       tries += 1;
       throttle.begin(key);
       lastTries.set(key, now());
-      const hasFailed = await recover(task, key).then(
-        () => false,
-        () => true,
-      );
+      let hasFailed = false;
+      for (const task of recordsOf(key)) {
+        const isOver = await recover(task, key).catch(() => false);
+        hasFailed ||= !isOver;
+      }
       releaseBatchPollTask(key);
       throttle.finish(key, hasFailed);
     };
+    const tryInTurn = async (key: string) => {
+      const isToBeSaved = recordsOf(key).some(isUnsaved);
+      const trying = tryTask(key);
+      // On a drive that has gone that may never end, and others are still to be found.
+      if (!isToBeSaved) await trying;
+    };
     try {
-      await runWithConcurrency(lostTasks(), tryTask, { concurrency: 3 });
+      await runWithConcurrency([...new Set(lostTasks().map(keyOf))], tryInTurn, { concurrency: 3 });
     } finally {
       isSweeping = false;
     }
   }
 
-  async function recover({ id }: StoredGenerationTask, key: string): Promise<void> {
+  /** False: what the service has made could not be saved, or not all of it. */
+  async function recover({ id }: StoredGenerationTask, key: string): Promise<boolean> {
     // Whoever followed it until now may have ended it.
     const stored = lostTasks().find((lost) => lost.id === id);
-    if (!stored) return;
+    if (!stored) return true;
     const task = normalizeStoredTaskForRecovery(stored);
     const found = task.taskId ? task : await lookUp(task);
     const taskId = found?.taskId;
-    if (!taskId || taskModelFromRecord(found) === 'image_gpt_2_5') return;
+    if (!taskId || taskModelFromRecord(found) === 'image_gpt_2_5') return true;
+    let isOver = true;
     const askAndSave = async () => {
       const reply = await queryStoredTask(client, found);
-      const sources = [latestImages(client, found, reply, clock)];
-      if (isWanted() && noteReply(found, reply)) await restoreCompletedStoredTask(found, reply, { sources }, parts);
+      if (!isWanted()) return;
+      if (isUnsaved(found)) isOver = await saveAgain(found, reply);
+      else if (noteReply(found, reply)) {
+        const sources = [latestImages(client, found, reply, clock)];
+        isOver = await restoreCompletedStoredTask(found, reply, { sources }, parts);
+      }
     };
     await (taskId === key ? askAndSave() : unlessClaimed(taskId, askAndSave));
+    return isOver;
+  }
+
+  /** Where it brings no more than the last try, the record stays as it is, also in its time: it may be tried for days. */
+  async function saveAgain(task: StoredGenerationTask, reply: unknown): Promise<boolean> {
+    if (!hasOwnResult(task, reply)) return false;
+    const restored = restoredFields(task, reply);
+    let isNews = false;
+    const describe = (outcome: SaveOutcome) => {
+      const fields = restored(outcome);
+      isNews = outcome.savedCount > 0 && fields.message !== task.message;
+      return fields;
+    };
+    const note = (fields: Partial<StoredGenerationTask>) => isNews && tasks.patchGenerationTask(task.id, fields);
+    const sources = [latestImages(client, task, reply, clock)];
+    return (await saveTaskResults(task, reply, { ...parts, sources, describe, note }))?.complete === true;
   }
 
   /** Asks for a request that got no reply; gives its record as it is once the service has a task for it. */

@@ -7,6 +7,8 @@ import { isTaskRunning, isUnsaved } from '../store/task-records.ts';
 /** Whoever follows a task writes to it more often than this. */
 const quietMs = 45_000;
 
+const isQuiet = ({ updatedAt = '' }: StoredGenerationTask, now: number) => !(now - Date.parse(updatedAt) < quietMs);
+
 const isWrittenBefore = ({ updatedAt = '' }: StoredGenerationTask, time: number) => Date.parse(updatedAt) < time;
 
 const isNewerRoute = ({ generationRoute, regenerateRequest }: StoredGenerationTask) =>
@@ -32,9 +34,12 @@ export function isLegacyRecoveryCandidate(task: StoredGenerationTask, now: numbe
   const { resultImages = [], generationSubmissionState } = task;
   const isFound = resultImages.length > 0 && isAt(task, 'made', 'unsaved', 'saved', 'partly');
   const isLost = isAt(task, 'lost') || generationSubmissionState === 'unknown';
-  const isQuiet = !(now - Date.parse(task.updatedAt ?? '') < quietMs);
-  return isUnattended(task) && !isFound && isLost && isQuiet;
+  return isUnattended(task) && !isFound && isLost && isQuiet(task, now);
 }
+
+/** The service has made it, and whoever tried to save it has given up: the network or the folder may be back. */
+export const isSaveCutOff = (task: StoredGenerationTask, now: number): boolean =>
+  isUnattended(task) && Boolean(task.taskId) && isUnsaved(task) && isQuiet(task, now);
 
 /**
  * No page goes on with it by itself: an earlier sign-in left it in work, such as one that ended with the program, or its

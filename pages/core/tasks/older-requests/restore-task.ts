@@ -9,6 +9,7 @@ import { givesPartialResults } from '../../contracts/image-models/catalogue.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { formatExactPoints, hasPointValue } from '../points.ts';
 import { publicTaskFailureMessage } from '../public-texts.ts';
+import { missingText } from '../saving/part-of-order.ts';
 import { hasOwnResult, ownIndex, ownResults } from '../saving/reply-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
 import { type SavedFields, type SavingOptions, savedState, saveTaskResults } from '../saving/save-task-results.ts';
@@ -57,7 +58,8 @@ export const restoredFields = (task: StoredGenerationTask, reply: unknown) => (o
 function restoredState(task: StoredGenerationTask, reply: unknown, outcome: SaveOutcome): SavedFields {
   const status = taskStatusFromResponse(reply, '');
   const failure = status === '' ? keptFailure(task) : '';
-  if (!failure && !isTaskFailed(status)) return savedState(outcome, task);
+  const isMade = missingText(task) !== '' || (!failure && !isTaskFailed(status));
+  if (isMade) return savedState(outcome, task);
   const reason = failure ? task.message || failure : publicTaskFailureMessage(reply);
   return { status: failure || '生成失败', message: `${reason}；${saveOutcomeMessage(outcome)}` };
 }

@@ -1,4 +1,5 @@
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isAt } from '../../base/task-states.ts';
 import { ownFileStamp } from '../file-names.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import { ecommerceSetSaveLayout, poseGarmentImageBaseNames } from './save-layouts.ts';
@@ -12,6 +13,13 @@ export interface CopyName {
   /** Names and numbers that the task's page gives to single images don't count. */
   isPlain?: boolean;
 }
+
+/**
+ * For a seller who asks for files. What isn't there yet is no copy: others may be fetching it just now, and under another name
+ * it would lie there twice.
+ */
+export const copyUnlessMissing = (task: StoredGenerationTask, copy: CopyName): CopyName | undefined =>
+  isAt(task, 'made', 'unsaved') ? undefined : copy;
 
 /** The files of a task. Without `copy` they have the same names in every try, whoever makes it. */
 export function resultFiles(task: StoredGenerationTask, images: ResultImages, copy?: CopyName): ResultsToSave {
