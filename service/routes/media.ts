@@ -7,7 +7,7 @@ import { cors } from 'hono/cors';
 import { isRecord } from '../../pages/core/base/read-first.ts';
 import type { Env, Routes, ServiceContext } from '../app.ts';
 import { composePicture } from '../pictures/compose.ts';
-import type { GenerationTask } from '../records.ts';
+import type { GenerationTask, Upload } from '../records.ts';
 
 const types: Record<string, string> = {
   '.png': 'image/png',
@@ -25,6 +25,13 @@ function productsOf({ reference_roles: ownRoles, params }: Record<string, unknow
   return isRecord(roles) ? (roles.own_product ?? roles.product) : undefined;
 }
 
+/** The uploaded files that a request names, in its order. */
+export function materialsOf(uploads: readonly Upload[], request: unknown): Upload[] {
+  const text = JSON.stringify(request);
+  const placeOf = ({ path, id }: Upload) => text.search(new RegExp(`${path}|${id}`));
+  return uploads.filter((upload) => placeOf(upload) >= 0).sort((one, other) => placeOf(one) - placeOf(other));
+}
+
 export const resultName = (task: GenerationTask, index: number) => `${task.id}-${index}.${task.film ? 'mp4' : 'png'}`;
 
 /** The media host: uploaded materials, and results that are drawn when somebody first asks for them. */
@@ -40,10 +47,12 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
   const draw = async (task: GenerationTask, index: number, file: string) => {
     const output = task.outputs[index];
     if (!output) return;
-    const body = JSON.stringify(productsOf(task.body) ?? task.body);
-    const photos = state.records.uploads
+    const request = productsOf(task.body) ?? task.body;
+    const body = JSON.stringify(request);
+    const photos = materialsOf(state.records.uploads, request)
       .filter((upload) => upload.contentType.startsWith('image/'))
-      .filter((upload) => body.includes(upload.path) || body.includes(upload.id))
+      // A picture shows the piece, and not who wears it.
+      .sort((one, other) => Number(other.kind === 'product') - Number(one.kind === 'product'))
       .map((upload) => state.mediaFile(upload.path));
     const poses = (state.records.pose?.assets ?? [])
       .filter((asset) => body.includes(asset.id))
