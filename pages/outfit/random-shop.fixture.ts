@@ -65,6 +65,8 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
   const oneOf = <Item>(items: readonly Item[]): Item | undefined => items[below(items.length)];
 
   function order(id: string, reply: unknown): unknown {
+    // No answer comes in no time, and what was ordered after a failure is told by that.
+    void computer.pass(1);
     const request = page.readPending().find((one) => one.id === id);
     if (request) {
       ordered.set(id, { request, form: page.form() });
