@@ -9,7 +9,7 @@ import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/
 import { repeatWarning, someMadeText } from '../core/tasks/repeated-order.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
-import { useLastOrders } from '../forms/use-last-orders.ts';
+import { useLastingOrders } from '../forms/use-last-orders.ts';
 import { useNotice } from '../forms/use-notice.ts';
 import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../forms/workspace-page.ts';
@@ -46,7 +46,7 @@ export function useImageOrders(
   const [isSubmitting, setSubmitting] = useState(false);
   /** Presses on the older road whose pictures are still to come. */
   const [openPresses, setOpenPresses] = useState(0);
-  const lastOrders = useLastOrders();
+  const lastOrders = useLastingOrders(`${page}:${businessMode}`);
   /** What the page speaks of. Pictures of the 3.5 model can be saved once more. */
   const [shown, setShown] = useState({ taskId: '', canSaveAgain: false });
   const draftRevisionRef = useRef(0);

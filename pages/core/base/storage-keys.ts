@@ -26,6 +26,8 @@ export const accountKeys = {
   lastTemplateSelection: 'plrn.template.last.selection',
   /** Whose results have which name; followed by the page. */
   photoNames: 'plrn.photo.names.v1',
+  /** What is known of things whose requests were left unsent; followed by the page. */
+  ordersLeft: 'plrn.orders.left.v1',
   batchCompletionsAcked: 'plrn.batch.completion.acked.v1',
   /** Followed by the mode. */
   setPromptDraft: 'plrn.ecommerce-set.prompt-draft.v1',

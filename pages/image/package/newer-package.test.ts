@@ -3,6 +3,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { lookupAnswer } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { packageOrder, packagePage, taskReply } from './package-work.fixture.ts';
 import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
 
@@ -238,7 +239,8 @@ test.each([
   expect(page.work.sendsRest(order)).toBe(false);
 });
 
-test('before the rest of a package is sent, the seller reads when some of it has been made since', async () => {
+test('before the rest of a package is sent, the seller reads when some of it has been made since, also after a restart', async () => {
+  vi.stubGlobal('localStorage', memoryStorage());
   const page = await openPage();
   const { submit } = page.answers;
   page.answers.submit = (id) => {
@@ -251,7 +253,8 @@ test('before the rest of a package is sent, the seller reads when some of it has
   await page.work.submit({ ...order, products: order.products.slice(1) });
   await page.pass(5_000);
   expect(page.sentIds).toHaveLength(3);
-  expect(page.work.warningBefore(order)).toBe('其中已生成的会重做并重新扣点');
+  const text = '其中已生成的会重做并重新扣点';
+  expect([page.work.warningBefore(order), page.open().warningBefore(order)]).toEqual([text, text]);
 });
 
 test.each([

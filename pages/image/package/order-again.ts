@@ -2,7 +2,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
-import { createLastOrders } from '../../core/tasks/last-orders.ts';
+import { createLastingOrders } from '../../core/tasks/lasting-orders.ts';
 import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import type { TaskParts } from '../../core/tasks/task-parts.ts';
@@ -23,7 +23,10 @@ const leftByEarlierStart = { things: [''], wishes: '' };
 
 /** What was ordered for each product, step by step, and what the next press would make and charge again. */
 export function createPackageOrders(tasks: TaskParts['tasks'], businessMode: BusinessMode) {
-  const { known, note, standing, isPaidElsewhere, follow } = createLastOrders(tasks);
+  const { known, note, standing, isPaidElsewhere, follow } = createLastingOrders(
+    `product_package:${businessMode}`,
+    tasks,
+  );
 
   return {
     known,

@@ -4,7 +4,7 @@ import type { PageId } from '../../core/base/page-id.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { type OrderPage, orderPages, type Situation } from './order-pages.fixture.ts';
-import { open, shop } from './shop.fixture.tsx';
+import { open, quit, shop } from './shop.fixture.tsx';
 
 /** What went before the press, and what the seller reads then. */
 const situations: Readonly<Record<Situation, string>> = {
@@ -75,7 +75,14 @@ test.each(['white', 'sku_image', 'hot_clone', 'batch', 'ecommerce_set_designer']
     if (close) await page.getByRole('button', { name: close }).click();
     await choose('Ombrix3.5');
     await expect.element(warning).toBeVisible();
-    await rest.click();
+
+    quit();
+    open(id);
+    await fill();
+    await choose('Ombrix3.5');
+    await expect.element(warning).toBeVisible();
+    // To 商品套图 no photo is the same any more: another button sends what was left.
+    await page.getByRole('button', { name: /^继续生成(未提交的图片)?$/ }).click();
     await expect.poll(() => shop.charges.length).toBe(4);
   },
 );
