@@ -58,6 +58,9 @@ export function MaterialFields({ model, draft, uploading, tell, onChange }: Mate
   return (
     <>
       {model.takesFrames && <Segmented label="素材" value={materialMode} options={modes} onChange={switchMode} />}
+      <Message bare tone="warning">
+        {unused > 0 && `还有 ${unused} 个素材，${model.label} 不会用到`}
+      </Message>
       {isWithFrames ? (
         <FieldGrid>
           <FrameField label="首帧" end="first_frame" {...{ materials, uploading, tell }} onChange={replace} />
@@ -78,9 +81,6 @@ export function MaterialFields({ model, draft, uploading, tell, onChange }: Mate
             />
           ))
       )}
-      <Message bare tone="warning">
-        {unused > 0 && `还有 ${unused} 个素材，${model.label} 不会用到`}
-      </Message>
     </>
   );
 }
