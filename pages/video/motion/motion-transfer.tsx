@@ -59,7 +59,12 @@ export function MotionTransfer(props: MotionTransferProps) {
           >
             {closed}
           </Message>
-          <MotionVideoField draft={draft} tell={notice.tell} onChange={change} />
+          <MotionVideoField
+            draft={draft}
+            // The film's length comes a moment later, and would end what speaks of the form.
+            tell={(sentence, hasFailed) => notice.tell(sentence, hasFailed, { fields: [] })}
+            onChange={change}
+          />
           <MotionReferences
             most={most}
             draft={draft}
