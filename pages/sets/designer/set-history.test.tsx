@@ -5,6 +5,7 @@ import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { upsertGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { render } from '../../ui/render.fixture.ts';
 import type { DesignerWork } from './designer-work.ts';
+import { regenerationDetail } from './regeneration-group.ts';
 import { SetHistory } from './set-history.tsx';
 
 test('a set that was made good goes whole, also with an image that never left', async () => {
@@ -21,4 +22,27 @@ test('a set that was made good goes whole, also with an image that never left', 
   render(<SetHistory work={{} as DesignerWork} businessMode="domestic" onShow={() => undefined} />);
   await expect.element(page.getByText('新的一套')).toBeVisible();
   expect(page.getByRole('group').elements()).toHaveLength(1);
+});
+
+test('a set whose failed image was made by its row since is complete here, too, and shows that image', async () => {
+  localStorage.clear();
+  beginAccountScope({ actor_user_id: 7 });
+  const own = { page: 'ecommerce_set_designer', createdAt: new Date().toISOString() } as const;
+  const spec = { resolution: '1K', count: 2, mode: 'main_image_set', format: 'png' };
+  const preview = JSON.stringify({ version: 1, index: 2, groupId: 'a', results: {}, spec });
+  const [cup, room] = ['cup', 'room'].map((name) => `https://media.example/${name}.png`) as [string, string];
+  const set = { ...own, title: '一套', outputCount: '2', status: '部分成功', resultImages: [cup] } as const;
+  const anew = { ...own, status: '已完成', generationBatchId: 'b', resultImages: [room] } as const;
+  upsertGenerationTasks([storedTask({ ...set, id: 'a', generationBatchId: 'a' })]);
+  render(<SetHistory work={{} as DesignerWork} businessMode="domestic" onShow={() => undefined} />);
+  const entry = page.getByRole('group').filter({ hasText: '一套' });
+  await expect.element(entry).toHaveTextContent('部分成功');
+
+  upsertGenerationTasks([
+    storedTask({ ...anew, id: 'b', title: '第 2 张重新生成', details: { [regenerationDetail]: preview } }),
+    storedTask({ ...anew, id: 'b-1' }),
+  ]);
+  await expect.element(entry).toHaveTextContent('一套成功');
+  await entry.getByText('一套').click();
+  await expect.element(entry.getByRole('img', { name: '一套 第 2 张' })).toHaveAttribute('src', room);
 });

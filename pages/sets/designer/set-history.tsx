@@ -9,7 +9,11 @@ import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Badge, Button, ButtonRow, Picture } from '../../ui/index.ts';
 import { pageId } from './designer-base.ts';
 import type { DesignerWork } from './designer-work.ts';
+import { resultsOf } from './image-results.ts';
+import { isImageOf, regenerationsOf } from './regeneration-group.ts';
+import { shownOutcome } from './set-progress.ts';
 import s from './set-results.module.css';
+import { mergeRegenerationGroup } from './set-slots.ts';
 import { recordStatusLabel } from './shown-words.ts';
 
 const mostEntries = 6;
@@ -33,13 +37,7 @@ export function SetHistory({ work, businessMode, onShow }: SetHistoryProps) {
   return (
     <div className={s.history}>
       {entries.map((task) => (
-        <HistoryEntry
-          key={task.id}
-          task={task}
-          images={tasks.filter((image) => isImage(image) && image.generationBatchId === task.id)}
-          work={work}
-          onShow={onShow}
-        />
+        <HistoryEntry key={task.id} task={task} tasks={tasks} work={work} onShow={onShow} />
       ))}
     </div>
   );
@@ -47,16 +45,25 @@ export function SetHistory({ work, businessMode, onShow }: SetHistoryProps) {
 
 type HistoryEntryProps = Pick<SetHistoryProps, 'work' | 'onShow'> & {
   task: StoredGenerationTask;
-  images: readonly StoredGenerationTask[];
+  tasks: readonly StoredGenerationTask[];
 };
 
-function HistoryEntry({ task, images, work, onShow }: HistoryEntryProps) {
-  const { title = '商品套图', outputCount, resultImages: pictures = [] } = task;
-  const { badge, label } = recordStatusLabel(task);
+/** What has become of a record. Images of a set that were made anew count, as when it is opened. */
+function outcomeOf(task: StoredGenerationTask, tasks: readonly StoredGenerationTask[]) {
+  const madeAnew = regenerationsOf(task.id, tasks).flatMap(({ image }) => image ?? []);
+  if (madeAnew.length === 0) return { pictures: task.resultImages ?? [], ...recordStatusLabel(task) };
+  const slots = mergeRegenerationGroup(task.id, tasks, false);
+  const { status } = shownOutcome(task, slots, madeAnew);
+  return { pictures: resultsOf(slots).map(({ url }) => url), ...recordStatusLabel(task, status) };
+}
+
+function HistoryEntry({ task, tasks, work, onShow }: HistoryEntryProps) {
+  const { title = '商品套图', outputCount } = task;
+  const { badge, label, pictures } = outcomeOf(task, tasks);
   const [isOpen, setOpen] = useState(false);
   const [opened, setOpened] = useState<number>();
   // With a record may go the only trace of a picture that is still being made.
-  const mayGo = [task, ...images].every(mayRemoveTask);
+  const mayGo = tasks.filter((one) => one === task || isImageOf(task.id, one)).every(mayRemoveTask);
   return (
     <details className={s.entry} name="set-history" onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>

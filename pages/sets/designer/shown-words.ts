@@ -43,8 +43,10 @@ export function setStatusLabel(state: DesignerState): { badge: BadgeState; label
 }
 
 /** The state of a record among earlier ones. */
-export function recordStatusLabel(task: StoredGenerationTask): { badge: BadgeState; label: string } {
-  const status = pageStatusOf(task);
+export function recordStatusLabel(
+  task: StoredGenerationTask,
+  status = pageStatusOf(task),
+): { badge: BadgeState; label: string } {
   if (status !== 'idle') return words[status];
   const isCancelled = isAt(task, 'cancelled');
   return { badge: isCancelled ? 'cancelled' : 'wait', label: isCancelled ? '已取消' : (task.status ?? '') };
