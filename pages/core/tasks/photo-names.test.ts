@@ -57,3 +57,10 @@ test('a thing keeps its name in its folder, until its photo is renamed; a full s
   storage.room = 0;
   expect(namesOf(['1.png:d', '1.png:e'])).toEqual(['1-4.png', '1-5.png']);
 });
+
+test('a name isn’t free again after a week of large batches', () => {
+  namesOf(['1.png:a']);
+  for (let day = 1; day <= 7; day += 1)
+    namesOf(Array.from({ length: 100 }, (_, place) => `${day}款${place}.png:${day}-${place}`));
+  expect(namesOf(['1.png:b', '1.png:a'])).toEqual(['1-2.png', '1.png']);
+});

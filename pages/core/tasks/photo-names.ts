@@ -22,7 +22,8 @@ interface Naming {
   known?: readonly (PhotoOfThing & { folder: string })[];
 }
 
-const mostKept = 500;
+/** Some sellers order a hundred products a day into one folder. What is forgotten here still lies there. */
+const mostKept = 2000;
 /** Longer names are cut on their way to the disk, and the number has to stay. */
 const longestStem = 60;
 
@@ -35,10 +36,17 @@ export function distinctPhotoNames(photos: readonly PhotoOfThing[], naming: Nami
   const { page, folder, nameOnDisk, others = [], known = [] } = naming;
   const key = accountScopedKey(`${accountKeys.photoNames}:${page}`);
   /** Windows takes a and A for the same. */
-  const pathOf = (name: string, place = folder) => joinWindowsPath(place, nameOnDisk(name)).toLowerCase();
+  const pathIn = (place: string, name: string) => joinWindowsPath(place, nameOnDisk(name)).toLowerCase();
+  /** By name: photos that are all called the same ask for the same ones. */
+  const paths = new Map<string, string>();
+  const pathOf = (name: string) => {
+    const path = paths.get(name) ?? pathIn(folder, name);
+    paths.set(name, path);
+    return path;
+  };
   const things = new Map(Object.entries(recordOrEmpty(readStoredJson(pageStorage, key))));
   for (const photo of known) {
-    const path = pathOf(photo.name, photo.folder);
+    const path = pathIn(photo.folder, photo.name);
     if (!things.has(path)) things.set(path, photo.thing);
   }
   const real = new Set([...photos.map(({ name }) => name), ...others].map((name) => pathOf(name)));
@@ -51,7 +59,8 @@ export function distinctPhotoNames(photos: readonly PhotoOfThing[], naming: Nami
     const numbered = Array.from({ length: things.size + real.size }, (_, place) => `${stem}-${place + 2}${ending}`);
     const isFree = (one: string) => !things.has(pathOf(one)) && (one === name || !real.has(pathOf(one)));
     const possible = [name, ...numbered];
-    const own = possible.find((one) => things.get(pathOf(one)) === thing) ?? possible.find(isFree) ?? name;
+    const kept = [...things.values()].includes(thing) && possible.find((one) => things.get(pathOf(one)) === thing);
+    const own = kept || possible.find(isFree) || name;
     // The last that were used are kept longest.
     things.delete(pathOf(own));
     things.set(pathOf(own), thing);
