@@ -456,6 +456,19 @@ test.each([{ kind: 'refuse', status: 500, body: {} }, { kind: 'drop-reply' }] as
   },
 );
 
+test.each<[string, number, (open: CanvasWorkspace) => Promise<unknown>]>([
+  ['others are grouped', 2, (open) => open.createGroup(open.document.getState().nodes)],
+  ['the board can’t be tidied', 1, (open) => open.arrangeNodes()],
+])('groups show also when %s while they are first being read', async (_case, count, press) => {
+  await canvas.createGroup([cardOf(canvas, await add('markdown'))]);
+  service.faults.order({ path: 'groups', method: 'GET', kind: 'hold-reply' });
+  const open = await computer.open();
+  if (count === 1) service.faults.order({ path: 'groups', method: 'GET', kind: 'refuse', status: 500, body: {} });
+  await press(open);
+  service.faults.release();
+  await computer.passUntil(() => open.groupList.getState().groups.length === count);
+});
+
 test('groups keep their change until the service has made it', async () => {
   const nodes = [cardOf(canvas, await add('markdown')), cardOf(canvas, await add('image', 400))];
   service.faults.order({ path: 'groups', method: 'POST', kind: 'drop-reply' });

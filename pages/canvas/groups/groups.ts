@@ -32,7 +32,7 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
 
   const show = (changes: Partial<GroupsState>) => document.isWanted() && state.setState(changes);
 
-  /** False: they couldn't be read. */
+  /** False: there is no list yet. The one that a change has overtaken doesn't count. */
   async function refresh(): Promise<boolean> {
     readCount += 1;
     const ticket = readCount;
@@ -43,7 +43,7 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
         isRead = true;
         show({ groups: readable, error: '' });
       }
-      return true;
+      return isRead;
     } catch (error) {
       if (ticket === readCount) show({ error: canvasErrorText(error, '读取分组失败') });
       return false;
@@ -93,6 +93,8 @@ export function createCanvasGroups(document: CanvasDocumentBase, { flushLayout }
         prepared.delete(signature);
         await document.read().catch(() => document.forgetRevision());
       });
+      // The others would stay away until the next try.
+      if (!isRead) await refresh();
       return document.isWanted();
     } catch (error) {
       if (canvasRevisionConflict(error)) {
