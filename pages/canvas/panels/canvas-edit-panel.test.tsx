@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { createStore } from 'zustand/vanilla';
-import { render } from '../../ui/render.fixture.ts';
+import { box, render } from '../../ui/render.fixture.ts';
 import { canvasNode } from '../document/canvas-node.fixture.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { emptyDocument, withNodes } from '../document/document-state.ts';
@@ -11,16 +11,13 @@ import { CanvasEditPanel } from './canvas-edit-panel.tsx';
 
 const actions = { video_trim: { available: true }, video_crop: { available: true } };
 
-/** The panel beside a board with one video, and what is ordered there. */
-function showPanel(video: Partial<CanvasNode> = {}) {
-  const film = canvasNode({
-    type: 'video',
-    current_payload: { download_url: 'https://cdn.example/film.mp4' },
-    ...video,
-  });
+/** The panel beside a board with one video or several, and what is ordered there. */
+function showPanel(...videos: Partial<CanvasNode>[]) {
+  const current_payload = { download_url: 'https://cdn.example/film.mp4' };
+  const films = videos.map((video) => canvasNode({ type: 'video', current_payload, ...video }));
   const orders: unknown[] = [];
   const canvas: Partial<CanvasWorkspace> = {
-    document: createStore(() => ({ ...emptyDocument, ...withNodes([film]), models: { derivatives: { actions } } })),
+    document: createStore(() => ({ ...emptyDocument, ...withNodes(films), models: { derivatives: { actions } } })),
     flights: createStore(() => ({ uploadingNodeId: '' })) as unknown as CanvasWorkspace['flights'],
     screen: createStore(() => ({ arrangedFrom: null })) as unknown as CanvasWorkspace['screen'],
     runDerivative: async (_, action, params) => void orders.push([action, params]),
@@ -36,7 +33,7 @@ function showPanel(video: Partial<CanvasNode> = {}) {
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 
 test('a cut without times and a frame without width mean the whole video', async () => {
-  const orders = showPanel();
+  const orders = showPanel({});
   await page.getByLabelText('裁剪起点').fill('');
   await press('裁剪');
   await page.getByLabelText('画面裁剪 左').fill('150');
@@ -46,6 +43,36 @@ test('a cut without times and a frame without width mean the whole video', async
     ['video_trim', { start_seconds: 0, end_seconds: 0 }],
     ['video_crop', { x: 1, y: 0, width: 1, height: 1 }],
   ]);
+});
+
+test('a cut that ends before it begins can’t be ordered, and its button says so', async () => {
+  const orders = showPanel({});
+  const [start, end] = [page.getByLabelText('裁剪起点'), page.getByLabelText('裁剪终点')];
+  const cut = page.getByRole('button', { name: '裁剪', exact: true });
+  await start.fill('3');
+  for (const time of ['1', '3']) {
+    await end.fill(time);
+    await expect.element(cut).toBeDisabled();
+    await expect.element(cut).toHaveAttribute('title', '结束时间必须大于开始时间');
+  }
+  for (const time of ['0', '', '3.5']) {
+    await end.fill(time);
+    await cut.click();
+  }
+  const cuts = [0, 0, 3.5].map((end_seconds) => ['video_trim', { start_seconds: 3, end_seconds }]);
+  expect(orders).toEqual(cuts);
+});
+
+test('of many films only those in sight are loaded', async () => {
+  const names = Array.from({ length: 20 }, (_, index) => `film-${index}`);
+  showPanel(...names.map((id) => ({ id, title: id })));
+  const frames = () => box.querySelectorAll('video').length;
+  await expect.poll(frames).toBeGreaterThan(0);
+  expect(frames()).toBeLessThan(10);
+  const last = page.getByRole('region', { name: 'film-19' });
+  last.element().scrollIntoView();
+  await expect.poll(() => last.element().querySelector('video')).not.toBeNull();
+  expect(frames()).toBeLessThan(20);
 });
 
 test.each([

@@ -80,6 +80,8 @@ const time = { optional: true, min: 0, step: 0.5, unit: '秒' } as const;
 export function TrimForm({ node, onDerive }: EditFormProps) {
   const [start, setStart] = useState<number | null>(0);
   const [end, setEnd] = useState<number | null>(null);
+  // Without an end the cut goes to that of the film.
+  const isBackwards = Boolean(end) && Number(end) <= Number(start);
 
   return (
     <ActionLine node={node} action="video_trim">
@@ -95,6 +97,7 @@ export function TrimForm({ node, onDerive }: EditFormProps) {
       <VideoActionButton
         node={node}
         action="video_trim"
+        disabled={isBackwards && '结束时间必须大于开始时间'}
         description="按区间裁剪出新的视频节点"
         onClick={() => onDerive('video_trim', { start_seconds: start ?? 0, end_seconds: end ?? 0 })}
       >

@@ -24,15 +24,17 @@ export function useVideoActionObstacle(node: CanvasNode, action: VideoAction): s
   return canvasNodeAsset(node) ? refusal : '暂无可处理的视频素材';
 }
 
-type VideoActionButtonProps = ButtonProps & {
+type VideoActionButtonProps = Omit<ButtonProps, 'disabled'> & {
   node: CanvasNode;
   action: VideoAction;
+  /** With the reason, where the button knows one. */
+  disabled?: boolean | string;
   /** What it does, for as long as it can be pressed. */
   description: string;
 };
 
 /** One of the things that the service makes of a video. Where it can't, the button says why. */
 export function VideoActionButton({ node, action, description, disabled, ...button }: VideoActionButtonProps) {
-  const reason = useVideoActionObstacle(node, action) || (disabled ? unavailable : '');
+  const reason = useVideoActionObstacle(node, action) || (disabled === true ? unavailable : disabled || '');
   return <Button kind="quiet" paid size="s" {...button} title={reason || description} disabled={reason !== ''} />;
 }
