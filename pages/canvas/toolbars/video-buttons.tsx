@@ -8,6 +8,9 @@ import { actionRefusal } from '../video-actions/derivative-spec.ts';
 import { useIsOccupied, VideoActionButton } from '../video-actions/video-action-button.tsx';
 import { useCanvas, useDocument, useScreen } from '../workspace/open-canvas.tsx';
 
+/** For what is ordered at one press. */
+const charged = '处理可能扣点，以实际扣点为准';
+
 /** What can be done with the video of the selected card. */
 export function VideoButtons({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
@@ -20,7 +23,7 @@ export function VideoButtons({ node }: { node: CanvasNode }) {
         node={node}
         action="video_script_breakdown"
         disabled={isSaving}
-        description="把这个视频拆成脚本"
+        description={`把这个视频拆成脚本。${charged}`}
         onClick={() => void canvas.runDerivative(node.id, 'video_script_breakdown')}
       >
         脚本拆解
@@ -39,7 +42,7 @@ export function VideoButtons({ node }: { node: CanvasNode }) {
         node={node}
         action="video_keyframe_grid"
         disabled={isSaving}
-        description="每秒抽一帧，拼成一张大图"
+        description={`每秒抽一帧，拼成一张大图。${charged}`}
         onClick={() => void canvas.runDerivative(node.id, 'video_keyframe_grid')}
       >
         视频抽帧
@@ -48,7 +51,7 @@ export function VideoButtons({ node }: { node: CanvasNode }) {
         node={node}
         action="video_shot_clips"
         disabled={isSaving}
-        description="识别画面切点，每个镜头生成一张视频卡片并保留原声；渐变转场可能无法识别"
+        description={`识别画面切点，每个镜头生成一张视频卡片并保留原声；渐变转场可能无法识别。${charged}`}
         onClick={() => void canvas.runDerivative(node.id, 'video_shot_clips')}
       >
         按镜头拆分
@@ -67,16 +70,21 @@ function ProcessingMenu({ node, isSaving }: { node: CanvasNode; isSaving: boolea
   const soundRefusal = useDocument(({ models }) =>
     actionRefusal(models, 'video_audio_separate', '当前音轨分离能力未开通'),
   );
-  const entry = (label: string, refusal: string, run = () => {}) => ({
+  const entry = (label: string, refusal: string, run = () => {}, hint = label) => ({
     label,
-    title: refusal || label,
+    title: refusal || hint,
     disabled: refusal !== '',
     run,
   });
   const items: MenuItems = [
     entry('剪辑', trimRefusal, () => togglePanel(canvas, 'edit')),
     entry('裁剪', unavailable),
-    entry('音视频分离', soundRefusal, () => void canvas.runDerivative(node.id, 'video_audio_separate')),
+    entry(
+      '音视频分离',
+      soundRefusal,
+      () => void canvas.runDerivative(node.id, 'video_audio_separate'),
+      `音视频分离。${charged}`,
+    ),
     entry('画质增强', '', () => canvas.openVideoTool(node, 'enhance_fast')),
     entry('字幕擦除', '', () => canvas.openVideoTool(node, 'erase_standard')),
     entry('去水印', unavailable),
