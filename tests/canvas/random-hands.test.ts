@@ -124,6 +124,10 @@ test('whatever is done before and after 生成, it pays for what the board showe
       feeding = edge ? feeding.filter((id) => id !== card) : [...feeding, card];
       void (edge ? canvas.removeEdge(edge.id) : canvas.addEdge(card, picture));
     },
+    instruct() {
+      canvas.setNodePrompt(picture, `下次${step}`);
+      void canvas.savePrompts();
+    },
     undo() {
       feeding = undoable.pop() ?? feeding;
       void canvas.undoCanvas();

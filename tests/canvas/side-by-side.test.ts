@@ -456,6 +456,38 @@ test.each([{ kind: 'refuse', status: 500, body: {} }, { kind: 'drop-reply' }] as
   },
 );
 
+test('保存 puts a typed instruction into the settings of its card, never while that runs nor over words from elsewhere', async () => {
+  const picture = await add('image');
+  const message = () => kept()?.nodes[0]?.editor_state?.message;
+  const save = async (text: string) => {
+    canvas.setNodePrompt(picture, text);
+    await canvas.savePrompts();
+  };
+  const other = await computer.open();
+  await other.patchNode(picture, { editor_state: { aspect_ratio: '3:4' } });
+  await save('晨光');
+  expect(kept()?.nodes[0]?.editor_state).toEqual({ aspect_ratio: '3:4', message: '晨光' });
+  expect((await computer.open()).nodePrompt(picture)).toBe('晨光');
+
+  // Typed before the run, while it goes on, and after it.
+  canvas.setNodePrompt(picture, '放在晨光里');
+  await generate(canvas, picture, '放在晨光里');
+  await save('放在暮光里');
+  expect([message(), noticeOf(canvas)]).toEqual(['放在晨光里', '卡片正在生成，新的生成指令请在完成后保存']);
+  service.clock.advance(20_000);
+  await until(() => cardOf(canvas, picture).status === 'ready');
+  await canvas.savePrompts();
+  expect(message()).toBe('放在暮光里');
+
+  canvas.setNodePrompt(picture, '放在窗边');
+  await other.reload();
+  other.setNodePrompt(picture, '放在木桌上');
+  await other.savePrompts();
+  await canvas.savePrompts();
+  expect([message(), canvas.nodePrompt(picture)]).toEqual(['放在木桌上', '放在窗边']);
+  expect(canvas.screen.getState().notice).toContain('生成指令已在别处更新');
+});
+
 test.each<[string, number, (open: CanvasWorkspace) => Promise<unknown>]>([
   ['others are grouped', 2, (open) => open.createGroup(open.document.getState().nodes)],
   ['the board can’t be tidied', 1, (open) => open.arrangeNodes()],

@@ -41,6 +41,15 @@ test('an instruction is kept when the page is left right after 生成, before an
   expect(service.state.records.charges).toEqual([]);
 });
 
+test('an instruction that was only typed is there when the canvas is opened again', async () => {
+  await canvas.instruct('主图 琥珀', '换成木桌');
+  await canvas.leave();
+  await canvas.openFromList('春季帆布鞋上新');
+  await canvas.select('主图 琥珀');
+  const prompt = canvas.page.getByRole('textbox', { name: '生成指令' }).first();
+  await expect.poll(() => prompt.inputValue()).toBe('换成木桌');
+});
+
 test('what was typed while the service made no card comes back in the next one, and is written on there', async () => {
   const node = canvas.card('文本节点');
   const text = node.getByLabel('节点正文');

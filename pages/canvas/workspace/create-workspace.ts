@@ -306,6 +306,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     /** What waits to be saved still goes out. */
     close(): void {
       void layout.flushLayout();
+      void drafts.savePrompts();
       document.close();
       drafts.releaseImages();
     },

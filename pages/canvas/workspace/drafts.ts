@@ -5,7 +5,7 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { upstreamNodes } from '../document/document-state.ts';
-import { deletedForGood, isDeletedNode, isNodeBusy } from '../document/node-reading.ts';
+import { deletedForGood, isDeletedNode, isNodeBusy, nodeDocumentText, withoutTexts } from '../document/node-reading.ts';
 import { type GenerationPreparation, mostReferences } from '../runs/generation-preparation.ts';
 import { canvasGenerationForm, normalizeCanvasSettings, settingsForModel } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
@@ -21,7 +21,10 @@ interface DraftParts {
   joinAgain: CanvasWorkspace['joinAgain'];
 }
 
-/** What was typed and chosen for the next generation of each card. Nothing of it is sent before a run. */
+const writtenElsewhere = '生成指令已在别处更新，你输入的内容未保存；重新打开画布可看到新的指令';
+const runsNow = '卡片正在生成，新的生成指令请在完成后保存';
+
+/** What was typed and chosen for the next generation of each card. Only a run sends it, and `savePrompts` what was typed. */
 export function createDrafts({ document, changes, preparation, screen, joinAgain }: DraftParts) {
   const store = createStore<DraftState>(() => ({ prompts: {}, drafts: {} }));
   const { routesOf } = preparation;
@@ -33,10 +36,58 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
     return images.filter(({ id }) => !linked.includes(id));
   };
 
-  function nodePrompt(nodeId: string): string {
-    const node = document.nodeOf(nodeId);
-    const texts = [store.getState().prompts[keyOf(nodeId)], node?.editor_state?.message, node?.current_payload?.prompt];
-    return (texts.find((text) => typeof text === 'string') as string | undefined) ?? '';
+  /** By the keys of the cards: what may stand on the card for the typed prompt to take its place. */
+  const began = new Map<string, string[]>();
+
+  const nodePrompt = (nodeId: string): string =>
+    store.getState().prompts[keyOf(nodeId)] ?? cardPrompt(document.nodeOf(nodeId));
+
+  function setNodePrompt(nodeId: string, text: string): void {
+    const key = keyOf(nodeId);
+    if (store.getState().prompts[key] === undefined) began.set(key, [cardPrompt(document.nodeOf(nodeId))]);
+    store.setState(({ prompts }) => ({ prompts: { ...prompts, [key]: text } }));
+  }
+
+  /** As a run leaves it on the card. */
+  const asOrdered = (nodeId: string, prompt: string) =>
+    withoutTexts(prompt, upstreamReferenceNodes(nodeId).map(nodeDocumentText));
+
+  /** Runs are made from the settings of a card: those of one that runs stay as they are. */
+  function isBeingRun({ id, status, active_run }: CanvasNode): boolean {
+    const { submittingNodeIds, recoveryNodeIds } = document.state.getState();
+    // What is still being prepared when the canvas is left is never sent.
+    const isPrepared = document.isOpen() && submittingNodeIds.has(id);
+    return isPrepared || recoveryNodeIds.has(id) || isNodeBusy({ status, active_run });
+  }
+
+  async function savePrompt(key: string, text: string): Promise<void> {
+    const isOnCard = () => [text, asOrdered(key, text)].includes(cardPrompt(document.nodeOf(key)));
+    const isWanted = () => {
+      const node = document.nodeOf(key);
+      if (!node || !document.isHeld(node.id) || isOnCard() || isBeingRun(node)) return false;
+      return began.get(key)?.includes(cardPrompt(node)) === true;
+    };
+    const save = () =>
+      document.change(
+        '生成指令未能保存',
+        (mark) => {
+          const { id = '', editor_state } = document.nodeOf(key) ?? {};
+          const settings = { ...editor_state, message: text };
+          return document.apiClient.patchCanvasNode(document.canvasId, id, { editor_state: settings, ...mark });
+        },
+        (reply) => {
+          document.takeNode(reply);
+          return true;
+        },
+        isWanted,
+      );
+    began.get(key)?.push(text);
+    // Something else on the canvas may have changed elsewhere, so it gets a second try.
+    if ((await save()) || (await save())) return;
+    const node = document.nodeOf(key);
+    // A request that failed has said so.
+    if (!node || isOnCard() || isWanted() || !document.isOpen()) return;
+    screen.setState({ notice: isBeingRun(node) ? runsNow : writtenElsewhere });
   }
 
   /** A form that was kept before the models were known still lacks one. */
@@ -84,6 +135,7 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
   }
 
   const submitGeneration: CanvasWorkspace['submitGeneration'] = async (nodeId, form, images) => {
+    began.get(keyOf(nodeId))?.push(asOrdered(nodeId, form.prompt));
     await preparation.submitGeneration(nodeId, form, images);
     // They lie on the board by now.
     const left = unlinked(nodeId, images);
@@ -100,8 +152,9 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
     runRefusal,
     submitGeneration,
 
-    setNodePrompt: (nodeId, text) =>
-      store.setState(({ prompts }) => ({ prompts: { ...prompts, [keyOf(nodeId)]: text } })),
+    setNodePrompt,
+    savePrompts: async () =>
+      void (await Promise.all(Object.entries(store.getState().prompts).map((typed) => savePrompt(...typed)))),
     removeDraftImage: (nodeId, imageId) => dropImages(nodeId, ({ id }) => id === imageId),
 
     addReferenceImages(picked) {
@@ -150,6 +203,10 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
     },
   };
 }
+
+/** What stands on the card itself. */
+const cardPrompt = (node: CanvasNode | undefined): string =>
+  [node?.editor_state?.message, node?.current_payload?.prompt].find((text) => typeof text === 'string') ?? '';
 
 const draftImage = (file: File): CanvasDraftImage => ({
   id: `${Date.now()}-${crypto.randomUUID().replaceAll('-', '')}`,

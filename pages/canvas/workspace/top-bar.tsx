@@ -18,6 +18,10 @@ export interface TopBarProps {
 
 export function TopBar({ title, remainingPoints, onBack, canOpenAgent }: TopBarProps) {
   const canvas = useCanvas();
+  function save(): void {
+    void canvas.flushLayout();
+    void canvas.savePrompts();
+  }
   const isLoading = useDocument(({ loading }) => loading);
   const savedTitle = useDocument(({ record }) => record?.title) ?? title;
   const used = canvasPointsText(useDocument(({ record }) => record?.total_consumed_credits));
@@ -68,7 +72,7 @@ export function TopBar({ title, remainingPoints, onBack, canOpenAgent }: TopBarP
             对话
           </Button>
         )}
-        <Button kind="primary" size="s" onClick={() => void canvas.flushLayout()}>
+        <Button kind="primary" size="s" onClick={save}>
           保存
         </Button>
       </Float>

@@ -240,6 +240,8 @@ export interface CanvasWorkspace {
 
   nodePrompt: (nodeId: string) => string;
   setNodePrompt: (nodeId: string, text: string) => void;
+  /** Puts what was typed for the next generation into the cards, for when the canvas is opened again. */
+  savePrompts: () => Promise<void>;
   /** The stored draft, or what the card's settings give. */
   draftOf: (node: CanvasNode) => CanvasComposerDraft;
   setDraft: (nodeId: string, draft: CanvasComposerDraft) => void;
