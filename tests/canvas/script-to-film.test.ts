@@ -265,6 +265,20 @@ test('a script from whose prompt a film was made gives way to the next one after
   expect(ordered().map(({ prompt }) => prompt)).toEqual(['镜头慢慢推近', '转到侧面']);
 });
 
+test('保存 keeps what the seller has typed beside a script in the prompt, and the next script finds no other there', async () => {
+  canvas.setNodePrompt(film, '晨光');
+  refuseCards(2);
+  await canvas.placeScript(film, scriptOf([]));
+  await canvas.insertNode('markdown');
+  await until(() => textsOnBoard().length === 1);
+  await canvas.savePrompts();
+  canvas = await computer.restart();
+  canvas.select(film);
+  await canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' });
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([{ prompt: '晨光\n转到侧面', pictures: [] }]);
+});
+
 test.each([
   [1, ['转到侧面'], false],
   [2, ['镜头慢慢推近', '转到侧面'], true],

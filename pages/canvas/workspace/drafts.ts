@@ -38,12 +38,15 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
 
   /** By the keys of the cards: what may stand on the card for the typed prompt to take its place. */
   const began = new Map<string, string[]>();
+  /** What of the prompts is a script. It is kept for the next text card: on this one, nobody would know it for a script. */
+  const scripts = new Map<string, string>();
 
   const nodePrompt = (nodeId: string): string =>
     store.getState().prompts[keyOf(nodeId)] ?? cardPrompt(document.nodeOf(nodeId));
 
-  function setNodePrompt(nodeId: string, text: string): void {
+  function setNodePrompt(nodeId: string, text: string, script?: string): void {
     const key = keyOf(nodeId);
+    if (script) scripts.set(key, script);
     if (store.getState().prompts[key] === undefined) began.set(key, [cardPrompt(document.nodeOf(nodeId))]);
     store.setState(({ prompts }) => ({ prompts: { ...prompts, [key]: text } }));
   }
@@ -60,8 +63,10 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
     return isPrepared || recoveryNodeIds.has(id) || isNodeBusy({ status, active_run });
   }
 
-  async function savePrompt(key: string, text: string): Promise<void> {
-    const isOnCard = () => [text, asOrdered(key, text)].includes(cardPrompt(document.nodeOf(key)));
+  async function savePrompt(key: string, prompt: string): Promise<void> {
+    const script = scripts.get(key);
+    const text = script ? withoutTexts(prompt, [script]) : prompt;
+    const isOnCard = () => [text, prompt, asOrdered(key, prompt)].includes(cardPrompt(document.nodeOf(key)));
     const isWanted = () => {
       const node = document.nodeOf(key);
       if (!node || !document.isHeld(node.id) || isOnCard() || isBeingRun(node)) return false;

@@ -48,7 +48,7 @@ export function createScriptKeeping(
       if (card && nodeDocumentText(card) === text && kept?.text === text) unsavedTexts.keep(nodeId);
       const key = filmId && document.keyOf(filmId);
       if (key && hasFailed && newest.get(key)?.cardId === id) {
-        setNodePrompt(filmId, [nodePrompt(filmId).trim(), text].filter(Boolean).join('\n'));
+        setNodePrompt(filmId, [nodePrompt(filmId).trim(), text].filter(Boolean).join('\n'), text);
         newest.set(key, { cardId: id, inPrompt: text });
         return textMissing;
       }

@@ -239,7 +239,8 @@ export interface CanvasWorkspace {
   copyNodeInfo: (nodeId: string) => Promise<void>;
 
   nodePrompt: (nodeId: string) => string;
-  setNodePrompt: (nodeId: string, text: string) => void;
+  /** `script`: what of the text the seller hasn't typed. */
+  setNodePrompt: (nodeId: string, text: string, script?: string) => void;
   /** Puts what was typed for the next generation into the cards, for when the canvas is opened again. */
   savePrompts: () => Promise<void>;
   /** The stored draft, or what the card's settings give. */
