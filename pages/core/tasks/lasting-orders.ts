@@ -9,29 +9,40 @@ import * as pageTasks from './store/task-store.ts';
 /** A page, or one that has its orders apart for each market. */
 export type OrderPlace = PageId | `${PageId}:${BusinessMode}`;
 
+/** Things. What was given up leaves when newer ones need its place: nobody asks for it any more. */
+const mostKept = 500;
+
 /**
- * The last orders of a page that goes on with what an earlier start has left unsent. That may wait for days, and only here
- * stands whether the same was paid for otherwise: those records leave the list with their cards. So what is known of such
- * things outlives the program, for as long as one of their requests waits.
+ * The last orders of a page that goes on with what an earlier start has left unsent. That may wait for weeks, and only here
+ * stands whether the same was paid for otherwise: the list of tasks keeps neither of them so long, and a closed card takes its
+ * record along. So what is known of such things outlives the program. `known`: what the records say of others.
  */
 export function createLastingOrders(
   place: OrderPlace,
   tasks: Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks' | 'writeGenerationTasks'> = pageTasks,
+  known: KnownOrders = {},
 ): LastOrders {
   const key = accountScopedKey(`${accountKeys.ordersLeft}:${place}`);
   const listed = new Set(tasks.loadGenerationTasks().map(({ id }) => id));
-  const orders = createLastOrders(
-    tasks,
-    ofLeftThings(storedOrders(readStoredJson(pageStorage, key)), (id) => listed.has(id)),
-  );
-  orders.known.subscribe((known) => void writeStoredJson(pageStorage, key, ofLeftThings(known)));
+  const kept = storedOrders(readStoredJson(pageStorage, key));
+  const orders = createLastOrders(tasks, { ...known, ...withoutEnded(kept, listed) });
+  orders.known.subscribe((now) => void writeStoredJson(pageStorage, key, ofLeftThings(now)));
   return orders;
 }
 
-function ofLeftThings(known: KnownOrders, isListed = (_id: string) => true): KnownOrders {
-  const isLeft = ([id, state]: [string, string]) => state === 'unsent' && isListed(id);
-  const things = Object.entries(known);
-  return Object.fromEntries(
-    things.filter(([, orders]) => orders.some(({ requests }) => Object.entries(requests).some(isLeft))),
-  );
+/** What was being made, and has left the list while the page was closed, isn't being made any more. */
+function withoutEnded(kept: KnownOrders, listed: ReadonlySet<string>): KnownOrders {
+  const isOver = (id: string, state: string) => !listed.has(id) && (state === 'running' || state === 'lost');
+  const orderNow = ({ requests, wishes }: KnownOrders[string][number]) => {
+    const states = Object.entries(requests).map(([id, state]) => [id, isOver(id, state) ? 'made' : state] as const);
+    return { requests: Object.fromEntries(states), wishes };
+  };
+  return Object.fromEntries(Object.entries(kept).map(([thing, orders]) => [thing, orders.map(orderNow)]));
+}
+
+function ofLeftThings(known: KnownOrders): KnownOrders {
+  const isLeft = (orders: KnownOrders[string]) =>
+    orders.some(({ requests }) => Object.values(requests).includes('unsent'));
+  const left = Object.entries(known).filter(([, orders]) => isLeft(orders));
+  return Object.fromEntries(left.slice(-mostKept));
 }

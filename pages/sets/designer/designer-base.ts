@@ -4,7 +4,8 @@ import type { LoginSession } from '../../core/base/login-session.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
-import { createLastOrders, ordersOfTasks } from '../../core/tasks/last-orders.ts';
+import { ordersOfTasks } from '../../core/tasks/last-orders.ts';
+import { createLastingOrders } from '../../core/tasks/lasting-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
@@ -96,7 +97,7 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
 
     setDesignerTasks,
     /** What was ordered image by image. */
-    lastOrders: createLastOrders(parts.tasks, ordersOfTasks(setDesignerTasks())),
+    lastOrders: createLastingOrders(`${pageId}:${businessMode}`, parts.tasks, ordersOfTasks(setDesignerTasks())),
     storedTask: (id: string) => parts.tasks.loadGenerationTasks().find((task) => task.id === id),
 
     /** Writes the record that the page waits for, and waits for it. */

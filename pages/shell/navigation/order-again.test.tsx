@@ -4,7 +4,7 @@ import type { PageId } from '../../core/base/page-id.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { type OrderPage, orderPages, type Situation } from './order-pages.fixture.ts';
-import { open, quit, shop } from './shop.fixture.tsx';
+import { agePageStore, open, quit, shop } from './shop.fixture.tsx';
 
 /** What went before the press, and what the seller reads then. */
 const situations: Readonly<Record<Situation, string>> = {
@@ -76,7 +76,9 @@ test.each(['white', 'sku_image', 'hot_clone', 'batch', 'ecommerce_set_designer']
     await choose('Ombrix3.5');
     await expect.element(warning).toBeVisible();
 
+    // After a weekend the list of tasks knows neither of them any more.
     quit();
+    agePageStore(3);
     open(id);
     await fill();
     await choose('Ombrix3.5');

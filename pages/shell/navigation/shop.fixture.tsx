@@ -217,6 +217,14 @@ export function quit(): void {
   beginAccountScope(session);
 }
 
+/** All that is written down becomes older by some days. */
+export function agePageStore(days: number): void {
+  const earlier = (time: string) => new Date(Date.parse(time) - days * 86_400_000).toISOString();
+  for (const [key, text] of Object.entries(localStorage)) {
+    localStorage.setItem(key, text.replaceAll(/(?<=At":")\d{4}-[^"]+(?=")/g, earlier));
+  }
+}
+
 export function open(id: PageId, businessMode: BusinessMode = 'domestic') {
   const apiClient = id === 'pose_studio' ? poseService() : service();
   const inputs = { title: '', businessMode, apiClient, session, active: true, canOpen: () => true } as const;

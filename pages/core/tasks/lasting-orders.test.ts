@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest';
+import { beginAccountScope } from '../base/account-scope.ts';
+import { createLastingOrders } from './lasting-orders.ts';
+import { repeatWarning } from './repeated-order.ts';
+import { memoryStorage } from './store/memory-storage.fixture.ts';
+import { storedTask } from './store/stored-task.fixture.ts';
+import { createTaskStore } from './store/task-store.ts';
+
+const unsent = { status: '等待继续生成', generationSubmissionState: 'unconfirmed', generationRoute: 'v2' } as const;
+
+test('what was made while its page was closed is paid for, and no longer said to be under way', () => {
+  vi.stubGlobal('localStorage', memoryStorage());
+  beginAccountScope({ actor_user_id: 7 });
+  const tasks = createTaskStore({ storage: localStorage, now: Date.now, announce: () => undefined });
+  const open = () => createLastingOrders('white:domestic', tasks);
+  const orders = open();
+  const stop = orders.follow();
+  orders.note([{ thing: '杯子', id: 'left' }], 'newer');
+  orders.note([{ thing: '杯子', id: 'other' }], 'older');
+  tasks.upsertGenerationTasks([
+    storedTask({ id: 'left', ...unsent }),
+    storedTask({ id: 'other', status: '生成中', taskId: 't' }),
+  ]);
+  stop();
+
+  const said = () => {
+    const { standing, isPaidElsewhere } = open();
+    return [repeatWarning(standing({ things: ['杯子'], wishes: 'older' })), isPaidElsewhere([{ id: 'left' }])];
+  };
+  expect(said()).toEqual(['上一批仍在生成，再次提交会全部重做并重新扣点', true]);
+  tasks.writeGenerationTasks([]);
+  expect(said()).toEqual(['', true]);
+});
