@@ -12,7 +12,7 @@ import type { ResultsToSave } from '../saving/save-results.ts';
 import { savingHost } from '../saving/saving-host.fixture.ts';
 import { runningSaves } from '../saving/saving-turns.ts';
 import { pageStore } from '../store/memory-storage.fixture.ts';
-import { isTaskRunning, isUnsaved } from '../store/task-records.ts';
+import { isTaskRunning } from '../store/task-records.ts';
 import { createTaskStore } from '../store/task-store.ts';
 import type { TaskParts } from '../task-parts.ts';
 import { createLegacySweep } from './legacy-sweep.ts';
@@ -143,12 +143,8 @@ export function unluckySeller(seed: number) {
     async rest() {
       isLucky = true;
       await live(600, 0);
-      beginAccountScope(account);
-      const tasks = createTaskStore({ storage, now: () => time, announce: () => undefined });
-      const unsaved = tasks.loadGenerationTasks().filter(isUnsaved);
-      const isKept = (id: string) => unsaved.some((task) => task.taskId === id) || folder.has(pictureOf(id));
       return {
-        lost: [...paid.values()].filter(({ taskId }) => !isKept(taskId)),
+        lost: [...paid.values()].filter(({ taskId }) => !folder.has(pictureOf(taskId))),
         sentAgain: arrived.filter((id, place) => arrived.indexOf(id) !== place),
       };
     },
