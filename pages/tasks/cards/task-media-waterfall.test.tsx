@@ -162,9 +162,9 @@ test('a failed save asks for a folder first, and then has its files', async () =
   await resave.click();
   await expect.element(page.getByText('已自动保存 1 个结果')).toBeVisible();
   expect(bridge.saveGeneratedImages).toHaveBeenCalledWith(
-    expect.objectContaining({ images: [address], outputDir: 'E:\\other', baseName: 'resave_task-1' }),
+    expect.objectContaining({ images: [address], outputDir: 'E:\\other', baseName: 'task-1', onlyOnce: true }),
   );
-  const details = { 已保存路径: 'E:\\other\\resave_task-1_0.png' };
+  const details = { 已保存路径: 'E:\\other\\task-1_0.png' };
   expect(loadGenerationTasks()[0]).toMatchObject({ status: '已完成', outputDir: 'E:\\other', details });
 });
 

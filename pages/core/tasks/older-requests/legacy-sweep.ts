@@ -79,15 +79,16 @@ export function createLegacySweep(
     isSweeping = true;
     endUnsent();
     let tries = 0;
-    /** An order of several pictures may have a record for each, and all have its task. */
-    const recordsOf = (key: string) => lostTasks().filter((task) => keyOf(task) === key);
+    const lost = lostTasks();
+    const toBeSaved = new Set(lost.filter(isUnsaved).map(keyOf));
     const tryTask = async (key: string) => {
       if (!isWanted() || tries >= mostTries || throttle.paused(key) || !acquireBatchPollTask(key)) return;
       tries += 1;
       throttle.begin(key);
       lastTries.set(key, now());
       let hasFailed = false;
-      for (const task of recordsOf(key)) {
+      // An order of several pictures may have a record for each, and all have its task.
+      for (const task of lost.filter((one) => keyOf(one) === key)) {
         const isOver = await recover(task, key).catch(() => false);
         hasFailed ||= !isOver;
       }
@@ -95,13 +96,12 @@ export function createLegacySweep(
       throttle.finish(key, hasFailed);
     };
     const tryInTurn = async (key: string) => {
-      const isToBeSaved = recordsOf(key).some(isUnsaved);
       const trying = tryTask(key);
       // On a drive that has gone that may never end, and others are still to be found.
-      if (!isToBeSaved) await trying;
+      if (!toBeSaved.has(key)) await trying;
     };
     try {
-      await runWithConcurrency([...new Set(lostTasks().map(keyOf))], tryInTurn, { concurrency: 3 });
+      await runWithConcurrency([...new Set(lost.map(keyOf))], tryInTurn, { concurrency: 3 });
     } finally {
       isSweeping = false;
     }
@@ -137,7 +137,7 @@ export function createLegacySweep(
     let isNews = false;
     const describe = (outcome: SaveOutcome) => {
       const fields = restored(outcome);
-      isNews = outcome.savedCount > 0 && fields.message !== task.message;
+      isNews = outcome.complete || (outcome.savedCount > 0 && fields.message !== task.message);
       return fields;
     };
     const note = (fields: Partial<StoredGenerationTask>) => isNews && tasks.patchGenerationTask(task.id, fields);

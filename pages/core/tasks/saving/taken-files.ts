@@ -44,7 +44,7 @@ function withoutFiles(task: StoredGenerationTask, isTaken: (image: string) => bo
   const index = ownIndex(task);
   const addresses = index === undefined ? originals : originals.slice(index, index + 1);
   // A sheet that was cut stands for all of its tiles.
-  const isCut = addresses.length > 0 && addresses.length !== resultImages.length;
+  const isCut = addresses.length > 0 && addresses.length < resultImages.length;
   const images = resultImages.flatMap((image, place) => (isTaken(image) ? (addresses[place] ?? []) : image));
   return { ...task, resultImages: isCut ? addresses : images, generationPreparedResultImages: [] };
 }
