@@ -160,7 +160,7 @@ test('before a press that makes again what is still being made, the seller reads
   expect(work.audioWarning()).toBe('');
 
   work.selectAudios(work.view.getState().audios.map(({ task_id: id }) => String(id)));
-  await work.uploadAvatarImage(new File([''], 'me.webp'));
+  await work.uploadAvatarImage([new File([''], 'me.webp')]);
   work.change({ isAuthorized: true });
   page.answers.status = 'running';
   await work.submitVideoBatch();
@@ -349,7 +349,7 @@ async function pageWithAudios(...texts: string[]) {
   await settled();
   work.selectAudios(work.view.getState().audios.map(({ task_id: id }) => String(id)));
   // Some computers know no type for it.
-  await work.uploadAvatarImage(new File([''], 'me.webp'));
+  await work.uploadAvatarImage([new File([''], 'me.webp')]);
   work.change({ isAuthorized: true });
   page.sent.length = 0;
   return { page, work };
@@ -510,10 +510,15 @@ test('an order whose reply names no task waits for the search, which finds it', 
 test('no portrait but a picture is taken, and a blank text is not spoken', async () => {
   const page = presenterPage();
   const work = await page.open();
-  await work.uploadAvatarImage(new File([''], 'a.wav', { type: 'audio/wav' }));
+  await work.uploadAvatarImage([new File([''], 'a.wav', { type: 'audio/wav' })]);
   expect(work.view.getState()).toMatchObject({
     portrait: undefined,
     notice: { text: '请上传 JPG、PNG 或 WebP 图片。' },
+  });
+  await work.uploadAvatarImage(['a', 'b'].map((name) => new File([''], `${name}.png`, { type: 'image/png' })));
+  expect(work.view.getState()).toMatchObject({
+    portrait: { name: 'a.png' },
+    notice: { text: '数字人图片已就绪，可进行质检。超出数量，已略过 1 个文件。' },
   });
   work.change({ script: '　\n' });
   await work.submitAudioBatch();

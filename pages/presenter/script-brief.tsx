@@ -92,7 +92,6 @@ export function ScriptBrief({ work, view }: Pick<StepProps, 'work' | 'view'>) {
 }
 
 function ProductImage({ work, view: { productImage, busy } }: Pick<StepProps, 'work' | 'view'>) {
-  const uploadFirst = ([file]: File[]) => file && void work.uploadProductImage(file);
   const ready = productImage ? `商品图已就绪：${productImage.name}` : '上传商品图（可选）';
   return (
     <Field label="商品图识别">
@@ -105,7 +104,7 @@ function ProductImage({ work, view: { productImage, busy } }: Pick<StepProps, 'w
             accept="image/*"
             multiple={false}
             disabled={busy !== undefined}
-            onFiles={uploadFirst}
+            onFiles={work.uploadProductImage}
           />
         </Strip>
         <span className="hint">{busy === 'product_image' ? '正在上传…' : ready}</span>

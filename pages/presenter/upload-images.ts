@@ -1,8 +1,14 @@
-import { acceptedImageFiles } from '../forms/images/picked-pictures.ts';
+import { takeFiles } from '../forms/images/take-files.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { PresenterBase } from './presenter-base.ts';
 import { isServiceAddress, type UploadedImage } from './presenter-form.ts';
 import { replyField, replyFlag } from './reply-fields.ts';
+
+/** The first picture of what was chosen or dropped. What the seller reads of it also tells that the others weren't taken. */
+function onePicture(files: readonly File[]) {
+  const { taken, leftOut } = takeFiles(files, 'image/*', 1);
+  return { file: taken[0], withLeftOut: (text: string) => (leftOut ? `${text}${leftOut}。` : text) };
+}
 
 /** The seller's pictures: the product for the texts, the person for the videos. */
 export function createImageUploads(work: PresenterBase) {
@@ -15,22 +21,22 @@ export function createImageUploads(work: PresenterBase) {
   }
 
   return {
-    async uploadProductImage(picked: File): Promise<void> {
-      const [file] = acceptedImageFiles([picked], 'image/*');
+    async uploadProductImage(files: readonly File[]): Promise<void> {
+      const { file, withLeftOut } = onePicture(files);
       if (!file) return show('请上传 JPG、PNG 或 WebP 商品图片。', 'danger');
       await work.during('product_image', async () => {
         const fill = work.asked();
         try {
           fill({ productImage: await upload(file, '商品图上传失败，请稍后重试。') });
-          show('商品图已就绪，AI 生成文案时会识别商品类型、卖点和使用场景。', 'success');
+          show(withLeftOut('商品图已就绪，AI 生成文案时会识别商品类型、卖点和使用场景。'), 'success');
         } catch (error) {
           show(presenterErrorText(error), 'danger');
         }
       });
     },
 
-    async uploadAvatarImage(picked: File): Promise<void> {
-      const [file] = acceptedImageFiles([picked], 'image/*');
+    async uploadAvatarImage(files: readonly File[]): Promise<void> {
+      const { file, withLeftOut } = onePicture(files);
       if (!file) return show('请上传 JPG、PNG 或 WebP 图片。', 'danger');
       await work.during('avatar', async () => {
         view.setState({ portraitCheck: undefined });
@@ -39,7 +45,7 @@ export function createImageUploads(work: PresenterBase) {
           const portrait = await upload(file, '图片上传失败，请稍后重试。');
           fill({ portrait });
           // That of an earlier video may have been taken meanwhile.
-          if (view.getState().portrait === portrait) show('数字人图片已就绪，可进行质检。', 'success');
+          if (view.getState().portrait === portrait) show(withLeftOut('数字人图片已就绪，可进行质检。'), 'success');
         } catch (error) {
           show(presenterErrorText(error), 'danger');
         }

@@ -57,7 +57,7 @@ function Portrait({ work, view: { portrait, busy } }: Pick<StepProps, 'work' | '
     accept: 'image/*',
     multiple: false,
     disabled: busy !== undefined,
-    onFiles: ([file]: File[]) => file && void work.uploadAvatarImage(file),
+    onFiles: work.uploadAvatarImage,
   };
   const isUploading = busy === 'avatar';
   if (!portrait) {

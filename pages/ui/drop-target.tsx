@@ -23,7 +23,10 @@ type DropTargetProps = {
   children?: ReactNode;
 };
 
-/** Takes files by press, by keyboard and by dropping them on it. `accept` holds for the dialog only: check what was dropped. */
+/**
+ * Takes files by press, by keyboard and by dropping them on it. `accept` and `multiple` hold for the dialog only: check what
+ * was dropped.
+ */
 export function DropTarget(props: DropTargetProps) {
   const {
     title,
@@ -60,10 +63,15 @@ export function DropTarget(props: DropTargetProps) {
         accept={accept}
         multiple={multiple}
         disabled={disabled}
-        onDragEnter={() => setOver(true)}
+        onDragEnter={({ currentTarget: input }) => {
+          // On a field for one file the browser ignores several that are dropped together.
+          input.multiple = true;
+          setOver(true);
+        }}
         onDragLeave={() => setOver(false)}
         onDrop={() => setOver(false)}
         onClick={(event) => {
+          event.currentTarget.multiple = multiple;
           if (!onPress) return;
           event.preventDefault();
           onPress();

@@ -23,7 +23,7 @@ export function PictureDropTarget({ room, onFiles, onNotice, ...look }: PictureD
         {...look}
         accept={pictureAccept}
         onFiles={(files) => {
-          const { taken, leftOut } = takeFiles(files, pictureAccept, room);
+          const { taken, leftOut } = takeFiles(files, pictureAccept, look.multiple === false ? 1 : room);
           tell(leftOut);
           if (taken.length > 0) onFiles(taken);
         }}

@@ -33,15 +33,7 @@ export function MaterialDrop({ kind, room, tell, onFiles, ...look }: MaterialDro
 
   return (
     <>
-      <DropTarget
-        {...look}
-        accept={accept}
-        // On a field for one file the browser ignores several that are dropped together.
-        multiple
-        onFiles={take}
-        onPaste={take}
-        onPress={() => setAsking(true)}
-      />
+      <DropTarget {...look} accept={accept} onFiles={take} onPaste={take} onPress={() => setAsking(true)} />
       <input
         ref={chooser}
         type="file"
