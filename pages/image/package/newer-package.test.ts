@@ -196,6 +196,12 @@ test('a step that was made alone since it failed shows how that stands, and a pr
   if (shoe) await page.work.submit(shoe);
   await page.pass(5_000);
   expect(states().toSorted()).toEqual(['杯子,已完成,已完成', '杯子,未启用,已完成', '鞋子,已完成,已完成']);
+
+  // The seller closes the card of the later one.
+  const tasks = page.tasks.loadGenerationTasks();
+  const failed = tasks.find((task) => task.madeGoodBy && task.details?.packageProductName === '杯子');
+  page.tasks.writeGenerationTasks(tasks.filter(({ id }) => id !== failed?.madeGoodBy));
+  expect(states().toSorted()).toEqual(['杯子,已完成,已重新提交', '鞋子,已完成,已完成']);
 });
 
 test('a package of which one step can not be checked any more leaves not at all', async () => {

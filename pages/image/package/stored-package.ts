@@ -70,16 +70,20 @@ export function restoredPackageRows(tasks: readonly StoredGenerationTask[]): Pac
     task && isMadeGood(task) ? asOrderedLast(byId.get(task.madeGoodBy ?? '')) : [task ?? []].flat();
   const products = [...byProductFolder(tasks)].filter(([, ofProduct]) => !ofProduct.every(isMadeGood));
   return products.map(([firstFolder, ofProduct]) => {
-    const tasksOf = (step: PackageStep) =>
-      ofProduct.filter(({ details }) => details?.packageStep === step).flatMap(asOrderedLast);
+    const orderedFirst = (step: PackageStep) => ofProduct.filter(({ details }) => details?.packageStep === step);
+    const tasksOf = (step: PackageStep) => orderedFirst(step).flatMap(asOrderedLast);
     const made = packageStepOrder.filter((step) => tasksOf(step).length > 0);
-    const stateOf = (step: PackageStep) => states.find(([, holds]) => holds(tasksOf(step)))?.[0] ?? '生成中';
+    const stateOf = (step: PackageStep) => {
+      if (made.includes(step)) return states.find(([, holds]) => holds(tasksOf(step)))?.[0] ?? '生成中';
+      // Nobody knows how it has ended: the seller has closed its card.
+      return orderedFirst(step).length > 0 ? '已重新提交' : '未启用';
+    };
     return {
       id: firstFolder,
       name: ofProduct[0]?.details?.packageProductName || '商品',
       fileName: '原任务记录',
       outputDir: folderOfProduct(firstFolder, ofProduct),
-      statuses: byStep((step) => (made.includes(step) ? stateOf(step) : '未启用')),
+      statuses: byStep(stateOf),
       details: Object.fromEntries(made.map((step) => [step, detailOfStep(tasksOf(step))])),
     };
   });
