@@ -3,14 +3,14 @@ const doubleClick = { milliseconds: 500, pixels: 10 };
 
 let last: MouseEvent | undefined;
 /** The press that a card's paid button took last, for as long as the hand rests there. */
-let resting: { press: MouseEvent; card: Element } | undefined;
+let resting: { press: MouseEvent; thing: string | Element } | undefined;
 let isMeant = true;
 
 /**
  * False where the click that is being handled
  * - follows another one at the same place, whatever took that: the same button, or a dialog or a list that has closed
  *   since. `event.detail` can't tell: it starts anew when the hand moves a little.
- * - meets a card that has moved under the resting hand since it pressed the paid button of another one.
+ * - meets the card of another thing, which has moved under the resting hand since it pressed a paid button there.
  */
 export const isMeantClick = (): boolean => isMeant;
 
@@ -31,12 +31,14 @@ function note(event: MouseEvent) {
   const isTaken = !target.closest?.(':disabled:not([aria-busy])');
   if (event.detail === 0 || !isTaken) return;
   const card = target.closest?.('[data-paid]')?.closest('li');
+  // What failed again has a new card, which may lie where the last one did.
+  const thing = card?.dataset.thing ?? card;
   // A finger rests nowhere.
   const isMouse = (event as PointerEvent).pointerType !== 'touch';
-  const hasMoved = isMouse && card && resting && isAt(resting.press, event) && card !== resting.card;
+  const hasMoved = isMouse && thing && resting && isAt(resting.press, event) && thing !== resting.thing;
   isMeant = !belongsToLast(event) && !hasMoved;
   last = event;
-  if (isMeant) resting = isMouse && card ? { press: event, card } : undefined;
+  if (isMeant) resting = isMouse && thing ? { press: event, thing } : undefined;
 }
 
 function forget() {

@@ -20,6 +20,8 @@ type CardProps = {
   /** A `Progress` on the lower edge of the picture. */
   progress?: ReactNode;
   title: string;
+  /** The same for all cards of what can be ordered once more. */
+  thing?: string | undefined;
   /** The title begins with what tells the card from others, so its end may go. */
   cutEnd?: boolean;
   /** The title is made of names of files. Each has a line, or too little of them would be left. */
@@ -42,9 +44,9 @@ type CardProps = {
 /** A result on the wall. The picture speaks; the words under it are small and in a fixed order. */
 export function Card(props: CardProps) {
   const { picture, progress, title, cutEnd, namesFiles, badge, children, error, outcome, actions, waiting } = props;
-  const { onClose, closeLabel = '关闭' } = props;
+  const { thing, onClose, closeLabel = '关闭' } = props;
   return (
-    <li className={s.card}>
+    <li className={s.card} data-thing={thing}>
       <div className={s.stage}>
         {picture}
         {onClose && (

@@ -10,7 +10,7 @@ import { loadGenerationTasks, patchGenerationTask, upsertGenerationTask } from '
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
-import { TaskMediaWaterfall } from './task-media-waterfall.tsx';
+import { removeStoredTask, TaskMediaWaterfall } from './task-media-waterfall.tsx';
 
 /** Real pictures that the page can show. */
 const picture = (colour: string): string => {
@@ -132,6 +132,35 @@ test('a double click on 重新生成 orders once, and presses nothing else while
   await expect.element(again).toBeDisabled();
   expect(onRegenerate).toHaveBeenCalledOnce();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
+test('what fails again is tried once more by a hand that rests, though its card is a new one; what comes there later isn’t', async () => {
+  const first = page.getByRole('listitem').first();
+  const ordered: unknown[] = [];
+  const order = (thing: string, place: number) =>
+    store({
+      id: `${thing}-${place}`,
+      title: `${thing} ${place}`,
+      status: '生成失败',
+      createdAt: new Date(Date.now() + place * 1000).toISOString(),
+      details: { orderedImage: thing },
+    });
+  const onRegenerate = ({ id, details: { orderedImage = '' } = {} }: StoredGenerationTask) => {
+    ordered.push(orderedImage);
+    removeStoredTask(id);
+    order(orderedImage, ordered.length + 1);
+  };
+  order('蓝裤', 0);
+  order('红裙', 1);
+  show({ onRegenerate });
+  for (const [minute, shown] of ['红裙 1', '红裙 2', '红裙 3', '蓝裤 0'].entries()) {
+    await expect.element(first).toHaveTextContent(shown);
+    const click = new PointerEvent('click', { bubbles: true, detail: 1, clientX: 9, clientY: 9 });
+    Object.defineProperty(click, 'timeStamp', { value: (minute + 1) * 60_000 });
+    first.getByRole('button', { name: '重新生成' }).element().dispatchEvent(click);
+    if (shown === '红裙 3') removeStoredTask('红裙-4');
+  }
+  expect(ordered).toEqual(['红裙', '红裙', '红裙']);
 });
 
 test('a task without pictures is taken up by the page, and nothing opens', async () => {
