@@ -115,7 +115,7 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
   const closedIds = new Set<string>();
   function closeCard(mayClose: (task: StoredGenerationTask) => boolean): boolean {
     const list = tasks.loadGenerationTasks();
-    const closed = oneOf(list.filter(mayClose));
+    const closed = oneOf(list.filter((task) => !isMadeGood(task) && mayClose(task)));
     if (closed) closedIds.add(closed.id);
     tasks.writeGenerationTasks(list.filter((task) => task !== closed));
     return closed !== undefined;
