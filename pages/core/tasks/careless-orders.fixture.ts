@@ -1,6 +1,8 @@
 import { ApiRequestError, transportError } from '../base/request-errors.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
+import { isAt } from '../base/task-states.ts';
 import { lookupAnswer, taskReply } from './image-requests/image-service.fixture.ts';
+import { isPartOf } from './store/summed-up.ts';
 import { isMadeGood } from './store/task-records.ts';
 import type { TaskStore } from './store/task-store.ts';
 
@@ -17,6 +19,14 @@ interface Press {
   paid: string[];
 }
 
+interface Ordered {
+  /** The place of the press that has ordered it. It may leave with a later one. */
+  press: number;
+  picture: string;
+  /** As the list of tasks had it last. */
+  task: StoredGenerationTask;
+}
+
 interface CarelessSetup {
   random: () => number;
   tasks: Pick<TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'>;
@@ -30,19 +40,42 @@ interface CarelessSetup {
  */
 export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
   const presses: Press[] = [];
-  /** By request: how far it is, and what was there when it was ordered. It may leave with a later press. */
+  /** By request: how far it is. */
   const states = new Map<string, 'running' | 'completed' | 'failed'>();
-  const firstHad = new Map<string, Pictures>();
   /** By request: whether the service had it when its card was left out as made good. */
   const hidden = new Map<string, boolean>();
+  const ordered = new Map<string, Ordered>();
+  /** Failures that were left out though nothing stands for them. */
+  const missed = new Set<string>();
   let points = 30;
 
   tasks.watchGenerationTasks(() => {
-    for (const { id } of tasks.loadGenerationTasks().filter(isMadeGood)) {
+    const listed = tasks.loadGenerationTasks();
+    for (const task of listed) {
+      const { press = presses.length - 1, task: before } = ordered.get(task.id) ?? {};
+      if (task !== before) ordered.set(task.id, { press, picture: pictureOf(task), task });
+    }
+    for (const { id } of listed.filter(isMadeGood)) {
       const isTaken = ['running', 'completed'].includes(states.get(id) ?? '');
       hidden.set(id, isTaken || hidden.get(id) === true);
+      // What sums up others follows from them.
+      const isWhole = listed.some((task) => isPartOf(id, task));
+      if (!isWhole && !wasOrderedSince(id)) missed.add(id);
     }
   });
+
+  /** With one press, as many of the same: there, under way, or each with a failure of its own. */
+  function wasOrderedSince(id: string): boolean {
+    const failure = ordered.get(id);
+    const countOf = ({ task }: Ordered) => Number(task.outputCount) || 1;
+    const counts = new Map<number, number>();
+    for (const [other, order] of ordered) {
+      const isSeen = states.has(other) || isAt(order.task, 'failed', 'lost');
+      if (!isSeen || order.picture !== failure?.picture || order.press <= failure.press) continue;
+      counts.set(order.press, (counts.get(order.press) ?? 0) + countOf(order));
+    }
+    return [...counts.values()].some((count) => failure && count >= countOf(failure));
+  }
 
   function take(id: string): void {
     if (random() < 0.25) throw transportError('network_error', { neverLeft: true });
@@ -57,11 +90,8 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
     return states.get(id) ?? 'failed';
   }
 
-  /** The list of tasks may have a request a moment after it has left. */
-  function pictureAskedBy(id: string): string {
-    const task = tasks.loadGenerationTasks().find((one) => one.id === id);
-    return task ? pictureOf(task) : '';
-  }
+  /** The list of tasks may have a request a moment after it has left, and no longer once its card is closed. */
+  const pictureAskedBy = (id: string): string => ordered.get(id)?.picture ?? '';
   function hadNow(): Pictures {
     const had = new Map<string, 'running' | 'made'>();
     for (const [id, state] of states) {
@@ -73,6 +103,9 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
   }
 
   return {
+    /** Whether the service has it. */
+    hasTaken: (id: string) => states.has(id),
+
     /** So many failures were left out. */
     hiddenCount: () => hidden.size,
 
@@ -84,19 +117,23 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
       const had = hadNow();
       presses.push({ read, had, isWhole, paid: [] });
       await go();
-      for (const { id } of tasks.loadGenerationTasks()) if (!firstHad.has(id)) firstHad.set(id, had);
     },
 
-    /** The presses that have made again what was there, without a word before them, and what was left out though it is there. */
+    /**
+     * The presses that have made again what was there, without a word before them, and failures that were left out though
+     * the picture is there, or nothing stands for it.
+     */
     faults: () => [
       ...presses.filter(({ read, had, isWhole, paid }) => {
         const before = paid.map((id) => {
           const picture = pictureAskedBy(id);
-          return had === firstHad.get(id) || !firstHad.get(id)?.has(picture) ? had.get(picture) : undefined;
+          const first = presses[ordered.get(id)?.press ?? -1]?.had;
+          return had === first || !first?.has(picture) ? had.get(picture) : undefined;
         });
         return !read && before.some(Boolean) && !(isWhole && before.every((state) => state === 'made'));
       }),
       ...[...hidden].flatMap(([id, isTaken]) => (isTaken ? { hidden: id } : [])),
+      ...[...missed].map((id) => ({ missed: id })),
     ],
 
     /** Of the service, on both roads. */

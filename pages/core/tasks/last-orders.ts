@@ -156,7 +156,9 @@ function madeGoodNow(known: KnownOrders, tasks: readonly StoredGenerationTask[])
     tasks.filter((task) => [id, batchStorageGroupId(id)].includes(madeGood.get(task.id) ?? ''));
   /** Only some pictures of the larger order were tried again with it. */
   const isPartOf = (task: StoredGenerationTask, larger: StoredGenerationTask): boolean =>
-    hadEnded(larger, task) && goodOf(task).every((other) => isPartOf(other, larger));
+    picturesOf([task]) < picturesOf([larger]) &&
+    hadEnded(larger, task) &&
+    goodOf(task).every((other) => isPartOf(other, larger));
 
   for (const orders of Object.values(known)) {
     for (const [place, order] of orders.entries()) {

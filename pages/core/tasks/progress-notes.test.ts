@@ -32,6 +32,20 @@ test('the progress of many tasks is one write, and never takes back a step that 
   expect(tasks.loadGenerationTasks().find(({ id }) => id === 'a')?.progress).toBe(99);
 });
 
+test('what was to be told before the seller signed in anew isn’t written: his tasks would seem to be followed', async () => {
+  const { clock, pass } = movedClock();
+  const tasks = createTaskStore({ storage: memoryStorage(), now: clock.now, announce: () => undefined });
+  tasks.upsertGenerationTasks([storedTask({ id: 'a', progress: 55 })]);
+  const notes = progressNotesOf(tasks, clock);
+  notes.note('a', { progress: 60 });
+  beginAccountScope({ actor_user_id: 7 });
+  await pass(1_000);
+  expect(tasks.loadGenerationTasks()).toMatchObject([{ progress: 55 }]);
+  notes.note('a', { progress: 62 });
+  await pass(1_000);
+  expect(tasks.loadGenerationTasks()).toMatchObject([{ progress: 62 }]);
+});
+
 test('steps that tasks reach together are one write, and where only some have room, these are written', async () => {
   const { clock } = movedClock();
   const announce = vi.fn();

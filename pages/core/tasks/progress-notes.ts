@@ -1,3 +1,4 @@
+import { currentAccountScope, isAccountScopeCurrent } from '../base/account-scope.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import type { Clock } from './clock.ts';
 import type { TaskStore } from './store/task-store.ts';
@@ -26,8 +27,11 @@ function createProgressNotes(tasks: Tasks, clock: Clock) {
   }
 
   async function writeLater(): Promise<void> {
+    const account = currentAccountScope();
     await clock.pause(pauseMs);
-    write(waiting);
+    // After another sign-in, whatever was written since has somebody who follows it.
+    if (isAccountScopeCurrent(account)) write(waiting);
+    else waiting.clear();
   }
 
   async function writeSteps(): Promise<boolean> {

@@ -6,27 +6,31 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { movedClock } from '../../core/tasks/moved-clock.fixture.ts';
+import { createLegacySweep } from '../../core/tasks/older-requests/legacy-sweep.ts';
+import { die } from '../../core/tasks/older-requests/unlucky-seller.fixture.ts';
 import { chooseOutputDir } from '../../core/tasks/saving/move-to-folder.ts';
 import { saveResultsForPreview } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pageStore } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { createPageWork, type PageWork } from './page-work.ts';
-import { pageId } from './page-work-base.ts';
+import { type PageWorkParts, pageId } from './page-work-base.ts';
 import type { Submission } from './task-records.ts';
 
 const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
 
-const pictures = (taskId: string, count: number) =>
+/** What the service has made for a task. */
+export const pictures = (taskId: string, count: number) =>
   Array.from({ length: count }, (_, index) => `https://media.example/${taskId}_${index + 1}.png`);
 
 /** The image page without a page, on a clock that moves while something is being submitted, or when it is told to. */
 export function imagePage() {
-  const account = beginAccountScope(session);
+  let account = beginAccountScope(session);
   const storage = pageStore();
   const newer = imageService();
   const sent: Fields[] = [];
   const saved: (SaveImagesRequest & { images: string[] })[] = [];
+  const files: { image: string; folder: string }[] = [];
   const answers = Object.assign(newer.answers, {
     submitOlder: (body: Fields): unknown => ({ task_id: `old_${body.client_request_id}`, status: 'processing' }),
     queryOlder: (taskId: string): unknown => ({
@@ -35,6 +39,7 @@ export function imagePage() {
       charged_points: '2',
       result_urls: pictures(taskId, Number(sent.at(-1)?.output_count)),
     }),
+    lookupOlder: (_id: string): unknown => ({ kind: 'unresolved', reason: 'not_found' }),
     /** How long the files take. */
     upload: async (): Promise<void> => undefined,
     /** The reason why an image can't be saved, by its place. */
@@ -49,15 +54,19 @@ export function imagePage() {
     },
     queryTask: async (taskId: string, route?: string) =>
       route === 'v2' ? answers.query(taskId.slice('v2_'.length)) : answers.queryOlder(taskId),
-  };
+    lookupOriginalGenerationRequest: async (id: string) => answers.lookupOlder(id),
+  } as unknown as ApiClient;
 
   const { clock, pass, passWhile } = movedClock();
   const host = savingHost((_, index, folder) => answers.save(index, folder));
   const pelorin = {
     ...host,
-    saveGeneratedImages(request: SaveImagesRequest) {
-      saved.push({ images: [], ...request });
-      return host.saveGeneratedImages(request);
+    async saveGeneratedImages(request: SaveImagesRequest) {
+      const { images = [], outputDir: folder = '' } = request;
+      saved.push({ ...request, images });
+      const reply = await host.saveGeneratedImages(request);
+      files.push(...images.flatMap((image, place) => (reply.savedPaths[place] ? { image, folder } : [])));
+      return reply;
     },
   };
 
@@ -67,30 +76,32 @@ export function imagePage() {
   const tasks = createTaskStore({ storage, now: clock.now, announce });
   // A choice of folder moves pictures in the store of the window.
   Object.defineProperty(globalThis, 'window', { value: { pelorin, dispatchEvent: announce }, configurable: true });
+  const parts: PageWorkParts = {
+    tasks,
+    ledger: createImageRecoveryLedger(storage),
+    clock,
+    upload: (async (_client: unknown, chosen: readonly File[]) => {
+      await answers.upload();
+      return chosen.map(({ name }) => `https://up.example/${name}`);
+    }) as never,
+    save: (results) => saveResultsForPreview(results, pelorin),
+    canSave: () => true,
+    keepPreviews: () => undefined,
+    announceQuotaChange: () => undefined,
+  };
   /** The page as it is after a start of the program. */
   const open = (businessMode: BusinessMode = 'domestic') => {
     const work = createPageWork({
       account,
-      apiClient: api as unknown as ApiClient,
+      apiClient: api,
       businessMode,
       page: () => ({ session, outputDir }),
-      parts: {
-        tasks,
-        ledger: createImageRecoveryLedger(storage),
-        clock,
-        upload: (async (_client: unknown, files: readonly File[]) => {
-          await answers.upload();
-          return files.map(({ name }) => `https://up.example/${name}`);
-        }) as never,
-        save: (results) => saveResultsForPreview(results, pelorin),
-        canSave: () => true,
-        keepPreviews: () => undefined,
-        announceQuotaChange: () => undefined,
-      },
+      parts,
     });
     pages.push(work);
     work.start();
-    return { ...work, submitImageRequest: (given: Submission) => passWhile(work.submitImageRequest(given)) };
+    const submitImageRequest = (given: Submission) => passWhile(work.submitImageRequest(given));
+    return { ...work, submitImageRequest, press: work.submitImageRequest };
   };
   return {
     storage,
@@ -99,12 +110,23 @@ export function imagePage() {
     sent,
     sentIds: newer.sent,
     saved,
+    /** Where each image lies. */
+    files,
     open,
     pass,
+    clock,
+    /** The program dies in the middle of its work. Gives what the shell does from its next start on. */
+    async restart() {
+      pages.at(-1)?.stop();
+      await die();
+      account = beginAccountScope(session);
+      return createLegacySweep(api, session.actor_user_id, parts);
+    },
     chooseFolder(folder: string): void {
       outputDir = folder;
-      chooseOutputDir(pageId, folder, { apiClient: api as unknown as ApiClient, businessMode: 'domestic' });
+      chooseOutputDir(pageId, folder, { apiClient: api, businessMode: 'domestic' });
     },
+    store: tasks,
     /** What a card or another page does to a task. */
     patch: tasks.patchGenerationTask,
     remove: (id: string) => tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter((task) => task.id !== id)),

@@ -162,8 +162,8 @@ async function keepSweeping(client: Parameters<typeof createLegacySweep>[0], par
 /** Much quicker than a timer. */
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
-/** Whoever still waits for a task finds nobody signed in, and gives up. */
-async function die(): Promise<void> {
+/** The program ends: whoever still waits for a task finds nobody signed in, and gives up. */
+export async function die(): Promise<void> {
   beginAccountScope();
   runningSaves.clear();
   for (const id of activeBatchPollTaskIds) {

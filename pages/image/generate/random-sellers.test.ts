@@ -1,0 +1,190 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Fields } from '../../core/base/read-first.ts';
+import { transportError } from '../../core/base/request-errors.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { carelessOrders } from '../../core/tasks/careless-orders.fixture.ts';
+import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
+import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { isMadeGood, isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
+import { mayRemoveTask } from '../../tasks/cards/card-state.ts';
+import { imagePage, pictures, submission } from './image-page.fixture.ts';
+import { warningBefore } from './order-again.ts';
+import { isBusy } from './page-work.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  return () => vi.useRealTimers();
+});
+
+const folders = ['D:\\红裙', 'D:\\蓝裤', 'E:\\上架'];
+
+/** Orders whatever comes to mind, with bad luck. Gives what went wrong, and how many failures were left out as made good. */
+async function randomSeller(seed: number, model: string) {
+  const random = numbersOf(seed);
+  const oneOf = <Value>(...values: readonly Value[]) => values[Math.floor(random() * values.length)] as Value;
+  const page = imagePage();
+  const { store, answers, clock } = page;
+  const orders = carelessOrders({
+    random,
+    tasks: store,
+    pictureOf: ({ details, regenerateRequest }) =>
+      [details?.prompt ?? regenerateRequest?.payload.prompt, details?.photo].join(),
+  });
+
+  let folder = '';
+  /** That of the press whose requests leave. */
+  let pressFolder = '';
+  const gone = new Set<string>();
+  /** What was left behind there takes along whatever comes later, when he chooses another one. */
+  const everGone = new Set<string>();
+  /** By request that was paid for: the folder for which it was ordered. */
+  const places = new Map<string, string>();
+  const arrived: string[] = [];
+  async function take(id: string, answer: () => unknown): Promise<unknown> {
+    arrived.push(id);
+    const reply = answer();
+    places.set(id, pressFolder);
+    if (random() < 0.3) await clock.pause(random() * 100_000);
+    if (random() < 0.15) throw transportError('network_error');
+    return reply;
+  }
+  /** By request whose end was asked for: what came of it. */
+  const made = new Map<string, string[]>();
+  Object.assign(answers, orders.answers, {
+    submit: (id: string) => take(id, () => orders.answers.submit(id)),
+    query(id: string) {
+      const reply = orders.answers.query(id);
+      if (reply.terminal) made.set(id, reply.status === 'completed' ? [`https://media.example/${id}.png`] : []);
+      return reply;
+    },
+    submitOlder: (body: Fields) => take(String(body.client_request_id), () => orders.answers.submitOlder(body)),
+    queryOlder(id: string) {
+      const { status } = orders.answers.queryOlder(id);
+      const { output_count: count } = page.sent.find((body) => body.client_request_id === id) ?? {};
+      const images = status === 'completed' ? pictures(id, Number(count)) : [];
+      if (status !== 'running') made.set(id, images);
+      return { task_id: id, status, result_urls: images };
+    },
+    lookupOlder: (id: string) =>
+      orders.hasTaken(id) ? { kind: 'accepted', taskId: id } : { kind: 'unresolved', reason: 'not_found' },
+    upload: () => clock.pause(random() * 5_000),
+    save: (_place: number, name: string) => (gone.has(name) ? noFolder : ''),
+  });
+
+  async function pass(ms: number): Promise<void> {
+    await page.pass(ms);
+    vi.setSystemTime(clock.now());
+  }
+  let shell = await page.restart();
+  let work = page.open();
+  const choose = () => {
+    folder = oneOf(...folders);
+    page.chooseFolder(folder);
+  };
+  choose();
+  let shown = { prompt: '晨光', count: 4, photos: ['cup.png'] };
+  async function order(): Promise<void> {
+    const { photos, ...form } = shown;
+    const resolution = model === 'image_ombrix2_5' ? '2K' : '1K';
+    const given = submission(model, { ...form, resolution }, photos);
+    async function press() {
+      void work.press(given);
+      if (random() < 0.3) void work.press(given);
+      await pass(1_000);
+    }
+    // The button is at work with the order before.
+    if (isBusy(work.view.getState())) return press();
+    pressFolder = folder;
+    // Whoever orders no more than what has failed needs no word.
+    const warning = warningBefore(work.lastOrders, submission(model, { ...form, resolution, count: 10 }, photos));
+    await orders.press(hasForgotten ? 'nothing to read' : warning, true, press);
+  }
+  const acts = {
+    order,
+    'order again': order,
+    'order once more': order,
+    change() {
+      shown = {
+        prompt: oneOf('晨光', '黄昏'),
+        count: oneOf(1, 2, 4),
+        photos: oneOf([], ['cup.png'], ['bag.png', 'cup.png']),
+      };
+      work.formChanged();
+    },
+    'change the number'() {
+      shown = { ...shown, count: oneOf(1, 2, 4) };
+      work.formChanged();
+    },
+    wait: () => pass(random() * 10_000),
+    async 'wait long'() {
+      void shell.sweep();
+      for (let minute = 0; minute < 3; minute += 1) await pass(60_000);
+    },
+    'buy points': orders.buyPoints,
+    'choose a folder': choose,
+    'lose a folder'() {
+      const lost = oneOf(...folders);
+      for (const names of [gone, everGone]) names.add(lost);
+    },
+    'find the folders': () => gone.clear(),
+    'close a card'() {
+      const cards = page.tasks().filter((task) => !isMadeGood(task) && mayRemoveTask(task));
+      if (cards.length > 0) page.remove(oneOf(...cards).id);
+    },
+    async save() {
+      const { current } = work.view.getState();
+      if (current && isUnsaved(current)) void work.saveCurrent();
+    },
+    async restart() {
+      // Half of them stay, since the page forgets what it has ordered.
+      if (seed % 2 === 0) return;
+      hasForgotten = true;
+      shell = await page.restart();
+      work = page.open();
+    },
+  };
+  let hasForgotten = false;
+  const did: string[] = [];
+  while (did.length < 35) {
+    const [name, act] = oneOf(...Object.entries(acts));
+    did.push(name);
+    await act();
+    await pass(1);
+  }
+
+  // Nothing goes wrong any longer.
+  gone.clear();
+  shell = await page.restart();
+  work = page.open();
+  page.chooseFolder(folder);
+  const isOpen = (task: StoredGenerationTask) => isTaskRunning(task) || isUnsaved(task);
+  for (let minute = 0; minute < 40 && page.tasks().some(isOpen); minute += 1) {
+    void shell.sweep();
+    await pass(60_000);
+  }
+  const wrong = [...places].flatMap(([id, place]) => {
+    const images = made.get(id) ?? ['never asked for'];
+    return images.flatMap((image) => {
+      const lie = page.files.flatMap((file) => (file.image === image ? file.folder : []));
+      const isRight = lie.length > 0 && (everGone.has(place) || lie.every((one) => one === place));
+      return isRight ? [] : { id, image, lie, place };
+    });
+  });
+  const again = arrived.filter((id, place) => arrived.indexOf(id) !== place);
+  const faults = [...orders.faults(), ...wrong, ...again];
+  work.stop();
+  return { faults: faults.map((fault) => ({ seed, did, fault })), hidden: orders.hiddenCount() };
+}
+
+test.each(['image_nanoBanana2', 'image_ombrix2_5', 'image_gpt', 'image_gpt_2_5'])(
+  'a seller of %s gets all that is paid for, in its folder, and no failure is hidden that nothing stands for',
+  async (model) => {
+    let hiddenCount = 0;
+    for (let seed = 1; seed <= 100; seed += 1) {
+      const { faults, hidden } = await randomSeller(seed, model);
+      expect(faults).toEqual([]);
+      hiddenCount += hidden;
+    }
+    expect(hiddenCount).toBeGreaterThan(10);
+  },
+);
