@@ -24,8 +24,6 @@ export const accountKeys = {
   templatePendingDeletes: 'plrn.saved.templates.pending_deletes.v1',
   templateLock: 'plrn.template.lock.v1',
   lastTemplateSelection: 'plrn.template.last.selection',
-  /** Whose results have which name; followed by the page. */
-  photoNames: 'plrn.photo.names.v1',
   /** What is known of things whose requests were left unsent; followed by the page. */
   ordersLeft: 'plrn.orders.left.v1',
   batchCompletionsAcked: 'plrn.batch.completion.acked.v1',
@@ -46,6 +44,8 @@ export const installationKeys = {
   outputDirs: 'plrn.output.dirs.v1',
   defaultOutputRoot: 'plrn.default.output.root.v1',
   defaultOutputRootPrompted: 'plrn.default.output.root.prompted.v1',
+  /** Whose results have which name in these folders; followed by the page. */
+  photoNames: 'plrn.photo.names.v1',
   rememberedLogin: 'plrn.remembered.login.v1',
   deviceId: 'plrn.device.id.v1',
   skippedUpdateVersion: 'plrn.update.skipped_version.v1',

@@ -64,3 +64,9 @@ test('a name isn’t free again after a week of large batches', () => {
     namesOf(Array.from({ length: 100 }, (_, place) => `${day}款${place}.png:${day}-${place}`));
   expect(namesOf(['1.png:b', '1.png:a'])).toEqual(['1-2.png', '1.png']);
 });
+
+test('folders belong to the computer: there another account finds the names taken, too', () => {
+  namesOf(['1.png:a']);
+  beginAccountScope({ actor_user_id: 8 });
+  expect(namesOf(['1.png:b', '1.png:a'])).toEqual(['1-2.png', '1.png']);
+});

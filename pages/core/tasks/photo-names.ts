@@ -1,8 +1,7 @@
-import { accountScopedKey } from '../base/account-scope.ts';
 import type { PageId } from '../base/page-id.ts';
 import { pageStorage, readStoredJson, writeStoredJson } from '../base/page-storage.ts';
 import { recordOrEmpty } from '../base/reply-readers.ts';
-import { accountKeys } from '../base/storage-keys.ts';
+import { installationKeys } from '../base/storage-keys.ts';
 import { joinWindowsPath } from './output-folders.ts';
 
 /** Many sellers have a "1.png" of each product. */
@@ -34,7 +33,7 @@ const longestStem = 60;
  */
 export function distinctPhotoNames(photos: readonly PhotoOfThing[], naming: Naming): string[] {
   const { page, folder, nameOnDisk, others = [], known = [] } = naming;
-  const key = accountScopedKey(`${accountKeys.photoNames}:${page}`);
+  const key = `${installationKeys.photoNames}:${page}`;
   /** Windows takes a and A for the same. */
   const pathIn = (place: string, name: string) => joinWindowsPath(place, nameOnDisk(name)).toLowerCase();
   /** By name: photos that are all called the same ask for the same ones. */
