@@ -78,7 +78,8 @@ const StepState = memo(function StepState({ row, step }: { row: PackageRow; step
   const { statuses, details } = row;
   const status = statuses[step];
   const detail = details[step] ?? '';
-  if (status === '未启用') return <span className="muted">{status}</span>;
+  // Nothing goes on with these.
+  if (['未启用', '已重新提交'].includes(status)) return <span className="muted">{status}</span>;
   return (
     <TwoLines
       first={<Badge state={badges[status] ?? 'idle'}>{publicQuoteStatus(status)}</Badge>}
