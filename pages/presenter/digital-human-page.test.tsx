@@ -148,7 +148,8 @@ test('a price is named for the one audio that speaks the text, and for no others
   }));
   show({
     listDigitalHumanTtsTasks: async () => ({ items }),
-    estimateDigitalHumanTask: async () => ({ estimated_points: 7.3, video_points: 6.8 }),
+    estimateDigitalHumanTask: async ({ script }: { script: string }) =>
+      script === '你好' ? { estimated_points: 7.3, video_points: 6.8 } : new Promise(() => {}),
   });
   await page.getByLabelText('文案内容').fill('你好');
   for (const [text, price] of [
@@ -162,4 +163,9 @@ test('a price is named for the one audio that speaks the text, and for no others
     await expect.element(page.getByText('预计扣点').element().parentElement).toHaveTextContent(price);
     expect(page.getByText('画面 6.8 点').query() !== null).toBe(price === '7.3 点');
   }
+  // That of another text isn't shown while the service takes its time.
+  await page.getByRole('tab', { name: '文案' }).click();
+  await page.getByLabelText('文案内容').fill('再见');
+  await page.getByRole('tab', { name: '视频' }).click();
+  await expect.element(page.getByText('等待服务端估算')).toBeVisible();
 });

@@ -79,17 +79,13 @@ export function createPresenterWork(setup: PresenterSetup) {
     async estimatePresenterVideo(ended: AbortSignal): Promise<void> {
       const form = view.getState();
       const script = form.script.trim();
-      view.setState({ estimateError: '' });
-      if (!work.availability().mayEstimate || !script) {
-        view.setState({ estimate: undefined });
-        return;
-      }
+      if (!work.availability().mayEstimate || !script) return;
       try {
         const estimate = await apiClient.estimateDigitalHumanTask(estimateBody(form, script));
         if (!ended.aborted) view.setState({ estimate });
       } catch (error) {
         const estimateError = presenterErrorText(error, '扣点预估失败，请稍后重试。');
-        if (!ended.aborted) view.setState({ estimate: undefined, estimateError });
+        if (!ended.aborted) view.setState({ estimateError });
       }
     },
   };

@@ -114,6 +114,7 @@ function useEstimate(work: PresenterWork, view: PresenterView, active: boolean):
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever the price depends on asks for it anew
   useEffect(() => {
     if (!active) return undefined;
+    work.view.setState({ estimate: undefined, estimateError: '' });
     const ended = new AbortController();
     const timer = setTimeout(() => void work.estimatePresenterVideo(ended.signal), typingPauseMs);
     return () => {
