@@ -123,15 +123,19 @@ test('a press on the board while an order leaves neither drops it nor lets it be
   expect([computer.charges().length, cards()]).toEqual([2, 2]);
 });
 
-test('when nobody knows whether the new card was made, no second one is', async () => {
-  service.faults.order({ path: '/nodes', kind: 'drop-reply' });
+test.each<[string, 'drop-reply' | 'drop-request']>([
+  ['was made', 'drop-reply'],
+  ['was not made', 'drop-request'],
+])('when nobody knows whether the new card was made, the next order looks first: it %s', async (_case, kind) => {
+  service.faults.order({ path: '/nodes', kind });
   await join();
   expect(canvas.concat.getState()).toMatchObject({ phase: 'create-unknown', isBusy: false });
+  service.faults.order({ path: computer.canvasId, method: 'GET', kind: 'drop-request', times: 1_000 });
   await join();
+  service.faults.clear();
+  expect([canvas.concat.getState().error, cards()]).toEqual(['目标节点创建结果尚未确认，请重试', 1]);
   await join();
-  expect(canvas.concat.getState().error).toContain('勿重复新建');
-  await canvas.reload();
-  expect([cards(), computer.charges().length]).toEqual([2, 0]);
+  expect([phase(), cards(), computer.charges().length]).toEqual(['pending', 2, 1]);
 });
 
 test('a run whose reply was lost is found, and shows its end in the panel', async () => {

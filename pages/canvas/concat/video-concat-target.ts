@@ -1,13 +1,13 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { Refusal } from '../../core/base/refusal.ts';
-import { boxOf } from '../board/boxes.ts';
+import { boxOf, roundedPoint } from '../board/boxes.ts';
 import { freePlace } from '../board/new-node-place.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
-import { type CanvasNode, type CanvasRun, canvasNodeDefaultSize } from '../document/canvas-records.ts';
+import { type CanvasNode, type CanvasRun, canvasNodeDefaultSize, type Point } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
-import { isFilmNode, isNodeBusy } from '../document/node-reading.ts';
+import { isFilmNode, isNodeBusy, nodeMediaAddress } from '../document/node-reading.ts';
 import { reconnecting } from '../runs/follow-runs.ts';
 import type { GenerationPreparation } from '../runs/generation-preparation.ts';
 import { isRunOver } from '../runs/run-records.ts';
@@ -22,7 +22,7 @@ export interface ConcatState {
   targetId: string | null;
   /** What was ordered last. The form begins with it. */
   initialParams: ConcatParams | null;
-  /** "create-unknown": its card may be on its way. "unknown": its run may be. */
+  /** "create-unknown": its card may have been made. "unknown": its run may be on its way. */
   phase: 'idle' | 'create-unknown' | 'unknown' | 'pending' | 'succeeded' | 'failed' | 'cancelled';
   runId?: string | undefined;
   /** The card's run before this one. */
@@ -47,10 +47,12 @@ interface ConcatParts {
 
 const besideSource = 80;
 
+const cardUnknown = '目标节点创建结果尚未确认，请重试';
+
 /**
  * Joins videos on a card of their own: the selected one that was made for this, else a new one. Whoever has filled in clips
  * may look at joined videos meanwhile: until he has ordered, only `joinAgain` takes one. While nobody knows whether the new
- * card was made, no second one is.
+ * card was made, no second one is: the next order reads the canvas first.
  */
 export function createVideoConcatTarget(
   parts: ConcatParts,
@@ -60,6 +62,8 @@ export function createVideoConcatTarget(
   const store = createStore<ConcatState>(() => startAt(undefined));
   /** The selected card, if it joins videos and may be taken. */
   let existingTargetId: string | null = null;
+  /** Where a new card was asked for last. Nothing else stood there. */
+  let askedPlace: Point | undefined;
 
   const changeForm = (changes: Partial<ConcatForm>) =>
     screen.setState(({ concatForm }) => ({ concatForm: concatForm && { ...concatForm, ...changes } }));
@@ -124,20 +128,31 @@ export function createVideoConcatTarget(
     return validateConcatParams(params, nodes);
   }
 
+  /** The card of an order whose answer was lost. */
+  async function findTarget(): Promise<CanvasNode | undefined> {
+    if (store.getState().phase !== 'create-unknown') return undefined;
+    if (!(await document.reload())) throw new Refusal(cardUnknown);
+    const isAskedFor = ({ position: { x, y } }: CanvasNode) => x === askedPlace?.x && y === askedPlace.y;
+    const isUnused = (node: CanvasNode) => isFilmNode(node) && !isNodeBusy(node) && nodeMediaAddress(node) === '';
+    return state.getState().nodes.find((node) => isAskedFor(node) && isUnused(node));
+  }
+
   async function makeTarget({ clips }: ConcatParams): Promise<string | undefined> {
+    const found = await findTarget();
     const source = nodeOf(clips[0]?.source_node_id ?? '');
-    if (!source) return undefined;
+    if (!source || !isOpen()) return undefined;
     store.setState({ phase: 'create-unknown' });
     const { position, size } = source;
     const wanted = { ...canvasNodeDefaultSize, x: position.x + size.width + besideSource, y: position.y };
-    const node = await changes.addNode('video', freePlace(wanted, state.getState().nodes.map(boxOf)));
+    askedPlace = found?.position ?? roundedPoint(freePlace(wanted, state.getState().nodes.map(boxOf)));
+    const node = found ?? (await changes.addNode('video', askedPlace));
     if (!isOpen()) return undefined;
     if (!node && state.getState().conflict) {
       // The service has refused it, so there is none.
       store.setState({ phase: 'idle' });
       throw new Refusal('拼接操作未完成，请重试');
     }
-    if (!node) throw new Refusal('目标节点创建结果尚未确认，请刷新画布确认，勿重复新建');
+    if (!node) throw new Refusal(cardUnknown);
     store.setState({ targetId: node.id, phase: 'idle' });
     changeForm({ filmKey: document.keyOf(node.id) });
     selectArrived(node.id);
@@ -147,10 +162,7 @@ export function createVideoConcatTarget(
 
   /** Ends early when the canvas is left: nothing has been paid for until the last step. */
   async function order(given: ConcatParams): Promise<void> {
-    const { phase, targetId } = store.getState();
-    if (phase === 'create-unknown') {
-      throw new Refusal('目标节点创建结果尚未确认，请刷新画布并选择已创建的拼接节点，勿重复新建');
-    }
+    const { targetId } = store.getState();
     const setbackSince = document.setbacks.watch();
     check(given, '视频拼接能力尚未确认');
     const known = targetId === null ? undefined : nodeOf(targetId);
