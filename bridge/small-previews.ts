@@ -6,10 +6,11 @@ const cardSide = 480;
  * megabytes. Other addresses stay as they are.
  */
 export function smallPreviewAddress(address: string, longestSide = cardSide): string {
-  return /^plrn-local:\/\/preview\/[\w-]+$/.test(address) ? `${address}?small=${longestSide}` : address;
+  if (!/^plrn-local:\/\/preview\/[\w-]+(?:\?v=\w+)?$/.test(address)) return address;
+  return `${address}${address.includes('?') ? '&' : '?'}small=${longestSide}`;
 }
 
 /** The longest side that the address asks for, 0 where it means the file itself. */
 export function smallPreviewSide(address: string): number {
-  return Number(/\?small=(\d{1,4})$/.exec(address)?.[1] ?? 0);
+  return Number(/[?&]small=(\d{1,4})$/.exec(address)?.[1] ?? 0);
 }

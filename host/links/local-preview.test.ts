@@ -1,6 +1,7 @@
-import { writeFileSync } from 'node:fs';
+import { renameSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { imageOperations } from '../../bridge/images.ts';
 import { TestDesktop } from '../desktop.fixture.ts';
 import { startHost } from '../main.ts';
 import { localPreviewPath, localPreviewUrl } from './local-preview.ts';
@@ -21,6 +22,24 @@ const show = (address: string, range?: string) => {
 it('carries any path through its preview address', () => {
   expect(localPreviewUrl(film)).toMatch(/^plrn-local:\/\/preview\/[\w-]+$/);
   expect(localPreviewPath(localPreviewUrl(film))).toBe(film);
+});
+
+it('gives a saved file another address once another one has its name, and the same as long as it lies there', async () => {
+  const file = path.join(desktop.root, '1_01.png');
+  const addressNow = async () => String(await desktop.call(imageOperations.fileUrls, [[file]]));
+  const save = (text: string, time: number) => {
+    writeFileSync(file, text);
+    utimesSync(file, time, time);
+  };
+  save('first', 1);
+  const first = await addressNow();
+  expect(await addressNow()).toBe(first);
+  renameSync(file, `${file}.moved`);
+  expect(await addressNow()).toBe(localPreviewUrl(file));
+  save('next', 2);
+  const next = await addressNow();
+  expect(next).not.toBe(first);
+  expect(await (await show(next)).text()).toBe('next');
 });
 
 it('names the type of a file, without which a window of its own would not show it', async () => {

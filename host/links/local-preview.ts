@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { imageOperations } from '../../bridge/images.ts';
 import { smallPreviewSide } from '../../bridge/small-previews.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import type { Host } from '../host.ts';
 import { answerFile } from './answer-file.ts';
 import { smallPicture } from './small-picture.ts';
@@ -27,8 +28,21 @@ function encodedPath(address: string): string {
 
 export function registerLocalPreviews({ platform, serve }: Host): void {
   platform.serve('plrn-local', answerPreview);
-  serve(imageOperations.fileUrls, (_caller, files) =>
-    Array.isArray(files) ? files.filter((file) => typeof file === 'string' && file.trim()).map(localPreviewUrl) : [],
+  serve(imageOperations.fileUrls, (_caller, files) => {
+    const paths = Array.isArray(files) ? files.filter((file) => typeof file === 'string' && file.trim()) : [];
+    return Promise.all(paths.map(savedFileUrl));
+  });
+}
+
+/**
+ * The browser shows a picture of a known address from its memory, whatever the reply says of that. So a file that has got the
+ * name of one that was moved away has an address of its own.
+ */
+async function savedFileUrl(file: string): Promise<string> {
+  const address = localPreviewUrl(file);
+  return sellerFiles.stat(file).then(
+    ({ mtimeMs }) => `${address}?v=${Math.trunc(mtimeMs).toString(36)}`,
+    () => address,
   );
 }
 

@@ -2,10 +2,10 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, it, vi } from 'vitest';
+import { imageOperations } from '../../bridge/images.ts';
 import { smallPreviewAddress } from '../../bridge/small-previews.ts';
 import { TestDesktop } from '../desktop.fixture.ts';
 import { startHost } from '../main.ts';
-import { localPreviewUrl } from './local-preview.ts';
 
 vi.mock('../files/file-pieces.ts', async (importOriginal) => {
   const { openPieces, ...others } = await importOriginal<typeof import('../files/file-pieces.ts')>();
@@ -20,7 +20,8 @@ await startHost(desktop);
 async function showSmall(file: string, longestSide?: number): Promise<Buffer> {
   const answer = desktop.schemes.get('plrn-local');
   if (!answer) throw new Error('no previews are served');
-  const reply = await answer(new Request(smallPreviewAddress(localPreviewUrl(file), longestSide)));
+  const [address = ''] = (await desktop.call(imageOperations.fileUrls, [[file]])) as string[];
+  const reply = await answer(new Request(smallPreviewAddress(address, longestSide)));
   return Buffer.from(await reply.arrayBuffer());
 }
 

@@ -71,6 +71,7 @@ const preview = (path: string) => `plrn-local://preview/${Buffer.from(path).toSt
 
 test.each([
   [preview('D:\\素材\\红鞋.PNG'), 'D:\\素材\\红鞋.PNG'],
+  [`${preview('D:\\素材\\红鞋.PNG')}?v=k1`, 'D:\\素材\\红鞋.PNG'],
   ['E:/out/1.mp4', 'E:/out/1.mp4'],
   [preview('D:\\setup.exe'), ''],
   ['https://img.example/1.png', ''],

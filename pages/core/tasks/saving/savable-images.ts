@@ -7,11 +7,10 @@ export function isLocalPreviewAsset(image: string): boolean {
   return /^(?:plrn-local:\/\/|file:\/\/|[a-z]:[\\/]|\\\\)/i.test(image);
 }
 
-const previewPrefix = 'plrn-local://preview/';
-
 /** The path of the file that a preview address or a path names; '' for anything else. */
 export function localPathOf(address: string): string {
-  const path = address.startsWith(previewPrefix) ? decodedPath(address.slice(previewPrefix.length)) : address;
+  const [, code] = /^plrn-local:\/\/preview\/([^?]*)/.exec(address) ?? [];
+  const path = code === undefined ? address : decodedPath(code);
   return /^(?:[a-z]:[\\/]|\\\\|\/)/i.test(path) ? path : '';
 }
 
