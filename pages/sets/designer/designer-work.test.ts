@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { analysisBlocker, generationBlocker, regenerationBlocker } from './button-rules.ts';
 import { designerPage, fill, materialOf } from './designer.fixture.ts';
 import { isBusy } from './designer-state.ts';
@@ -389,6 +390,29 @@ test('chosen images are saved under their numbers, from the service where the fi
     [[source], [3]],
   ]);
   expect(work.view.getState().saved).toMatchObject({ message: '已保存 1 张图片到保存路径', hasFailed: false });
+});
+
+test('a chosen image may get the name of a file that was moved away, and no other image turns into it', async () => {
+  const { page, work } = await order('image_gpt');
+  void work.startSetGeneration();
+  await page.pass(30);
+  const { set, images } = page.set();
+  await Promise.all([work.regenerateSetImage(2), page.pass(30)]);
+  const { 2: remade, 3: third } = work.view.getState().slots;
+  const shownBy = (id = '') => page.tasks.loadGenerationTasks().find((task) => task.id === id)?.resultImages;
+  const name = 'D:\\out\\ecommerce_set_0.png';
+  vi.stubGlobal('sessionStorage', memoryStorage());
+  for (const [index, chosen, kept] of [
+    [2, remade, images[1]?.generationOriginalResultImages?.[0]],
+    // Of the same image, the file is there again.
+    [3, third, name],
+  ] as const) {
+    page.tasks.patchGenerationTask(images[index - 1]?.id ?? '', { resultImages: [name] });
+    expect(shownBy(set?.id)?.[index - 1]).toBe(name);
+    await work.saveChosenSlots([{ index, url: chosen?.url ?? '', source: chosen?.source ?? '' }]);
+    expect([shownBy(images[index - 1]?.id), shownBy(set?.id)?.[index - 1]]).toEqual([[kept], kept]);
+  }
+  vi.unstubAllGlobals();
 });
 
 test('chosen images whose files are gone and whose addresses have run out come from the service', async () => {

@@ -6,6 +6,7 @@ import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { type ImageSource, type SavedFields, saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
+import { leaveTakenFiles } from '../../core/tasks/saving/taken-files.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import { resultsOf } from './image-results.ts';
@@ -138,14 +139,13 @@ export function createSetSaver(base: DesignerBase) {
   }
 
   /** Where the service has the image now. The known address stays where it can't be asked. */
-  async function addressOfService({ source }: ChosenImage, press: SavePress): Promise<string> {
-    const task = shownRecords().find((record) => record.taskId && addressesOf(record).includes(source));
-    if (!task) return source;
+  async function addressOfService(source: string, press: SavePress, task?: StoredGenerationTask): Promise<string> {
+    if (!task?.taskId) return source;
     const images = await press.imagesOfService(task).catch(() => []);
     return images[addressesOf(task).indexOf(source)] ?? source;
   }
 
-  /** Changes no record: the seller may take single images as often as he likes. */
+  /** Their records stay as they are: the seller may take single images as often as he likes. */
   async function saveChosenSlots(images: readonly ChosenImage[]): Promise<void> {
     const { shownGroup, saved: last } = base.state();
     if (images.length === 0 || last?.isRunning || !base.isWanted()) return;
@@ -156,6 +156,8 @@ export function createSetSaver(base: DesignerBase) {
       if (base.state().saved === running) base.set({ saved: { message, hasFailed, isRunning: false } });
     };
     const set = base.storedTask(shownGroup) ?? blankRecord(shownGroup || 'manual');
+    const records = shownRecords();
+    const recordOf = ({ source }: ChosenImage) => records.find((record) => addressesOf(record).includes(source));
     const press = pressedSave(base.apiClient);
     const save = async (addresses: readonly string[], before?: SaveOutcome) => {
       const files = {
@@ -164,14 +166,20 @@ export function createSetSaver(base: DesignerBase) {
         subDirs: ecommerceSetSaveLayout(set, images.length).subDirs,
         imageNumbers: images.map(({ index }) => index),
       };
-      const saveIn = (outputDir: string) => saveMissing({ ...files, outputDir }, before, base.save);
+      const saveIn = async (outputDir: string) => {
+        const saved = await saveMissing({ ...files, outputDir }, before, base.save);
+        for (const [place, image] of images.entries()) {
+          leaveTakenFiles(recordOf(image) ?? set, saved.savedPaths.slice(place, place + 1), base.tasks);
+        }
+        return saved;
+      };
       return (await press.saveIn({ ...set, outputDir: base.outputDir() }, saveIn)).outcome;
     };
     let outcome = await save(images.map(({ url }) => url));
     // The files that are shown may have been deleted since, and addresses run out.
     const others = [
       async () => images.map(({ source }) => source),
-      () => Promise.all(images.map((image) => addressOfService(image, press))),
+      () => Promise.all(images.map((image) => addressOfService(image.source, press, recordOf(image)))),
     ];
     for (const addresses of others) {
       if (!outcome.complete && !outcome.lacksFolder) outcome = await save(await addresses(), outcome);
