@@ -102,6 +102,21 @@ test('pieces whose photos have the same name share none on the disk: in one batc
   expect(await order(later, blue, other)).toEqual(['1-2_01', '1_01']);
 });
 
+test('pictures whose folder is gone take no other piece’s name in the one that is chosen then', async () => {
+  const page = await openPage();
+  const { answers, saved, tasks } = page.computer;
+  const details = { poseGarmentAssetId: '别的', poseGarmentName: '衣服0.png' };
+  tasks.writeGenerationTasks([storedTask({ page: 'pose_generation', outputDir: 'D:\\常用', details })]);
+  await page.arrange([2]);
+  answers.save = (folder) => (folder === 'D:\\out' ? '保存目录不存在' : '');
+  await page.generate();
+  await page.passMinutes(1);
+  saved.length = 0;
+  page.chooseOutputDir('D:\\常用');
+  await page.passMinutes(1);
+  expect(saved.flatMap(({ imageBaseNames = [] }) => imageBaseNames).sort()).toEqual(['衣服0-2_01', '衣服0-2_02']);
+});
+
 test.each<[message: string, counts: number[], settings: Partial<PoseGenerationSettings>]>([
   ['请添加服装图片，并为至少一套服装填写生成数量', [0, 0], {}],
   ['每批最多生成 100 张图片，请减少数量或分批生成', [60, 41], {}],

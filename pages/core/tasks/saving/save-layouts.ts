@@ -1,5 +1,6 @@
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { withoutForbiddenCharacters } from '../file-names.ts';
+import { distinctPhotoNames } from '../photo-names.ts';
 
 /** Folders and names of results whose pages arrange them themselves. */
 
@@ -42,9 +43,12 @@ export function poseGarmentFileName(photoName: string): string {
 
 /** Pictures of a changed pose are named after the garment they show; undefined for any other task. */
 export function poseGarmentImageBaseNames(task: StoredGenerationTask, imageCount: number): string[] | undefined {
-  const { poseGarmentName = '', poseGarmentOutputNumber } = task.details ?? {};
-  if (task.page !== 'pose_generation' || !poseGarmentName.trim()) return undefined;
-  const garment = poseGarmentFileName(poseGarmentName);
+  const { page, outputDir: folder = '', details = {} } = task;
+  const { poseGarmentAssetId: thing = '', poseGarmentName: name = '', poseGarmentOutputNumber } = details;
+  if (page !== 'pose_generation' || !name.trim()) return undefined;
+  // Another piece may have the name where they come to lie: they were ordered for a folder that is gone, say.
+  const [ownName = name] = distinctPhotoNames([{ thing, name }], { page, folder, nameOnDisk: poseGarmentFileName });
+  const garment = poseGarmentFileName(ownName);
   const given = Number(poseGarmentOutputNumber);
   const first = isCount(given) ? given : 1;
   return Array.from({ length: imageCount }, (_, position) => `${garment}_${String(first + position).padStart(2, '0')}`);
