@@ -24,6 +24,8 @@ export interface BatchMaterials extends ProductMaterials {
 export interface BatchLine extends ProductMaterials {
   name: string;
   file: File;
+  /** Tells its photo from others of the same name. */
+  photo?: string | undefined;
   ruleText: string;
   template?: TemplateRecord;
   script?: string;

@@ -44,6 +44,21 @@ test('products whose photos have the same name share no folder, and one that is 
   );
 });
 
+test('what has come into another folder keeps its name there, too', async () => {
+  const pages = batchPages();
+  const [skirt, trousers] = ['裙', '裤子'].map((what) => new File([what], '1.png')) as [File, File];
+  const order = (product: File, outputDir: string) => {
+    const productFiles = [product];
+    return pages.passWhile(pages.start().run(batchOrder([], { settings: { outputDir }, materials: { productFiles } })));
+  };
+  await order(skirt, 'E:\\移动盘');
+  // The drive was gone, and the seller has chosen a folder for what waited.
+  pages.parts.tasks.patchGenerationTask(pages.lines()[0]?.id ?? '', { outputDir: 'D:\\素材' });
+  await order(trousers, 'D:\\素材');
+  await order(skirt, 'D:\\素材');
+  expect(pages.saved.map(({ subDirs }) => subDirs?.at(-1))).toEqual(['1', '1-2', '1']);
+});
+
 test('a line that fails says why, and the others go on', async () => {
   const pages = batchPages();
   const { run, messages, warningBefore } = pages.start();

@@ -72,8 +72,18 @@ function namedApart(lines: readonly BatchLine[], work: BatchWork, order: BatchOr
     return { thing: digest(`${signatures[index]}${alike.length || ''}`), name: productName(file, index) };
   });
   const nameOnDisk = (name: string) => safeFolderName(fileBaseName(name), label);
-  const names = distinctPhotoNames(photos, { page: pageId, folder, nameOnDisk });
-  return lines.map((line) => ({ ...line, name: names[productFiles.indexOf(line.file)] ?? line.name }));
+  const known = work.parts.tasks.loadGenerationTasks().flatMap(productOf);
+  const names = distinctPhotoNames(photos, { page: pageId, folder, nameOnDisk, known });
+  return lines.map((line) => {
+    const place = productFiles.indexOf(line.file);
+    return { ...line, name: names[place] ?? line.name, photo: photos[place]?.thing };
+  });
+}
+
+/** Its results may have come into another folder than the one they were ordered for. */
+function productOf({ page, outputDir: folder = '', details }: StoredGenerationTask) {
+  const { productPhoto: thing, 线路: name } = details ?? {};
+  return page === pageId && thing && name ? [{ folder, thing, name }] : [];
 }
 
 interface PlacedLine {
@@ -113,6 +123,7 @@ function recordOf(work: BatchWork, order: BatchOrder, placed: PlacedLine): Store
     details: {
       线路: line.name,
       规则: line.ruleText,
+      ...(line.photo && { productPhoto: line.photo }),
       ...(isVideo && { model: batchVideoModelLabel, seconds: settings.videoDuration }),
     },
     ...(!isVideo && { selectedClientModel: settings.imageModel }),
