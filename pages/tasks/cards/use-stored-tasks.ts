@@ -19,7 +19,10 @@ export function inOrderOfCreation(tasks: readonly StoredGenerationTask[]): Store
 
 const notMadeGood = (task: StoredGenerationTask) => !isMadeGood(task);
 
-/** The stored tasks of a page as they are now, unless told otherwise without failures that were made good. */
+/**
+ * The stored tasks of a page as they are now, unless told otherwise without failures that were made good. Give the same
+ * function with every rendering.
+ */
 export function useStoredTasks(page: string, businessMode: BusinessMode, isShown = notMadeGood) {
   const [tasks, setTasks] = useState(() => inOrderOfCreation(pageTasks(page, businessMode).filter(isShown)));
 
