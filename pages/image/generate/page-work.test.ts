@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { generatedAssetsFromTasks } from '../../forms/assets/library-asset.ts';
 import { orderWords } from '../../tasks/cards/order-words.ts';
@@ -171,6 +172,23 @@ test('a finished image stays where it lies when the folder for a copy is gone an
   expect(selectDirectory).toHaveBeenCalledTimes(1);
   expect(work.view.getState()).toMatchObject({ message: `${noFolder}，请重新选择目录`, hasFailed: true });
   expect(page.tasks()).toEqual([{ ...finished, updatedAt: expect.anything() }]);
+});
+
+test('a press on images that others are just asking for leaves no second files', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.save = () => '资源下载失败，可重新保存';
+  await work.submitImageRequest(submission('image_gpt', { count: 1 }));
+  const [{ id = '', taskId = '' } = {}] = page.tasks();
+  page.answers.save = () => '';
+  const others = acquireBatchPollTask(taskId);
+  const saving = work.saveCurrent();
+  page.patch(id, { status: '已完成' });
+  releaseBatchPollTask(taskId);
+  await saving;
+  expect([others, page.files]).toEqual([true, []]);
+  await work.saveCurrent();
+  expect(page.files).toHaveLength(1);
 });
 
 test('a press fetches an image whose address has run out from a new one', async () => {

@@ -10,7 +10,7 @@ import { mostOrderedPictures, requestReferences } from '../../core/tasks/saving/
 import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
 import { reasonOfFailure, type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
-import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
+import { hasComeSince, whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { type PageWorkBase, pageId } from './page-work-base.ts';
@@ -153,9 +153,10 @@ export function createResultCards(work: PageWorkBase) {
     if (wanted.length === 0) work.show('暂无可保存图片');
     const idle = wanted.filter(({ id }) => !savingIds().includes(id));
     const press = pressedSave(work.apiClient);
-    const save = async ({ id, resultImages = [] }: StoredGenerationTask) => {
+    const save = async (pressed: StoredGenerationTask) => {
+      const { id, resultImages = [] } = pressed;
       const task = work.storedTask(id);
-      if (!task) return;
+      if (!task || hasComeSince(pressed, task)) return;
       // The page may show the folder of the next product by now. Only a copy comes there.
       const outputDir = isUnsaved(task) ? task.outputDir : work.outputDir();
       await saveImageResults({ ...task, outputDir }, resultImages, { press });

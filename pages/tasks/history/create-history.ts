@@ -11,11 +11,11 @@ import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { unlessClaimed } from '../../core/tasks/poll-claims.ts';
 import { nowText } from '../../core/tasks/run-steps.ts';
 import { pressedSave } from '../../core/tasks/saving/save-press.ts';
-import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
+import { hasComeSince, whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { loadGenerationTasks, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 import { followOpenTask, isOpenTask } from './follow-open-task.ts';
 import type { HistoryEntry } from './history-rows.ts';
-import { type HistoryWork, storedTask } from './history-work.ts';
+import { type HistoryWork, resavedText, storedTask } from './history-work.ts';
 import { historyTaskId } from './listed-task.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
 import { resaveHistoryTask } from './resave-task.ts';
@@ -111,7 +111,12 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   async function resave(row: HistoryEntry): Promise<void> {
     view.setState({ savingKey: row.key, message: { text: '正在重新保存历史结果...', stays: true } });
     const taskId = row.source === 'local' ? row.task.taskId : historyTaskId(row.item);
-    const message = await whilePressed(taskId ?? '', () => saveRow(row)).then(
+    const records =
+      row.source === 'local' ? [row.task] : loadGenerationTasks().filter((task) => task.taskId === taskId);
+    const haveCome = () =>
+      records.length > 0 && records.every((task) => hasComeSince(task, storedTask(task.id) ?? task));
+    const save = async () => (haveCome() ? resavedText(true) : saveRow(row));
+    const message = await whilePressed(taskId ?? '', save).then(
       (text) => ({ text: `${text}：${nowText()}`, stays: true, hasFailed: text.includes('失败') }),
       (error) => ({ text: messageForSeller(error), stays: true, hasFailed: true }),
     );

@@ -58,16 +58,19 @@ test('the results of an open task are saved while the page is there', async () =
   expect(loadGenerationTasks()[0]).toMatchObject({ status: '已完成', chargedPoints: '0.5' });
 });
 
-test('a result is saved again once the page that made it has finished', async () => {
+test('a press while the page that made a result still saves it waits for that, and leaves no second file', async () => {
   store({ status: '保存中', resultImages: [image] });
   acquireBatchPollTask('t1');
   show();
   await row('红帆布鞋').getByRole('button', { name: '重新保存' }).click();
   await expect.element(page.getByText('正在重新保存历史结果...')).toBeVisible();
-  expect(saveGeneratedImages).not.toHaveBeenCalled();
 
   store({ status: '已完成' });
   releaseBatchPollTask('t1');
+  await expect.element(page.getByText(/^已重新保存历史结果：/)).toBeVisible();
+  expect(saveGeneratedImages).not.toHaveBeenCalled();
+
+  await row('红帆布鞋').getByRole('button', { name: '重新保存' }).click();
   await expect.element(page.getByText(/^已自动保存 1 个结果：/)).toBeVisible();
   expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
 });

@@ -1,5 +1,6 @@
 import { driveOf } from '../../../../bridge/drive-name.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { isAt } from '../../base/task-states.ts';
 import { whileClaimed } from '../poll-claims.ts';
 
 const mostAtOnce = 3;
@@ -60,3 +61,7 @@ export function whilePressed<Result>(taskId: string, work: () => Promise<Result>
   saveNow(taskId);
   return isBeingSaved(taskId) ? work() : whileClaimed(taskId, work);
 }
+
+/** While a press waited for its turn, others have saved what it was for. One more save would make a copy. */
+export const hasComeSince = (pressed: StoredGenerationTask, now: StoredGenerationTask): boolean =>
+  !isAt(pressed, 'saved', 'partly') && isAt(now, 'saved', 'partly');
