@@ -291,8 +291,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     if (run.isCurrent() && task.storageAccountScope === run.account.accountScope) run.select(task, images);
   }
 
-  /** Where the pictures of an unfinished request will be saved. */
-  /** `named`: how its files are called there. */
+  /** Where the pictures of an unfinished request will be saved. `named`: what its files are called by there. */
   function changeFolder(id: string, outputDir: string, named: Partial<PendingImageRequest> = {}): void {
     const request = run.isCurrent() && run.publish().find((pending) => pending.id === id);
     if (request && outputDir.trim()) run.record({ ...request, ...named, outputDir });
