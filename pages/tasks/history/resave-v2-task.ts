@@ -1,6 +1,7 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import {
   type GenerationV2TerminalReceipt,
   generationV2TerminalReceiptHasResults,
@@ -26,6 +27,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
   const writer = recordWriter(work, stored);
   writer.assertWanted();
   const { taskId, body } = requestOf(stored);
+  const wasSaved = isAt(stored, 'saved', 'partly');
   const known = storedReceipt(stored, taskId, body);
   const receipt = known ?? (await newReceipt(work, taskId, body));
   writer.assertWanted();
@@ -93,8 +95,8 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
     const outcome = await saveTaskResults(writer.task(), receipt, {
       press: work.press,
       sources,
-      // The page of an open request may have saved some of it already.
-      copy: writer.isOpen() ? undefined : historyCopy(work.businessMode, stored.page ?? '', taskId),
+      // The page of a request that was open until now may have saved some of it already.
+      copy: wasSaved && !writer.isOpen() ? historyCopy(work.businessMode, stored.page ?? '', taskId) : undefined,
       describe: (saved, folder) => ({
         ...savedResultFields({ ...writer.task(), outputDir: folder }, saved, receipt.partial_success),
         message: saveOutcomeMessage(saved),

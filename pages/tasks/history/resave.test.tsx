@@ -123,6 +123,17 @@ test('an open request is saved under the names of its page, which may have saved
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ baseName: task.id, onlyOnce: true }));
 });
 
+test('what others save while the service is asked for it does not come a second time', async () => {
+  const task = acceptedRequest();
+  queryTask.mockResolvedValue(taskReply(task.id, 'completed')).mockImplementationOnce(async () => {
+    await resaveHistoryTask(historyWork(), task);
+    return taskReply(task.id, 'completed');
+  });
+  await resaveHistoryTask(historyWork(), task);
+  expect(openRequests()).toEqual([]);
+  expect(disk.size).toBe(1);
+});
+
 test.each(['here', 'on another computer'])(
   'a finished picture that was made %s keeps its state and its file while a drive that hangs is waited for',
   async (where) => {
