@@ -32,6 +32,8 @@ export async function canvasComputer(service: Service, outputDir = () => '') {
   };
   let account = beginAccountScope({ actor_user_id: 1001 });
 
+  const closings = new Map<CanvasWorkspace, () => void>();
+
   /** As the seller finds it, before it has loaded. */
   function beginToOpen(apiClient = client, parts: Partial<WorkspaceSetup['parts']> = {}): CanvasWorkspace {
     const opened = createCanvasWorkspace({
@@ -51,6 +53,7 @@ export async function canvasComputer(service: Service, outputDir = () => '') {
       }),
     });
     opened.open();
+    closings.set(opened.workspace, opened.close);
     return opened.workspace;
   }
 
@@ -76,6 +79,7 @@ export async function canvasComputer(service: Service, outputDir = () => '') {
     storage,
     open,
     beginToOpen,
+    leave: (workspace: CanvasWorkspace) => closings.get(workspace)?.(),
     quotaChanges: () => quotaChanges,
     charges: () => service.state.records.charges,
 

@@ -185,6 +185,8 @@ test('whatever is done while scripts come onto the board, none is lost, no film 
   const oneOfScript = (wanted = ['markdown', 'image']) =>
     oneOf(cards().filter(({ type, editor_state: state }) => wanted.includes(type) && state?.from_script))?.id ?? '';
   const scripts: string[] = [];
+  /** With the films for which they were typed. */
+  const instructions = new Map<string, string>();
   let [presses, photos] = [0, 0];
   const ownPhotos = (board: CanvasWorkspace, film: string) =>
     board
@@ -235,6 +237,16 @@ test('whatever is done while scripts come onto the board, none is lost, no film 
       const text = canvas.unsavedText(id)?.text ?? canvas.nodeOf(id)?.current_payload?.text;
       if (text) void canvas.saveCardText(id, `${text}好`);
     },
+    instruct() {
+      const [film, words] = [oneFilm(), `字${instructions.size}。`];
+      instructions.set(words, film);
+      canvas.setNodePrompt(film, `${canvas.nodePrompt(film)}${words}`);
+      if (random() < 0.5) void canvas.savePrompts();
+    },
+    async leave() {
+      computer.leave(canvas);
+      canvas = await line.open(computer.open(line.client, { clock }));
+    },
     undo: () => void takeBack(canvas.undoCanvas),
     redo: () => void takeBack(canvas.redoCanvas),
     write: () => void canvas.insertNode('markdown'),
@@ -264,4 +276,6 @@ test('whatever is done while scripts come onto the board, none is lost, no film 
     .filter(({ title }) => !title.endsWith('副本'))
     .map(({ id, current_payload: payload }) => `${payload?.text}${canvas.unsavedText(id)?.text}`);
   expect(scripts.filter((script) => !texts.join().includes(script))).toEqual([]);
+  const isGone = ([words, film]: [string, string]) => canvas.nodeOf(film) && !canvas.nodePrompt(film).includes(words);
+  expect([...instructions].filter(isGone)).toEqual([]);
 });

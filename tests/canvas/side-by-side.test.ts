@@ -488,6 +488,47 @@ test('保存 puts a typed instruction into the settings of its card, never while
   expect(canvas.screen.getState().notice).toContain('生成指令已在别处更新');
 });
 
+test('an instruction typed while its card runs is there again when the canvas is opened anew, unless it was written elsewhere', async () => {
+  const [picture, other] = [await add('image'), await add('image', 400)];
+  canvas.setNodePrompt(picture, '放在晨光里');
+  await generate(canvas, picture);
+  for (const id of [picture, other]) canvas.setNodePrompt(id, '放在暮光里');
+  await canvas.savePrompts();
+  canvas.setNodePrompt(other, '放在窗边');
+  await (await computer.open()).patchNode(other, { editor_state: { message: '放在木桌上' } });
+  canvas = await computer.restart();
+  expect([picture, other].map(canvas.nodePrompt)).toEqual(['放在暮光里', '放在木桌上']);
+  service.clock.advance(20_000);
+  await computer.passUntil(() => cardOf(canvas, picture).status === 'ready');
+  await canvas.savePrompts();
+  expect(kept()?.nodes.map(({ editor_state: state }) => state?.message)).toEqual(['放在暮光里', '放在木桌上']);
+});
+
+test('a saved instruction outlives a change of model that was pressed meanwhile, and gives way to a newer one from elsewhere', async () => {
+  const picture = await add('image');
+  canvas.setNodePrompt(picture, '晨光');
+  const saving = canvas.savePrompts();
+  const model = canvas.routesOf(cardOf(canvas, picture)).at(-1)?.key ?? '';
+  canvas.screen.setState({ modelPicker: { nodeId: picture, x: 0, y: 0 } });
+  await Promise.all([saving, canvas.pickNodeModel(model)]);
+  expect(kept()?.nodes[0]?.editor_state).toMatchObject({ logical_model_key: model, message: '晨光' });
+
+  const other = await computer.open();
+  other.setNodePrompt(picture, '晨光，木桌');
+  await other.savePrompts();
+  await canvas.reload();
+  expect(canvas.nodePrompt(picture)).toBe('晨光，木桌');
+  await canvas.savePrompts();
+  expect(noticeOf(canvas)).toBe('');
+
+  canvas.takeUndoSnapshot();
+  await canvas.removeNode(picture);
+  await canvas.undoCanvas();
+  canvas.setNodePrompt(picture, '暮光');
+  await canvas.savePrompts();
+  expect(noticeOf(canvas)).toBe(goneForGood);
+});
+
 test.each<[string, number, (open: CanvasWorkspace) => Promise<unknown>]>([
   ['others are grouped', 2, (open) => open.createGroup(open.document.getState().nodes)],
   ['the board can’t be tidied', 1, (open) => open.arrangeNodes()],

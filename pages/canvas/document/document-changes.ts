@@ -32,7 +32,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
   const contentChanges = (change: CanvasDocumentBase['change']) => {
     async function patchNode(
       nodeId: string,
-      changes: Fields,
+      changes: Fields | (() => Fields),
       fallback = '节点未能保存',
       isNeeded?: () => boolean,
     ): Promise<boolean> {
@@ -40,7 +40,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         fallback,
         async (mark) => {
           document.checkHeld(currentId(nodeId));
-          return apiClient.patchCanvasNode(canvasId, currentId(nodeId), { ...changes, ...mark });
+          const fields = typeof changes === 'function' ? changes() : changes;
+          return apiClient.patchCanvasNode(canvasId, currentId(nodeId), { ...fields, ...mark });
         },
         (reply) => {
           document.takeNode(reply);
@@ -68,7 +69,13 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       return isSaved;
     }
 
-    return { patchNode, writeNodePayload };
+    /** New settings from the press on. The instruction stays the one that the card has when their turn comes. */
+    function patchSettings(nodeId: string, settings: Fields, isNeeded?: () => boolean): Promise<boolean> {
+      const message = () => document.nodeOf(nodeId)?.editor_state?.message;
+      return patchNode(nodeId, () => ({ editor_state: { ...settings, message: message() } }), undefined, isNeeded);
+    }
+
+    return { patchNode, patchSettings, writeNodePayload };
   };
 
   /** A card that is gone already counts as removed. It takes its turn at once, so that no later run comes before it. */

@@ -2,7 +2,6 @@ import { type AccountScopeSnapshot, accountScopedKey } from '../../core/base/acc
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { readStoredJson, type TextStore, writeStoredJson } from '../../core/base/page-storage.ts';
 import { isRecord } from '../../core/base/read-first.ts';
-import { accountKeys } from '../../core/base/storage-keys.ts';
 
 /** What was typed into a card and could not be saved. */
 export interface UnsavedText {
@@ -12,6 +11,8 @@ export interface UnsavedText {
 }
 
 interface UnsavedTextsSetup {
+  /** Where they are kept. */
+  name: string;
   account: AccountScopeSnapshot;
   canvasId: string;
   businessMode: BusinessMode;
@@ -21,9 +22,8 @@ interface UnsavedTextsSetup {
 const mostTexts = 50;
 
 /** They show in their fields again when the canvas was left or the program has ended. */
-export function createUnsavedTexts({ account, canvasId, businessMode, store }: UnsavedTextsSetup) {
-  const name = `${accountKeys.unsavedCanvasTexts}:${businessMode}:${encodeURIComponent(canvasId)}`;
-  const key = accountScopedKey(name, account);
+export function createUnsavedTexts({ name, account, canvasId, businessMode, store }: UnsavedTextsSetup) {
+  const key = accountScopedKey(`${name}:${businessMode}:${encodeURIComponent(canvasId)}`, account);
 
   function read(): [string, UnsavedText][] {
     const list = readStoredJson(store(), key);

@@ -3,6 +3,7 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
+import { accountKeys } from '../../core/base/storage-keys.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
 import type { CanvasAgentHandoff, VideoToolPreset } from '../../forms/workspace-page.ts';
 import { createArrangement } from '../arrange/arrange-nodes.ts';
@@ -98,9 +99,12 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const { clock, store, upload } = parts;
   const document = createCanvasDocument({ account, apiClient, canvasId });
   const layout = createLayoutSaving(document);
-  const unsavedTexts = createUnsavedTexts({ account, canvasId, businessMode, store });
+  const kept = { account, canvasId, businessMode, store };
+  const unsavedTexts = createUnsavedTexts({ name: accountKeys.unsavedCanvasTexts, ...kept });
+  const unsavedPrompts = createUnsavedTexts({ name: accountKeys.unsavedCanvasPrompts, ...kept });
   const local = createLocalNodes(document, layout, (localId, id) => {
     unsavedTexts.rename(localId, id);
+    unsavedPrompts.rename(localId, id);
     screen.setState(({ selectedNodeIds, directGenerationNodeId: directId }) => ({
       selectedNodeIds: selectedNodeIds.map(document.currentId),
       directGenerationNodeId: directId && document.currentId(directId),
@@ -141,7 +145,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...selection,
     ...board,
   });
-  const drafts = createDrafts({ document, changes, preparation, screen, ...joining });
+  const drafts = createDrafts({ document, changes, preparation, screen, unsavedPrompts, ...joining });
   const uploads = createNodeUploads({ document, changes, screen, flights, upload, say, ...selection, ...board });
   const texts = createDocumentText({
     document,
@@ -293,7 +297,9 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     const stopWaiting = document.state.subscribe(({ record }) => {
       if (!record) return;
       stopWaiting();
-      if (document.isOpen()) board.showStoredView(record.viewport);
+      if (!document.isOpen()) return;
+      board.showStoredView(record.viewport);
+      drafts.restorePrompts();
     });
     await untilLoaded(document.reload);
     await recovery.start();

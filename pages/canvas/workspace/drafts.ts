@@ -5,12 +5,14 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { upstreamNodes } from '../document/document-state.ts';
-import { deletedForGood, isDeletedNode, isNodeBusy, nodeDocumentText, withoutTexts } from '../document/node-reading.ts';
+import { deletedForGood, isDeletedNode, isNodeBusy } from '../document/node-reading.ts';
+import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import { type GenerationPreparation, mostReferences } from '../runs/generation-preparation.ts';
 import { canvasGenerationForm, normalizeCanvasSettings, settingsForModel } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
+import { createTypedPrompts } from './typed-prompts.ts';
 import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
 
 interface DraftParts {
@@ -19,13 +21,11 @@ interface DraftParts {
   preparation: GenerationPreparation;
   screen: StoreApi<ScreenState>;
   joinAgain: CanvasWorkspace['joinAgain'];
+  unsavedPrompts: UnsavedTexts;
 }
 
-const writtenElsewhere = '生成指令已在别处更新，你输入的内容未保存；重新打开画布可看到新的指令';
-const runsNow = '卡片正在生成，新的生成指令请在完成后保存';
-
 /** What was typed and chosen for the next generation of each card. Only a run sends it, and `savePrompts` what was typed. */
-export function createDrafts({ document, changes, preparation, screen, joinAgain }: DraftParts) {
+export function createDrafts({ document, changes, preparation, screen, joinAgain, unsavedPrompts }: DraftParts) {
   const store = createStore<DraftState>(() => ({ prompts: {}, drafts: {} }));
   const { routesOf } = preparation;
   const { keyOf } = document;
@@ -36,64 +36,8 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
     return images.filter(({ id }) => !linked.includes(id));
   };
 
-  /** By the keys of the cards: what may stand on the card for the typed prompt to take its place. */
-  const began = new Map<string, string[]>();
-  /** What of the prompts is a script. It is kept for the next text card: on this one, nobody would know it for a script. */
-  const scripts = new Map<string, string>();
-
-  const nodePrompt = (nodeId: string): string =>
-    store.getState().prompts[keyOf(nodeId)] ?? cardPrompt(document.nodeOf(nodeId));
-
-  function setNodePrompt(nodeId: string, text: string, script?: string): void {
-    const key = keyOf(nodeId);
-    if (script) scripts.set(key, script);
-    if (store.getState().prompts[key] === undefined) began.set(key, [cardPrompt(document.nodeOf(nodeId))]);
-    store.setState(({ prompts }) => ({ prompts: { ...prompts, [key]: text } }));
-  }
-
-  /** As a run leaves it on the card. */
-  const asOrdered = (nodeId: string, prompt: string) =>
-    withoutTexts(prompt, upstreamReferenceNodes(nodeId).map(nodeDocumentText));
-
-  /** Runs are made from the settings of a card: those of one that runs stay as they are. */
-  function isBeingRun({ id, status, active_run }: CanvasNode): boolean {
-    const { submittingNodeIds, recoveryNodeIds } = document.state.getState();
-    // What is still being prepared when the canvas is left is never sent.
-    const isPrepared = document.isOpen() && submittingNodeIds.has(id);
-    return isPrepared || recoveryNodeIds.has(id) || isNodeBusy({ status, active_run });
-  }
-
-  async function savePrompt(key: string, prompt: string): Promise<void> {
-    const script = scripts.get(key);
-    const text = script ? withoutTexts(prompt, [script]) : prompt;
-    const isOnCard = () => [text, prompt, asOrdered(key, prompt)].includes(cardPrompt(document.nodeOf(key)));
-    const isWanted = () => {
-      const node = document.nodeOf(key);
-      if (!node || !document.isHeld(node.id) || isOnCard() || isBeingRun(node)) return false;
-      return began.get(key)?.includes(cardPrompt(node)) === true;
-    };
-    const save = () =>
-      document.change(
-        '生成指令未能保存',
-        (mark) => {
-          const { id = '', editor_state } = document.nodeOf(key) ?? {};
-          const settings = { ...editor_state, message: text };
-          return document.apiClient.patchCanvasNode(document.canvasId, id, { editor_state: settings, ...mark });
-        },
-        (reply) => {
-          document.takeNode(reply);
-          return true;
-        },
-        isWanted,
-      );
-    began.get(key)?.push(text);
-    // Something else on the canvas may have changed elsewhere, so it gets a second try.
-    if ((await save()) || (await save())) return;
-    const node = document.nodeOf(key);
-    // A request that failed has said so.
-    if (!node || isOnCard() || isWanted() || !document.isOpen()) return;
-    screen.setState({ notice: isBeingRun(node) ? runsNow : writtenElsewhere });
-  }
+  const typedPrompts = createTypedPrompts({ document, screen, drafts: store, unsavedPrompts });
+  const { nodePrompt, beginOrder, restorePrompts, ...prompts } = typedPrompts;
 
   /** A form that was kept before the models were known still lacks one. */
   function draftOf(node: CanvasNode): CanvasComposerDraft {
@@ -140,8 +84,9 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
   }
 
   const submitGeneration: CanvasWorkspace['submitGeneration'] = async (nodeId, form, images) => {
-    began.get(keyOf(nodeId))?.push(asOrdered(nodeId, form.prompt));
+    const endOrder = beginOrder(nodeId, form.prompt);
     await preparation.submitGeneration(nodeId, form, images);
+    endOrder();
     // They lie on the board by now.
     const left = unlinked(nodeId, images);
     dropImages(nodeId, (image) => images.includes(image) && !left.includes(image));
@@ -152,14 +97,12 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
     routesOf,
     upstreamReferenceNodes,
     nodePrompt,
+    ...prompts,
     draftOf,
     setDraft,
     runRefusal,
     submitGeneration,
 
-    setNodePrompt,
-    savePrompts: async () =>
-      void (await Promise.all(Object.entries(store.getState().prompts).map((typed) => savePrompt(...typed)))),
     removeDraftImage: (nodeId, imageId) => dropImages(nodeId, ({ id }) => id === imageId),
 
     addReferenceImages(picked) {
@@ -186,7 +129,7 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
       const draft = draftOf(node);
       const settings = settingsForModel(node, routesOf(node), draft.payload, modelKey);
       setDraft(node.id, { ...draft, payload: canvasGenerationForm(settings, nodePrompt(node.id)) });
-      await changes.patchNode(node.id, { editor_state: settings });
+      await changes.patchSettings(node.id, settings);
     },
 
     async runSelectedNode() {
@@ -202,16 +145,13 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
 
   return {
     ...drafts,
+    restorePrompts,
     /** Pictures take up memory until they are let go. */
     releaseImages(): void {
       for (const nodeId of Object.keys(store.getState().drafts)) dropImages(nodeId, () => true);
     },
   };
 }
-
-/** What stands on the card itself. */
-const cardPrompt = (node: CanvasNode | undefined): string =>
-  [node?.editor_state?.message, node?.current_payload?.prompt].find((text) => typeof text === 'string') ?? '';
 
 const draftImage = (file: File): CanvasDraftImage => ({
   id: `${Date.now()}-${crypto.randomUUID().replaceAll('-', '')}`,

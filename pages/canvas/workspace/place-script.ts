@@ -68,7 +68,7 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     const pictureCount = sources.filter(({ type }) => type === 'image').length + images.length;
     const taken = settingsOfScript(film, parts.routesOf(film), payload, script, pictureCount);
     parts.setDraft(film.id, { payload: taken.form, images });
-    void changes.patchNode(film.id, { editor_state: taken.settings }, undefined, () => isHeld(film));
+    void changes.patchSettings(film.id, taken.settings, () => isHeld(film));
     // The film would be made from both.
     const isFedByText = sources.some((node) => nodeDocumentText(node).trim() !== '');
     const notice = [taken.leftOut, isFedByText && otherTexts].filter(Boolean).join('；');
