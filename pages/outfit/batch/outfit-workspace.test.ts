@@ -590,6 +590,27 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'with %s a press that had to wait makes no copy of what the program has saved meanwhile',
+  async (model) => {
+    const page = await openPage();
+    const { answers, saved } = page.computer;
+    answers.save = () => '没有写入权限';
+    await page.arrange(1, 1, 1, { model });
+    await page.submit();
+    await page.passMinutes(1);
+    const [pressed] = page.view().tasks;
+    answers.save = () => '';
+    saved.length = 0;
+    await page.passMinutes(10);
+    expect(page.view().tasks).toMatchObject([{ status: '已完成' }]);
+    if (pressed) await page.computer.passWhile(page.saveTask(pressed, pressed.outputDir));
+    expect(saved).toHaveLength(1);
+    if (pressed) await page.computer.passWhile(page.saveTask(pressed, 'E:\\new'));
+    expect(saved).toHaveLength(2);
+  },
+);
+
 test('a missing folder is no longer told once one is chosen', async () => {
   const page = await openPage();
   await page.arrange(1, 1, 1);

@@ -8,6 +8,7 @@ import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-ru
 import { ordersOfTasks, withMadeGood } from '../../core/tasks/last-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import type { SavePress } from '../../core/tasks/saving/save-press.ts';
+import { hasComeSince } from '../../core/tasks/saving/saving-turns.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { OutfitPage } from '../older-road/pending-outfit.ts';
 import { initialOutfitLegacyView } from '../older-road/road-view.ts';
@@ -316,6 +317,9 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     async saveTask(task: StoredGenerationTask, outputDir = task.outputDir, press?: SavePress): Promise<void> {
       // Cards are pressed one after the other, and each press waits for what was begun before it.
       while (isCurrent() && isTaken()) await nextChange();
+      const listed = parts.tasks.loadGenerationTasks().find(({ id }) => id === task.id) ?? task;
+      // Into another folder the seller wants it all the same.
+      if (hasComeSince(task, listed) && listed.outputDir === outputDir) return;
       await aboutTasks(async () => {
         const { storageAccountScope: owner } = task;
         const isOwn = task.page === page && task.businessMode === businessMode && owner === account.accountScope;
