@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { createStore } from 'zustand/vanilla';
 import { box, render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { canvasNode } from '../document/canvas-node.fixture.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { emptyDocument, withNodes } from '../document/document-state.ts';
@@ -57,6 +58,7 @@ test('a cut that ends before it begins can’t be ordered, and its button says s
   }
   for (const time of ['0', '', '3.5']) {
     await end.fill(time);
+    pressElsewhere();
     await cut.click();
   }
   const cuts = [0, 0, 3.5].map((end_seconds) => ['video_trim', { start_seconds: 3, end_seconds }]);
