@@ -67,7 +67,9 @@ test('a cut that ends before it begins can’t be ordered, and its button says s
 
 test('of many films only those in sight are loaded', async () => {
   const names = Array.from({ length: 20 }, (_, index) => `film-${index}`);
-  showPanel(...names.map((id) => ({ id, title: id })));
+  // One that can't be loaded leaves its frame.
+  const current_payload = { download_url: `${location.origin}/service/samples/film.mp4` };
+  showPanel(...names.map((id) => ({ id, title: id, current_payload })));
   const frames = () => box.querySelectorAll('video').length;
   await expect.poll(frames).toBeGreaterThan(0);
   expect(frames()).toBeLessThan(10);
