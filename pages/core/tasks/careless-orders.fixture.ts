@@ -1,3 +1,4 @@
+import { expect } from 'vitest';
 import { ApiRequestError, transportError } from '../base/request-errors.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { isAt } from '../base/task-states.ts';
@@ -151,4 +152,17 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
       queryOlder: (id: string) => ({ status: endOf(id), result_urls: [`https://media.example/${id}.png`] }),
     },
   };
+}
+
+/** That some failures were hidden shows that the rule for them was tried. */
+export async function tryHundredSellers(
+  randomSeller: (seed: number) => Promise<{ faults: readonly unknown[]; hidden: number }>,
+): Promise<void> {
+  let hiddenCount = 0;
+  for (let seed = 1; seed <= 100; seed += 1) {
+    const { faults, hidden } = await randomSeller(seed);
+    expect(faults).toEqual([]);
+    hiddenCount += hidden;
+  }
+  expect(hiddenCount).toBeGreaterThan(10);
 }

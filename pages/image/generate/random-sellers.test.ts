@@ -1,8 +1,8 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, test, vi } from 'vitest';
 import type { Fields } from '../../core/base/read-first.ts';
 import { transportError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { carelessOrders } from '../../core/tasks/careless-orders.fixture.ts';
+import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { isMadeGood, isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
@@ -178,13 +178,5 @@ async function randomSeller(seed: number, model: string) {
 
 test.each(['image_nanoBanana2', 'image_ombrix2_5', 'image_gpt', 'image_gpt_2_5'])(
   'a seller of %s gets all that is paid for, in its folder, and no failure is hidden that nothing stands for',
-  async (model) => {
-    let hiddenCount = 0;
-    for (let seed = 1; seed <= 100; seed += 1) {
-      const { faults, hidden } = await randomSeller(seed, model);
-      expect(faults).toEqual([]);
-      hiddenCount += hidden;
-    }
-    expect(hiddenCount).toBeGreaterThan(10);
-  },
+  (model) => tryHundredSellers((seed) => randomSeller(seed, model)),
 );

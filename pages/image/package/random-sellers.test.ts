@@ -1,5 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest';
-import { carelessOrders } from '../../core/tasks/careless-orders.fixture.ts';
+import { beforeEach, test, vi } from 'vitest';
+import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import type { PackageModel, PackageOrder } from './package-options.ts';
 import type { PackageStep } from './package-steps.ts';
@@ -71,13 +71,5 @@ async function randomSeller(seed: number, model: PackageModel) {
 
 test.each(['image_gpt_2_5', 'legacy'] as const)(
   'no seller of packages with %s pays again, unread, for what is there, and nothing of it is hidden',
-  async (model) => {
-    let hiddenCount = 0;
-    for (let seed = 1; seed <= 100; seed += 1) {
-      const { faults, hidden } = await randomSeller(seed, model);
-      expect(faults).toEqual([]);
-      hiddenCount += hidden;
-    }
-    expect(hiddenCount).toBeGreaterThan(10);
-  },
+  (model) => tryHundredSellers((seed) => randomSeller(seed, model)),
 );

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { test } from 'vitest';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
-import { carelessOrders } from '../../core/tasks/careless-orders.fixture.ts';
+import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { canContinue, generationBlocker } from './button-rules.ts';
 import { designerPage, materialOf } from './designer.fixture.ts';
@@ -112,13 +112,5 @@ async function randomSeller(seed: number, model: string) {
 
 test.each(['image_gpt_2_5', 'image_gpt'])(
   'no seller with %s pays again, unread, for what is there, and nothing of it is hidden',
-  async (model) => {
-    let hiddenCount = 0;
-    for (let seed = 1; seed <= 100; seed += 1) {
-      const { faults, hidden } = await randomSeller(seed, model);
-      expect(faults).toEqual([]);
-      hiddenCount += hidden;
-    }
-    expect(hiddenCount).toBeGreaterThan(10);
-  },
+  (model) => tryHundredSellers((seed) => randomSeller(seed, model)),
 );
