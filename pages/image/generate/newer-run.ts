@@ -95,13 +95,14 @@ export function createNewerRun(work: PageWorkBase) {
       return;
     }
     batchId = left[0]?.generationBatchId ?? '';
-    await beginQuote(() => build(submission, draftKey), { draftKey, mayRepeat: true });
+    // While the service is asked, the seller may choose the folder of the next product.
+    const outputDir = work.outputDir();
+    await beginQuote(() => build(submission, draftKey, outputDir), { draftKey, mayRepeat: true });
     // All of its cards may have been closed before they left.
     if (!workflow.view().pending.some((request) => request.generationBatchId === batchId)) takeBackPrice();
   }
 
-  async function build(submission: Submission, draftKey: string): Promise<PendingImageRequest[]> {
-    const outputDir = work.outputDir();
+  async function build(submission: Submission, draftKey: string, outputDir: string): Promise<PendingImageRequest[]> {
     const files = filesOf(submission.images);
     refuseUnless(submission.form.prompt.trim() !== '', '请填写有效生成提示词');
     refuseUnless(outputDir !== '', '请先选择保存目录，再生成图片');

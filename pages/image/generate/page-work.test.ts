@@ -142,6 +142,18 @@ test('images stay with the folder that they were ordered for, whichever the page
   expect(page.saved.at(-1)?.outputDir).toBe('E:\\next');
 });
 
+test.each(['image_nanoBanana2', 'image_gpt', 'image_gpt_2_5'])(
+  'whoever presses and chooses the next product’s folder at once finds the images of %s in the one before',
+  async (model) => {
+    const page = imagePage();
+    const submitting = page.open().submitImageRequest(submission(model, { count: 2 }, ['cup.png']));
+    page.chooseFolder('E:\\next');
+    await submitting;
+    await page.pass(3_000);
+    expect(page.files.map(({ folder }) => folder)).toEqual(['D:\\out', 'D:\\out']);
+  },
+);
+
 test('where the folder is gone, one press asks for another one, once for all images', async () => {
   const page = imagePage();
   const work = page.open();
