@@ -255,7 +255,7 @@ test('signing out stops the rest, and the last reply still settles its entry', a
 test('written texts are kept when a later one fails, and signing out stops the writing', async () => {
   const page = presenterPage();
   const work = await page.open();
-  work.change({ productName: '杯子', sellingPoints: '轻；快', scriptCount: 3, seconds: 150 });
+  work.change({ productName: '杯子', sellingPoints: '到手价¥1,299,轻；充电 1,2000 次', scriptCount: 3, seconds: 150 });
   page.answers.refuse = () => {
     if (page.sent.length === 3) throw refusal(422);
   };
@@ -263,7 +263,7 @@ test('written texts are kept when a later one fails, and signing out stops the w
   expect(work.view.getState()).toMatchObject({ script: '文案 1', notice: { tone: 'danger' } });
   expect(work.view.getState().drafts.map(({ text }) => text)).toEqual(['文案 1', '文案 2']);
   expect(page.sent[1]).toMatchObject({
-    selling_points: ['轻', '快'],
+    selling_points: ['到手价¥1,299', '轻', '充电 1', '2000 次'],
     target_duration_seconds: 120,
     user_requirement: '请生成第 2 条不同角度的口播文案，避免和同批其他文案重复。',
   });

@@ -12,9 +12,10 @@ const mostSellingPoints = 12;
 const scriptOf = (reply: unknown) => replyField(reply, ['script', 'content', 'text', 'output']);
 const chargeOf = (reply: unknown) => replyField(reply, ['charged_points', 'chargedPoints']);
 
+/** A comma inside a number, as of ¥1,299, parts nothing. */
 const sellingPointList = (text: string): string[] =>
   text
-    .split(/[\r\n,，;；]/)
+    .split(/[\r\n，;；]|(?<!\d),|,(?!\d{3}(?!\d))/)
     .map((point) => point.trim())
     .filter(Boolean)
     .slice(0, mostSellingPoints);

@@ -121,8 +121,8 @@ describe('detail pages', () => {
     ['白底产品图', detailCollagePrompt({ detailCount: 9, manualPrompts: ['白底产品图'] })],
     ['', detailCollagePrompt({ detailCount: 9 })],
     ['排成 3 列 x 3 行', `排成 3 列 x 3 行\n${rule}`],
-    ['蓝色调，3×2\n面向抖音，文案语言：中文。', `蓝色调，3×2\n${rule}`],
-    ['固定 3 列网格，蓝色调\n面向抖音，文案语言：中文。', '固定 3 列网格，蓝色调'],
+    ['蓝色调，3×2\n面向国内电商，文案语言：中文。', `蓝色调，3×2\n${rule}`],
+    ['固定 3 列网格，蓝色调\n面向国内电商，文案语言：中文。', '固定 3 列网格，蓝色调'],
   ])('are ordered by any prompt: %j', (prompt, expected) => {
     expect(ensureDetailCollagePrompt(prompt, { detailCount: 9 })).toBe(expected);
     expect(ensureDetailCollagePrompt(expected, { detailCount: 9 })).toBe(expected);

@@ -12,10 +12,17 @@ test('the first key that contains the word decides', () => {
 
 test.each([
   ['白底。\n面向跨境电商，文案语言：English。\n自然光', '白底。\n自然光'],
-  ['面向抖音，文案语言：中文', ''],
-  ['面向抖音，按目标市场的电商主图审美设计。', '面向抖音，按目标市场的电商主图审美设计。'],
+  ['面向国内电商，文案语言：中文。', ''],
 ])('%j loses the line of market and language', (prompt, rest) => {
   expect(stripMarketLanguageLine(prompt)).toBe(rest);
+});
+
+test.each([
+  '面向美国市场，文案语言：English，标题 SLOW MORNINGS，木桌，晨光',
+  '面向跨境电商，文案语言：English，标题 SLOW MORNINGS。',
+  '杯子\n面向抖音，文案语言：中文。',
+])('%j stays as the seller has typed it', (prompt) => {
+  expect(stripMarketLanguageLine(prompt)).toBe(prompt);
 });
 
 test('the fast model of a page is told apart only where it has a meaning', () => {

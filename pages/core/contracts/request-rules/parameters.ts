@@ -15,11 +15,14 @@ export function numberField(record: Fields, key: string): number {
   return finiteNumberOr(record[key], 0);
 }
 
-/** Removes the line that names market and language of the copy: pictures are made for both alike. */
+/**
+ * Removes the line with market and language of the copy that the program writes for buyer shows: pictures are made for
+ * both alike. What a seller says of his market and language in words of his own stays.
+ */
 export function stripMarketLanguageLine(prompt: unknown): string {
   return String(prompt ?? '')
     .trim()
-    .replace(/\r?\n?面向[^，。\r\n]*，文案语言：[^。\r\n]*。?/g, '');
+    .replace(/\r?\n?面向(?:跨境电商，文案语言：English|国内电商，文案语言：中文)。/g, '');
 }
 
 /** Parameters of a request whose images the service returns one by one. */
