@@ -403,6 +403,25 @@ test('what was chosen before the program ended goes out with the next message', 
   });
 });
 
+test.each([
+  ['', 5_000_000],
+  [', though the page store was full', 0],
+])('a photo that was added goes out with the messages of the next day, too%s', async (_when, room) => {
+  const agent = await computer.start();
+  await isReady(agent);
+  computer.storage.room = room;
+  await agent.addFile(new File(['x'], '水壶.png'));
+  if (room === 0) await agent.lookAfter();
+  expect(agent.view.getState().error).toBe('');
+  computer.storage.room = 5_000_000;
+
+  const next = await computer.start();
+  await isReady(next);
+  await until(() => expect(current(next)?.assets).toHaveLength(1));
+  expect(await say(next, '你好')).toBe(true);
+  expect(conversations()[0]?.messages[0]?.content).toMatch(/^你好\n引用素材：水壶.png/);
+});
+
 test('a result that was just made goes out with the message, also when an older record comes late', async () => {
   const agent = await computer.start();
   await isReady(agent);

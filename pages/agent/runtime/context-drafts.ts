@@ -21,7 +21,9 @@ export function readContextDrafts(state: AgentRuntimeState): void {
 }
 
 function storeDrafts(state: AgentRuntimeState, drafts: Record<string, AgentContextDraft>): void {
-  writeAgentStorage(state.storage, state.key(draftsKey), drafts);
+  // A full store takes nothing new, but lets go of what isn't needed any more.
+  if (Object.keys(drafts).length === 0) state.storage.removeItem(state.key(draftsKey));
+  else writeAgentStorage(state.storage, state.key(draftsKey), drafts);
   state.drafts = drafts;
 }
 
@@ -44,10 +46,29 @@ export function patchConversation(state: AgentRuntimeState, changes: Conversatio
     state.fail(error);
     return;
   }
-  state.draftRevisions.set(id, (state.draftRevisions.get(id) ?? 0) + 1);
+  draftChanged(state, id);
   if (selectedAssetIds) state.selections.set(id, selectedAssetIds);
   state.conversations = state.conversations.map((known) => (known.id === id ? { ...known, ...changes } : known));
   draw(state);
+}
+
+/**
+ * Chooses what was just added to a conversation, also for the next start. It stays chosen when the page store is full:
+ * the service gets it all the same.
+ */
+export function chooseAdded(state: AgentRuntimeState, id: string, ids: readonly string[]): void {
+  state.selections.set(id, ids);
+  const drafts = { ...state.drafts, [id]: { ...state.drafts[id], selected_asset_ids: ids } };
+  draftChanged(state, id);
+  try {
+    storeDrafts(state, drafts);
+  } catch {
+    state.drafts = drafts;
+  }
+}
+
+function draftChanged({ draftRevisions }: AgentRuntimeState, id: string): void {
+  draftRevisions.set(id, (draftRevisions.get(id) ?? 0) + 1);
 }
 
 /**

@@ -3,7 +3,7 @@ import { isRecord } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import type { CanvasAgentHandoff } from '../../forms/workspace-page.ts';
 import { agentDefaultImageSettings, newAgentId } from '../conversation.ts';
-import { changeContext } from './context-drafts.ts';
+import { changeContext, chooseAdded } from './context-drafts.ts';
 import { agentFileKind } from './file-kind.ts';
 import { agentReferenceToWire, conversationFromServer, conversationIdOf } from './records.ts';
 import { mergeConversation } from './refresh.ts';
@@ -97,7 +97,7 @@ export async function addFile(state: AgentRuntimeState, file: File): Promise<voi
     const added = conversationFromServer(record).assets.find((asset) => asset.url === url);
     if (added) {
       const others = (state.selections.get(id) ?? conversation.selectedAssetIds).filter((one) => one !== added.id);
-      state.selections.set(id, [...others, added.id].slice(-mostSelected));
+      chooseAdded(state, id, [...others, added.id].slice(-mostSelected));
     }
     // The record may be older than another change that the service took meanwhile, and would undo it here.
     if (state.changesTaken.get(id) === changesTaken + 1) mergeConversation(state, record);

@@ -66,6 +66,8 @@ const making = ['image_generate', 'video_generate', 'outfit_generate'];
 function ToolCard({ step, onUse }: { step: ShownStep } & Pick<AgentToolCardsProps, 'onUse'>) {
   const { name, status, note, error, percent } = step;
   const media = toolResultMedia(step);
+  // What the service had taken before the seller stopped is made and paid for, and nobody brings it here any more.
+  const isInHistory = making.includes(name) && (status === 'stopped' || (status === 'done' && media.length > 0));
   return (
     <section className={s.card} data-status={status} aria-label={toolLabel(name)}>
       <p className={s.title}>
@@ -94,9 +96,7 @@ function ToolCard({ step, onUse }: { step: ShownStep } & Pick<AgentToolCardsProp
           {status === 'running' && <Skeleton className={s.coming} />}
         </div>
       )}
-      {media.length > 0 && status === 'done' && making.includes(name) && (
-        <p className="hint">可在国内电商的历史记录中保存到文件夹</p>
-      )}
+      {isInHistory && <p className="hint">可在国内电商的历史记录中保存到文件夹</p>}
     </section>
   );
 }

@@ -57,6 +57,19 @@ test('a turn waits for this computer only as long as one of its steps does', asy
   await expect.element(page.getByText('等待本地执行 · 可以继续发送消息')).toBeVisible();
 });
 
+test('pictures that are still being made when the seller stops are to be found in the history', async () => {
+  const tools = [step('image_generate', { status: 'running' }), step('asset_search', { status: 'running' })];
+  const turn = { ...newAgentTurn('t', 'c'), tools };
+  const show = (status: string) =>
+    render(<AgentToolCards turn={{ ...turn, status }} onUse={() => {}} onStop={() => {}} />);
+  const hint = page.getByText('可在国内电商的历史记录中保存到文件夹');
+  show('running');
+  await expect.element(page.getByText('停止后续步骤')).toBeVisible();
+  expect(hint.elements()).toEqual([]);
+  show('stopped');
+  await expect.element(hint).toBeVisible();
+});
+
 const Screen = ({ state }: { state: StoreApi<AgentWorkspaceState> }) => (
   <div style={{ height: 600, display: 'flex' }}>
     <AgentWorkspaceScreen state={useStore(state)} />
