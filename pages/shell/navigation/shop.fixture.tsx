@@ -225,8 +225,9 @@ export function agePageStore(days: number): void {
   }
 }
 
-export function open(id: PageId, businessMode: BusinessMode = 'domestic') {
-  const apiClient = id === 'pose_studio' ? poseService() : service();
+/** `others`: calls that the service answers in another way. */
+export function open(id: PageId, businessMode: BusinessMode = 'domestic', others: Partial<ApiClient> = {}) {
+  const apiClient = { ...(id === 'pose_studio' ? poseService() : service()), ...others };
   const inputs = { title: '', businessMode, apiClient, session, active: true, canOpen: () => true } as const;
   render(
     <Layer>

@@ -15,7 +15,6 @@ import { assertGenerationV2Quote } from '../../contracts/generation-v2/quote.ts'
 import { buildGenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { assertGenerationV2Task, generationV2QueryPath } from '../../contracts/generation-v2/task-reply.ts';
 import { motionTaskPath } from '../../contracts/video/motion-transfer/model-list.ts';
-import { generationRequestTimeoutMs } from '../transport/request-json.ts';
 import { normalizeTaskResponse } from '../transport/task-reply.ts';
 import { legacyTaskPath } from './legacy-names.ts';
 import { path, query } from './path.ts';
@@ -47,8 +46,7 @@ export const generationV2Methods = (send: Send) => {
 
     submitGenerationV2: async (form: Body, onBody?: OnBody) => {
       const body = buildGenerationV2Body(form, 'submit');
-      const options = { ...whole, timeoutMs: generationRequestTimeoutMs, onBody };
-      const reply = await send.post(GENERATION_V2_SUBMIT_PATH, body, options);
+      const reply = await send.post(GENERATION_V2_SUBMIT_PATH, body, { ...whole, onBody });
       return assertGenerationV2Task(reply, undefined, body.model, body.client_request_id);
     },
 

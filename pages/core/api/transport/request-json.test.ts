@@ -40,10 +40,8 @@ it('goes through the host with token, lower-case header names and the limit of i
   const { apiRequest, fetch, send } = setUp(async () => reply(200, { code: 0, data: [1] }));
   expect(await send({ headers: { 'X-Contract': '2', 'content-type': 'text/plain' } })).toEqual([1]);
   await send({ method: 'POST', body: '{}' });
-  await send({ method: 'POST', body: '{}' }, {}, 'https://service.example/client/generation/submit');
   expect(apiRequest?.mock.calls.map(([request]) => [request.method, request.timeoutMs])).toEqual([
     ['GET', 30_000],
-    ['POST', undefined],
     ['POST', 1_200_000],
   ]);
   expect(apiRequest?.mock.calls[0]?.[0]).toMatchObject({

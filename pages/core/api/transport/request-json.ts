@@ -6,8 +6,8 @@ import { notifyQuotaChangedIfCharged } from './quota-event.ts';
 import { isRefusal, isSuccessStatus, parseJsonReply, refusal, unwrapApiEnvelope } from './reply-envelope.ts';
 
 const readRequestTimeoutMs = 30_000;
-export const generationRequestTimeoutMs = 1_200_000;
-export const digitalHumanTaskTimeoutMs = 1_200_000;
+/** A connection may hang in silence for ever, behind a VPN program, say. Some generations are answered only when done. */
+const writeRequestTimeoutMs = 1_200_000;
 
 export interface ApiRequest {
   method?: string;
@@ -21,7 +21,7 @@ export interface ApiRequest {
 }
 
 export interface ApiRequestOptions {
-  /** Absent: 30 s for reads, 20 minutes for generations, none for other writes. */
+  /** Absent: 30 s for reads, 20 minutes for writes. 0: none. */
   timeoutMs?: number;
   /** False: the parsed reply as it is, with its envelope. */
   unwrap?: boolean;
@@ -44,7 +44,7 @@ export async function apiRequestJson(
 ): Promise<unknown> {
   const { method = 'GET', signal } = request;
   const isRead = /^(?:get|head|options)$/i.test(method);
-  const timeoutMs = options.timeoutMs ?? defaultTimeout(isRead, address);
+  const timeoutMs = options.timeoutMs ?? (isRead ? readRequestTimeoutMs : writeRequestTimeoutMs);
 
   const answer = (status: number, isSuccess: boolean, reply: unknown) => {
     if (!isSuccess) {
@@ -83,17 +83,6 @@ export async function apiRequestJson(
   return race(limits, exchange).catch((error: unknown) => {
     throw asRequestError(error);
   });
-}
-
-function defaultTimeout(isRead: boolean, address: string): number | undefined {
-  if (isRead) return readRequestTimeoutMs;
-  return isGenerationRoute(address) ? generationRequestTimeoutMs : undefined;
-}
-
-/** The paths of the newer route, /client/generation-v2/, are none. */
-function isGenerationRoute(address: string): boolean {
-  const path = URL.canParse(address) ? new URL(address).pathname : address;
-  return path.includes('/client/generation/');
 }
 
 /** Names in lower case, as the host expects them. */
