@@ -3,7 +3,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { buildEcommerceSetAnalyzeBody } from '../../core/contracts/ecommerce-set/analyze-body.ts';
 import { ecommerceSetPendingTaskKey } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import { analysisRequest } from './analysis-request.ts';
-import { analysisBlocker, generationBlocker } from './button-rules.ts';
+import { analysisBlocker, generationBlocker, generationHints, regenerationBlocker } from './button-rules.ts';
 import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
 import { typedPrompts } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
@@ -51,6 +51,62 @@ test('an analysis writes the rows; those typed into meanwhile keep their text', 
   expect(says(work)).toEqual(['analysis_success', '分析成功']);
   expect(prompts(work)).toEqual(['第 1 屏', '我自己写的', '第 3 屏', '第 4 屏']);
   expect(page.analyses).toHaveLength(1);
+});
+
+test('prompts that gave way to an analysis don’t come back; those beyond its rows do, and what was typed since', async () => {
+  const { page, work } = await openWithPhoto();
+  work.changeSetCount(6);
+  for (let index = 1; index <= 6; index += 1) work.updateSetItem(index, `马克杯 ${index}`);
+  work.changeSetCount(4);
+  page.answers.queryAnalysis = () => ({ status: 'running' });
+  void work.startAnalysis();
+  await page.pass(1);
+  work.updateSetItem(2, '水壶在窗边');
+  work.updateSetItem(4, '水壶在桌上');
+  work.changeSetCount(3);
+  page.answers.queryAnalysis = () => analysisReply(4);
+  await page.pass(3);
+  expect(prompts(work)).toEqual(['第 1 屏', '水壶在窗边', '第 3 屏', '水壶在桌上']);
+  work.changeSetCount(3);
+  expect(prompts(work)).toEqual(['', '水壶在窗边', '']);
+  work.changeSetCount(6);
+  expect(prompts(work)).toEqual(['', '水壶在窗边', '', '水壶在桌上', '马克杯 5', '马克杯 6']);
+});
+
+test.each(['image_gpt', 'image_gpt_2_5'])(
+  'what is typed into the rows of an analysis is ordered from %s as it stands, also from one row alone',
+  async (model) => {
+    const { page, work } = await openWithPhoto();
+    work.changeSetModel(model);
+    await Promise.all([work.startAnalysis(), page.pass(5)]);
+    const typed = [
+      '蜂蜜与水按1:1比例冲泡\n杯子高宽比例 3:4',
+      '装饰画布尺寸：40x60cm，挂在客厅',
+      '4:5 的相框，尺寸 4:3',
+    ];
+    typed.forEach((text, place) => {
+      work.updateSetItem(place + 1, ` ${text}\n`);
+    });
+    await Promise.all([work.startSetGeneration(), page.pass(30)]);
+    const sent = () => page.set().images.map(({ regenerateRequest }) => regenerateRequest?.payload.prompt);
+    expect(sent()).toEqual([...typed, '第 4 屏']);
+    await Promise.all([work.regenerateSetImage(2), page.pass(30)]);
+    expect(sent()).toEqual([typed[1]]);
+  },
+);
+
+test.each([
+  ['image_gpt', ''],
+  ['image_gpt', '比例 3:4'],
+  ['image_gpt_2_5', ' 4:5 竖版，'],
+])('%s draws nothing from "%s"', async (model, text) => {
+  const { work } = await openWithPhoto();
+  work.changeSetModel(model);
+  for (let index = 1; index <= 4; index += 1) work.updateSetItem(index, index === 3 ? text : '杯子');
+  const state = work.view.getState();
+  expect(generationHints(state, '')).toEqual(['第 3 张提示词未填写或无效；填写完整后可直接生成，无需重新分析。']);
+  const blockers = state.rows.map((row) => regenerationBlocker(state, row));
+  expect(blockers).toEqual(['', '', '请先填写这张图片的提示词', '']);
 });
 
 test.each([

@@ -1,5 +1,4 @@
 import { isHttpUrl } from '../../core/base/http-url.ts';
-import { hasPromptBeyondRatio } from '../../core/contracts/ecommerce-set/ratio-mentions.ts';
 import {
   mayHaveLeft,
   type PendingImageRequest,
@@ -11,7 +10,7 @@ import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { type DesignerState, isBusy, slotKey } from './designer-state.ts';
 import { imageReferences, promptByPlace } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
-import { missingPrompts, preparedRow, productsOf, unresolvedReferences } from './materials.ts';
+import { hasPrompt, missingPrompts, preparedRow, productsOf, unresolvedReferences } from './materials.ts';
 import { openRequestText, wayOn } from './parking.ts';
 import { isRatioAnalysed, newerModel, ratiosOfModel, usualSetCounts } from './set-choices.ts';
 import { isLost, openRequest } from './set-request.ts';
@@ -130,7 +129,7 @@ export function regenerationBlocker(state: DesignerState, row: SetPromptItem): R
     return '这张图片正在处理，结果会自动更新';
   if (productsOf(state.materials).length === 0) return '请至少指定 1 张商品图';
   if (!areUploaded(state)) return '参考图片尚未上传完成';
-  if (!hasPromptBeyondRatio(row.prompt)) return '请先填写这张图片的提示词';
+  if (!hasPrompt(row)) return '请先填写这张图片的提示词';
   if (!isRatioOffered(state) || (model === 'image_gpt' && resolution !== '1K')) return '当前模型不支持所选比例或分辨率';
   return unresolvedReferences([row], state).length > 0 ? '这张提示词引用了未上传的图片' : tierReason(state);
 }

@@ -1,5 +1,5 @@
 import type { EcommerceSetAsset, EcommerceSetMention } from '../../core/contracts/ecommerce-set/assets.ts';
-import { hasPromptBeyondRatio, stripRatioMentions } from '../../core/contracts/ecommerce-set/ratio-mentions.ts';
+import { stripRatioMentions } from '../../core/contracts/ecommerce-set/ratio-mentions.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import type { SetPromptItem } from './image-types.ts';
 
@@ -90,13 +90,9 @@ export interface PromptOrigin {
   analysedPrompts: readonly string[];
 }
 
-/** The prompt as it is sent. */
-const preparedPrompt = ({ prompt }: SetPromptItem, { analysisId }: Pick<PromptOrigin, 'analysisId'>): string =>
-  analysisId ? stripRatioMentions(prompt) : prompt.trim();
-
 /** The photos that go along with a prompt. The product is always among them. */
 export function referencesForRow(row: SetPromptItem, origin: PromptOrigin): string[] {
-  const mentioned = tokensInText(preparedPrompt(row, origin));
+  const mentioned = tokensInText(row.prompt);
   const products = productsOf(origin.materials).map(({ token }) => token);
   if (!origin.analysisId) return [...new Set([...products, ...mentioned])];
 
@@ -112,16 +108,19 @@ export function unresolvedReferences(rows: readonly SetPromptItem[], origin: Pro
   return [...new Set(rows.flatMap((row) => referencesForRow(row, origin)))].filter((token) => !isKnown(token));
 }
 
-/** A row as it is sent for. */
+/** A row as it is sent for. Its words are the seller's: an analysis has lost its ratios when it came. */
 export const preparedRow = (row: SetPromptItem, origin: PromptOrigin): SetPromptItem => ({
   ...row,
-  prompt: preparedPrompt(row, origin),
+  prompt: row.prompt.trim(),
   references: referencesForRow(row, origin),
 });
 
+/** A ratio alone is nothing to draw. Whatever else the seller types is his order. */
+export const hasPrompt = ({ prompt }: SetPromptItem): boolean => stripRatioMentions(prompt) !== '';
+
 /** The numbers of the rows without a prompt that could be sent. */
 export function missingPrompts(rows: readonly SetPromptItem[], count: number): number[] {
-  const filled = new Set(rows.filter(({ prompt }) => hasPromptBeyondRatio(prompt)).map(({ index }) => index));
+  const filled = new Set(rows.filter(hasPrompt).map(({ index }) => index));
   return Array.from({ length: count }, (_, place) => place + 1).filter((index) => !filled.has(index));
 }
 

@@ -101,9 +101,12 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
 
   function applyAnalysisResult(record: EcommerceSetPendingTask, reply: unknown): void {
     const { analysisId, rows } = analysedSet(reply, record);
-    const { rows: written, meanwhile, mode } = base.state();
+    const { prompts, meanwhile, mode } = base.state();
     const { typedRows, hasOtherInput: isStale } = meanwhile;
-    const typed = written.filter(({ index, prompt }) => typedRows.includes(index) && prompt.trim());
+    // What was typed since stays. The others that it replaces are given up, and don't come back with another number of rows.
+    const left = prompts.map((prompt, place) =>
+      place >= rows.length || (typedRows.includes(place + 1) && prompt.trim()) ? prompt : '',
+    );
     base.set({
       mode: record.mode,
       count: record.imageCount,
@@ -111,10 +114,8 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
       ...(mode !== record.mode && { ratio: record.outputRatio }),
       analysisId,
       analysedPrompts: rows.map(({ prompt }) => prompt),
-      rows: rows.map((row) => ({
-        ...row,
-        prompt: typed.find(({ index }) => index === row.index)?.prompt ?? row.prompt,
-      })),
+      prompts: left,
+      rows: rows.map((row, place) => ({ ...row, prompt: left[place] || row.prompt })),
       isStale,
     });
     base.showStatus('analysis_success', isStale ? '分析结果已过期，请重新分析' : '分析成功');
