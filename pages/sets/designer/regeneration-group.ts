@@ -2,6 +2,7 @@ import { isRecord } from '../../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isEcommerceSetCount } from '../../core/contracts/ecommerce-set/counts.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import type { SetResultSpec } from './designer-state.ts';
 import type { SetSlots } from './image-results.ts';
 import { isSetMode } from './set-choices.ts';
@@ -70,6 +71,19 @@ export function regenerationGroupId(id: string, tasks: readonly StoredGeneration
   const { generationBatchId: setId } = record;
   if (setId && setId !== id) return regenerationGroupId(setId, tasks);
   return parseRegenerationPreview(record)?.groupId ?? id;
+}
+
+/**
+ * Whether a failure was made good by other work, which then speaks for it. A set whose own rows have made its images anew
+ * goes on showing them. What has made it good may have failed since, and was made good itself.
+ */
+export function isReplaced(task: StoredGenerationTask, tasks: readonly StoredGenerationTask[]): boolean {
+  const groupNow = (id: string): string => {
+    const one = tasks.find((other) => other.id === id);
+    return one?.madeGoodBy && isMadeGood(one) ? groupNow(one.madeGoodBy) : regenerationGroupId(id, tasks);
+  };
+  const failures = tasks.filter((one) => (one === task || isImageOf(task.id, one)) && isMadeGood(one));
+  return isMadeGood(task) && failures.some(({ id }) => groupNow(id) !== task.id);
 }
 
 export interface Regeneration {

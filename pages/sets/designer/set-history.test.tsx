@@ -46,3 +46,40 @@ test('a set whose failed image was made by its row since is complete here, too, 
   await entry.getByText('一套').click();
   await expect.element(entry.getByRole('img', { name: '一套 第 2 张' })).toHaveAttribute('src', room);
 });
+
+test('a set that was made by its rows after all had failed stays, however many these are', async () => {
+  localStorage.clear();
+  beginAccountScope({ actor_user_id: 7 });
+  const at = (minute: number) => new Date(Date.now() + minute * 60_000).toISOString();
+  const own = { page: 'ecommerce_set_designer', status: '生成失败', createdAt: at(0), updatedAt: at(0) } as const;
+  const spec = { resolution: '1K', count: 8, mode: 'main_image_set', format: 'png' };
+  const places = [1, 2, 3, 4, 5, 6, 7, 8];
+  const makeAnew = (index: number, status: '生成中' | '已完成') => {
+    const preview = JSON.stringify({ version: 1, index, groupId: 'a', sequence: index, results: {}, spec });
+    const resultImages = status === '已完成' ? [`https://media.example/${index}.png`] : [];
+    const anew = { ...own, status, createdAt: at(index), generationBatchId: `b${index}`, resultImages };
+    upsertGenerationTasks([
+      storedTask({
+        ...anew,
+        id: `b${index}`,
+        title: `第 ${index} 张重新生成`,
+        details: { [regenerationDetail]: preview },
+      }),
+      storedTask({ ...anew, id: `b${index}-1`, taskId: `t${index}` }),
+    ]);
+  };
+  const ofSet = (place: number) => ({ id: `a-${place}`, generationBatchId: 'a', details: { 结果序号: `${place}/8` } });
+  const madeGood = (place: number) => ({ madeGoodBy: `b${place}-1` });
+  upsertGenerationTasks([
+    storedTask({ ...own, ...madeGood(1), id: 'a', title: '一套', outputCount: '8', generationBatchId: 'a' }),
+    ...places.map((place) => storedTask({ ...own, ...ofSet(place), ...madeGood(place) })),
+  ]);
+  for (const place of places) makeAnew(place, place === 8 ? '生成中' : '已完成');
+  render(<SetHistory work={{} as DesignerWork} businessMode="domestic" onShow={() => undefined} />);
+  const entry = page.getByRole('group').filter({ hasText: '一套' });
+  await expect.element(entry).toHaveTextContent('一套生成中');
+  makeAnew(8, '已完成');
+  await expect.element(entry).toHaveTextContent('一套成功');
+  await entry.getByText('一套').click();
+  await expect.poll(() => entry.getByRole('img').elements()).toHaveLength(8);
+});

@@ -10,13 +10,15 @@ import { Badge, Button, ButtonRow, Picture } from '../../ui/index.ts';
 import { pageId } from './designer-base.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { resultsOf } from './image-results.ts';
-import { isImageOf, regenerationsOf } from './regeneration-group.ts';
+import { isImageOf, isReplaced, regenerationGroupId, regenerationsOf } from './regeneration-group.ts';
 import { shownOutcome } from './set-progress.ts';
 import s from './set-results.module.css';
 import { mergeRegenerationGroup } from './set-slots.ts';
 import { recordStatusLabel } from './shown-words.ts';
 
 const mostEntries = 6;
+/** Failures that were made good are needed to tell what their set shows. */
+const all = () => true;
 
 type SetHistoryProps = {
   work: DesignerWork;
@@ -27,12 +29,16 @@ type SetHistoryProps = {
 
 /** The newest sets, each with its pictures. */
 export function SetHistory({ work, businessMode, onShow }: SetHistoryProps) {
-  const tasks = useStoredTasks(pageId, businessMode);
+  const tasks = useStoredTasks(pageId, businessMode, all);
   const isImage = ({ id, generationBatchId: set }: StoredGenerationTask) => set !== undefined && set !== id;
   const hasSet = (task: StoredGenerationTask) => tasks.some(({ id }) => id === task.generationBatchId);
   // Of an image that was given up before it left there is nothing to see without its set.
   const isAlone = (task: StoredGenerationTask) => !hasSet(task) && !isAt(task, 'cancelled');
-  const entries = tasks.filter((task) => !isImage(task) || isAlone(task)).slice(0, mostEntries);
+  const known = tasks.filter((task) => (!isImage(task) || isAlone(task)) && !isReplaced(task, tasks));
+  const newest = known.slice(0, mostEntries);
+  // Images that are made anew are newer than their set, and must not push it out.
+  const groups = new Set(newest.map(({ id }) => regenerationGroupId(id, tasks)));
+  const entries = known.filter((task) => newest.includes(task) || groups.has(task.id));
   if (entries.length === 0) return <p className="muted">暂无任务历史</p>;
   return (
     <div className={s.history}>
