@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { Layer } from '../../ui/index.ts';
-import { render } from '../../ui/render.fixture.ts';
+import { box, render } from '../../ui/render.fixture.ts';
 import { designerPage, materialOf } from './designer.fixture.ts';
 import { EcommerceSetDesignerPage } from './ecommerce-set-designer-page.tsx';
 import { PromptTable } from './prompt-table.tsx';
@@ -34,6 +34,40 @@ test('an analysis asks before it replaces what the seller has typed, and only th
   await question.getByRole('button', { name: '分析并替换' }).click();
   await designer.pass(3);
   expect([analyses.length, work.view.getState().rows[1]?.prompt]).toEqual([2, '第 2 屏']);
+});
+
+test('on a laptop nothing in the head covers anything else, whether the prompts are typed, analysed or out of date', async () => {
+  const designer = designerPage();
+  const work = designer.open();
+  await designer.pass(1);
+  work.updateMaterials(() => [materialOf('cup', 'product')]);
+  box.style.width = '439px';
+  render(
+    <Layer>
+      <PromptTable work={work} />
+    </Layer>,
+  );
+  const heading = page.getByRole('heading', { name: '逐图提示词' });
+  await expect.element(heading).toBeVisible();
+  const isTidy = () => {
+    const head = heading.element().parentElement;
+    const parts = [...(head?.children ?? [])].map((part) => part.getBoundingClientRect());
+    const isFree = (one: DOMRect, other: DOMRect) =>
+      one.right <= other.left || other.right <= one.left || one.bottom <= other.top || other.bottom <= one.top;
+    const isWhole = (part: Element) => part.matches('.cut') || part.scrollWidth <= part.clientWidth;
+    return (
+      [...(head?.children ?? [])].every(isWhole) &&
+      parts.every((part, place) => part.right <= 439 && parts.slice(place + 1).every((other) => isFree(part, other)))
+    );
+  };
+  await expect.element(page.getByText('也可先分析商品图再编辑')).toBeVisible();
+  expect(isTidy()).toBe(true);
+  await Promise.all([work.startAnalysis(), designer.pass(3)]);
+  await expect.element(page.getByRole('button', { name: '改为手动输入' })).toBeVisible();
+  expect(isTidy()).toBe(true);
+  work.changeNotes('晨光');
+  await expect.element(page.getByText('分析结果已过期，请重新分析')).toBeVisible();
+  expect(isTidy()).toBe(true);
 });
 
 test('another kind of set asks before it empties what the seller has typed', async () => {
