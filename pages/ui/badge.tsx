@@ -65,7 +65,7 @@ export function SeriesName({ children: name, ending }: { children: string; endin
   return (
     <span className={s.series} title={name}>
       <span className="cut">{start}</span>
-      {name.slice(start.length)}
+      <span>{name.slice(start.length)}</span>
     </span>
   );
 }

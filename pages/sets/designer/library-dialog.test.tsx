@@ -80,3 +80,15 @@ test('a picture of a set stays ticked while those before it are still being made
   await expect.poll(() => onClose.mock.calls).toHaveLength(1);
   expect(work.view.getState().materials.map(({ url }) => url)).toEqual([`https://up.example/service ${second}`]);
 });
+
+test('pictures of a set can be told apart: the end of their names shows whole', async () => {
+  open();
+  const title = '详情页套图 · 第 10/12 张';
+  storeResult('十', ['https://media.example/10.png'], { title });
+  const name = entry(title).getByTitle(`${title}-1`);
+  await expect.element(name).toBeVisible();
+  const [start, end] = [...name.element().children].map((part) => part as HTMLElement);
+  expect([start?.textContent, end?.textContent]).toEqual(['详情页套图', ' · 第 10/12 张-1']);
+  const isCut = (part: HTMLElement | undefined) => part && part.scrollWidth > part.clientWidth;
+  expect([isCut(start), isCut(end)]).toEqual([true, false]);
+});

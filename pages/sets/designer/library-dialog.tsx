@@ -6,7 +6,7 @@ import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { LongWall } from '../../forms/assets/long-wall.tsx';
 import { useAssetLibrary } from '../../forms/assets/use-asset-library.ts';
 import { useTickedAssets } from '../../forms/assets/use-ticked-assets.ts';
-import { Button, classes, Dialog, Icon, Message, SearchField } from '../../ui/index.ts';
+import { Button, classes, Dialog, Icon, Message, SearchField, SeriesName } from '../../ui/index.ts';
 import type { DesignerWork } from './designer-work.ts';
 import s from './library-dialog.module.css';
 import { mostMaterials } from './materials.ts';
@@ -78,9 +78,7 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
                     onClick={() => toggleLibrarySelection(asset)}
                   >
                     <AssetPicture asset={asset} selected={isChosen} />
-                    <span className="cut" title={asset.name}>
-                      {asset.name}
-                    </span>
+                    <AssetName asset={asset} />
                     {isChosen ? (
                       <small className={classes('hint', s.chosen)}>
                         <Icon of={Check} size={12} />
@@ -98,6 +96,17 @@ export function LibraryDialog({ work, onClose }: { work: DesignerWork; onClose: 
       )}
       {problem && <Message tone="danger">{problem}</Message>}
     </Dialog>
+  );
+}
+
+/** Pictures of one set differ at their end alone, such as " · 第 10/12 张-1". Files keep the names that the seller knows. */
+function AssetName({ asset: { name, filePath } }: { asset: LibraryAsset }) {
+  const [, end] = (!filePath && /^.+( · .{1,14})$/u.exec(name)) || [];
+  if (end) return <SeriesName ending={[...end].length}>{name}</SeriesName>;
+  return (
+    <span className="cut" title={name}>
+      {name}
+    </span>
   );
 }
 
