@@ -64,6 +64,46 @@ test('an input method writes between references without losing a character', asy
   await expect.element(editor).toHaveTextContent(/商品图1.*放在.*商品图2.*上.*好/s);
 });
 
+test.each([
+  ['composes', 'man jian'],
+  ['inserts at once', ''],
+])('a phrase of several lines that an input method %s keeps its line breaks', async (_how, letters) => {
+  show({ start: '红色[鞋]木桌', externalImageRefs: [{ id: 'a', label: '鞋' }] });
+  await write('{ArrowLeft}{ArrowLeft}{ArrowLeft}');
+  await compose(letters, '满 199 减 20\n5 折起');
+  await expectPrompt('红色满 199 减 20\n5 折起[鞋]木桌');
+  // The next letters follow it, and add no break.
+  await userEvent.keyboard('！');
+  await compose('xian', '限\n\n时\n');
+  await userEvent.keyboard('抢');
+  const whole = '红色满 199 减 20\n5 折起！限\n\n时\n抢[鞋]木桌';
+  await expectPrompt(whole);
+  expect((editor.element() as HTMLElement).innerText.replace(/\s*鞋\s*/, '[鞋]')).toBe(whole);
+
+  await userEvent.keyboard('{Control>}{End}{/Control}');
+  await compose(letters, '1:1\n');
+  await expectPrompt(`${whole}1:1\n`);
+  await userEvent.keyboard('{Control>}a{/Control}');
+  await userEvent.copy();
+  await compose(letters, '甲\n乙');
+  await expectPrompt('甲\n乙');
+  await userEvent.paste();
+  await expectPrompt(`甲\n乙${whole}1:1\n`);
+});
+
+test('undo takes back a phrase of several lines, and a cancelled one leaves the caret where it was', async () => {
+  show({ start: '红色[鞋]', externalImageRefs: [{ id: 'a', label: '鞋' }] });
+  await write('');
+  await compose('jia', '甲\n乙');
+  await expectPrompt('红色[鞋]甲\n乙');
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expectPrompt('红色[鞋]');
+  await cdp().send('Input.imeSetComposition', { text: 'jia', selectionStart: 3, selectionEnd: 3 });
+  await cdp().send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 });
+  await userEvent.keyboard('丙');
+  await expectPrompt('红色[鞋]丙');
+});
+
 test('a pointer that rests where the menu opens chooses nothing', async () => {
   show({ externalImageRefs: ['鞋', '杯', '灯'].map((label) => ({ id: label, label })) });
   await editor.click({ position: { x: 40, y: 56 } });

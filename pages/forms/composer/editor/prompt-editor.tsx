@@ -14,12 +14,14 @@ import { promptRules, type TextRules } from '../text-rules.ts';
 import { editorSelection, placeCaretAtTextOffset } from './editor-text.ts';
 import s from './prompt-editor.module.css';
 import {
+  composedText,
   insertedReference,
   type PromptEdit,
-  replacedRange,
   textOfRange,
   textToWrite,
   typedText,
+  type Writer,
+  writerAt,
 } from './prompt-edits.ts';
 import { endOfChange, type PromptHistory } from './prompt-history.ts';
 import { useReferenceMenu } from './reference-menu.tsx';
@@ -56,6 +58,7 @@ export function PromptEditor(props: PromptEditorProps) {
   const { ref, placeholder, prompt, images, history, editable, takesFocus, rules = promptRules, onChange } = props;
   const box = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
+  const composer = useRef<Writer>(undefined);
   const { menu, ...mention } = useReferenceMenu(images, insertReference);
 
   useLayoutEffect(() => {
@@ -79,7 +82,7 @@ export function PromptEditor(props: PromptEditorProps) {
     const range = editor && (event.getTargetRanges()[0] ?? editorSelection(editor));
     if (text === undefined || !range) return;
     event.preventDefault();
-    apply(editor, replacedRange(editor, range, text, rules.normalize));
+    apply(editor, writerAt(editor, range, rules.normalize)(text));
   });
   useEffect(() => {
     const editor = box.current;
@@ -111,14 +114,14 @@ export function PromptEditor(props: PromptEditorProps) {
     if (!range || range.collapsed) return;
     event.preventDefault();
     event.clipboardData.setData('text/plain', textOfRange(editor, range));
-    if (event.type === 'cut' && editable) apply(editor, replacedRange(editor, range, '', rules.normalize));
+    if (event.type === 'cut' && editable) apply(editor, writerAt(editor, range, rules.normalize)(''));
   }
 
   function removeChip({ target, currentTarget }: MouseEvent<HTMLElement>) {
     if (!(target instanceof HTMLButtonElement && target.parentElement) || !editable) return;
     const range = new Range();
     range.selectNode(target.parentElement);
-    apply(currentTarget, replacedRange(currentTarget, range, '', rules.normalize));
+    apply(currentTarget, writerAt(currentTarget, range, rules.normalize)(''));
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
@@ -161,12 +164,15 @@ export function PromptEditor(props: PromptEditorProps) {
         onInput={({ currentTarget, timeStamp }) => {
           if (!isComposing.current) apply(currentTarget, typedText(currentTarget, rules.normalize), timeStamp);
         }}
-        onCompositionStart={() => {
+        onCompositionStart={({ currentTarget }) => {
           isComposing.current = true;
+          const range = editorSelection(currentTarget);
+          composer.current = range && writerAt(currentTarget, range, rules.normalize);
         }}
-        onCompositionEnd={({ currentTarget, timeStamp }) => {
+        onCompositionEnd={({ currentTarget, timeStamp, data }) => {
           isComposing.current = false;
-          apply(currentTarget, typedText(currentTarget, rules.normalize), timeStamp);
+          apply(currentTarget, composedText(currentTarget, data, composer.current, rules.normalize), timeStamp);
+          composer.current = undefined;
         }}
         onCopy={copy}
         onCut={copy}

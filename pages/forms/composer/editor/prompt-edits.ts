@@ -21,16 +21,32 @@ export function typedText(editor: HTMLElement, normalize: Normalize): PromptEdit
   return { text, caret: normalize(written.slice(0, caretTextOffset(editor, caret))).length };
 }
 
-export function replacedRange(
-  editor: HTMLElement,
-  range: AbstractRange,
-  insert: string,
-  normalize: Normalize,
-): PromptEdit {
+/** Writes into the text as it stands now, in place of a range. */
+export type Writer = (insert: string) => PromptEdit;
+
+export function writerAt(editor: HTMLElement, range: AbstractRange, normalize: Normalize): Writer {
   const [start, end] = offsetsOf(editor, range);
   const old = promptEditorText(editor);
-  const before = old.slice(0, start) + insert;
-  return { text: normalize(before + old.slice(end)), caret: normalize(before).length };
+  return (insert) => {
+    const before = old.slice(0, start) + insert.replace(/\r\n?/g, '\n');
+    return { text: normalize(before + old.slice(end)), caret: normalize(before).length };
+  };
+}
+
+/**
+ * What an input method has written since `writer` was made. The browser puts further lines into blocks, and not always
+ * where they belong: then `composed` tells the text. Where nothing came of it, it loses the caret beside a chip.
+ */
+export function composedText(
+  editor: HTMLElement,
+  composed: string,
+  writer: Writer | undefined,
+  normalize: Normalize,
+): PromptEdit {
+  const written = typedText(editor, normalize);
+  const told = writer?.(composed);
+  const hasLines = editor.querySelector('div') !== null;
+  return told && (hasLines || (!composed && told.text === written.text)) ? told : written;
 }
 
 /** In place of the "@" just typed or of the selection, else at the end. */
@@ -64,7 +80,8 @@ function offsetsOf(editor: HTMLElement, range: AbstractRange): [start: number, e
  */
 export function textToWrite({ inputType, dataTransfer, data }: InputEvent): string | undefined {
   if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') return '\n';
+  // Input methods also insert whole phrases.
+  if (inputType === 'insertText') return data && /[\r\n]/.test(data) ? data : undefined;
   if (inputType !== 'insertFromPaste' && inputType !== 'insertFromDrop') return undefined;
-  const text = dataTransfer?.getData('text/plain') ?? data ?? '';
-  return text.replace(/\r\n?/g, '\n') || undefined;
+  return (dataTransfer?.getData('text/plain') ?? data) || undefined;
 }

@@ -34,9 +34,11 @@ function isShown(editor: HTMLElement, prompt: string, segments: readonly PromptS
   if (!prompt) return !editor.hasChildNodes();
   const chips = chipsIn(editor).map(({ dataset }) => dataset.image);
   const images = segments.flatMap(({ image }) => (image ? [identityOf(image)] : []));
-  // The browser may have written beside a chip, or put a line break where something was deleted.
+  // The browser may have written beside a chip or in blocks, or put a line break where something was deleted.
   const isTidy = Array.from(editor.children).every((place) =>
-    place instanceof HTMLBRElement ? place === editor.lastChild : place.childNodes.length === 1,
+    place instanceof HTMLBRElement
+      ? place === editor.lastChild
+      : place instanceof HTMLSpanElement && place.childNodes.length === 1,
   );
   return isTidy && chips.join('\n') === images.join('\n') && promptEditorText(editor) === prompt;
 }
