@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import { savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
@@ -28,4 +29,44 @@ test('a picture that was paid for before the program ended is saved without anyb
   );
   await expect.poll(() => host.saveGeneratedImages.mock.calls).toMatchObject([[{ baseName: 'pose_studio_v2_1' }]]);
   vi.unstubAllGlobals();
+});
+
+test('the pose library asks before it drops newly ticked poses, and 取消 goes back to the confirmed ones', async () => {
+  const { api } = posePage();
+  const session = { access_token: 't', actor_user_id: 8 };
+  beginAccountScope(session);
+  render(
+    <Layer>
+      <PoseStudioPage apiClient={api as unknown as ApiClient} session={session} businessMode="domestic" active />
+    </Layer>,
+  );
+  const library = page.getByRole('dialog', { name: '姿势库' });
+  const open = () => page.getByRole('button', { name: '打开姿势库' }).click();
+  const tick = (place: number) => library.getByRole('button', { name: `姿势 0${place}` }).click();
+  const question = page.getByText('勾选的 2 个姿势还没有确认');
+  await open();
+  await tick(1);
+  await page.getByRole('button', { name: '确认选择' }).click();
+
+  await open();
+  await tick(2);
+  await tick(3);
+  for (const leave of [
+    () => userEvent.keyboard('{Escape}'),
+    () => page.getByRole('button', { name: '关闭姿势库' }).click(),
+  ]) {
+    await leave();
+    await expect.element(question).toBeVisible();
+    await page.getByRole('button', { name: '继续选择' }).click();
+    await expect.element(library.getByText(/^已选 3/)).toBeVisible();
+  }
+  await library.getByRole('button', { name: '取消' }).click();
+  await expect.element(library).not.toBeInTheDocument();
+  expect(question.elements()).toEqual([]);
+
+  // Only the confirmed pose is ticked, so there is nothing to ask.
+  await open();
+  await expect.element(library.getByText(/^已选 1/)).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(library).not.toBeInTheDocument();
 });

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { transportError } from '../../core/base/request-errors.ts';
+import { Layer } from '../../ui/index.ts';
 import { box, render } from '../../ui/render.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { ContentAgentPage } from './content-agent-page.tsx';
@@ -22,7 +23,7 @@ test.each([
     async () => ({ code: 402, body: '第二篇' }),
   ];
   const generateContentPackage = () => answers.shift()?.();
-  render(show({ generateContentPackage } as unknown as ApiClient));
+  render(<Layer>{show({ generateContentPackage } as unknown as ApiClient)}</Layer>);
   await page.getByLabelText('商品名称').fill('云朵台灯');
   await page.getByLabelText('核心卖点').fill('暖光从下方散开');
   const write = () => {
@@ -54,7 +55,11 @@ test('what the seller changes in a text while the next one is being written stay
   let answer = (_reply: object) => {};
   const replies = [{ body: '第一篇' }, new Promise<object>((resolve) => (answer = resolve))];
   const apiClient = { generateContentPackage: async () => replies.shift() } as unknown as ApiClient;
-  render(<SocialCopyPage {...inputs(apiClient)} kind="xiaohongshu" />);
+  render(
+    <Layer>
+      <SocialCopyPage {...inputs(apiClient)} kind="xiaohongshu" />
+    </Layer>,
+  );
   await page.getByLabelText('商品名称').fill('云朵台灯');
   await page.getByLabelText('核心卖点').fill('暖光从下方散开');
   const button = page.getByRole('button', { name: '生成小红书文案' });
@@ -70,6 +75,36 @@ test('what the seller changes in a text while the next one is being written stay
   await cdp().send('Input.insertText', { text: '的' });
   await userEvent.keyboard('。');
   await expect.element(text).toHaveValue('第一篇，改过的。\n第二篇');
+});
+
+test('a text that the seller has edited gives way to the next one only when he says so', async () => {
+  const generateContentPackage = vi.fn(async () => ({ body: `第 ${generateContentPackage.mock.calls.length} 篇` }));
+  render(
+    <Layer>
+      <SocialCopyPage {...inputs({ generateContentPackage } as unknown as ApiClient)} kind="douyin" />
+    </Layer>,
+  );
+  await page.getByLabelText('商品名称').fill('云朵台灯');
+  await page.getByLabelText('核心卖点').fill('暖光从下方散开');
+  const text = page.getByLabelText('正文文案');
+  const write = async () => {
+    pressElsewhere();
+    await page.getByRole('button', { name: '生成抖音文案' }).click();
+  };
+  await write();
+  await expect.element(text).toHaveValue('第 1 篇');
+  await write();
+  await expect.element(text).toHaveValue('第 2 篇');
+
+  await text.fill('第 2 篇，改了一晚上');
+  await write();
+  await expect.element(page.getByText('替换改过的正文文案？')).toBeVisible();
+  await page.getByRole('button', { name: '取消' }).click();
+  expect(generateContentPackage).toHaveBeenCalledTimes(2);
+  await expect.element(text).toHaveValue('第 2 篇，改了一晚上');
+  await write();
+  await page.getByRole('button', { name: '生成并替换' }).click();
+  await expect.element(text).toHaveValue('第 3 篇');
 });
 
 test('a finished text keeps the kind with which it was ordered', async () => {

@@ -6,6 +6,7 @@ import { isRuntimeBusy, setRuntimeStep } from '../../core/tasks/run-steps.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { withWritten } from '../../forms/written-text.ts';
+import { useConfirm } from '../../ui/index.ts';
 import {
   copyGenerationErrorText,
   copyRuntime,
@@ -38,6 +39,13 @@ export function missingFact({ productName, category, sellingPoints }: SocialCopy
   return sellingPoints.trim() ? undefined : ({ field: 'sellingPoints', message: '请填写核心卖点' } as const);
 }
 
+const question = {
+  title: '替换改过的正文文案？',
+  body: '改过的内容会换成新生成的文案。',
+  action: '生成并替换',
+  danger: true,
+};
+
 const doneSteps = ['填写内容已确认', '文案已生成', '已收到文案结果', '文案结果已整理'];
 
 export function useSocialCopy(
@@ -45,8 +53,9 @@ export function useSocialCopy(
   order: SocialCopyOrder,
 ) {
   const [runtime, setRuntime] = useState(copyRuntime);
-  /** Stays until the next one is there: both are paid for. */
-  const [result, setResult] = useState<SocialCopyResult>();
+  const confirm = useConfirm();
+  /** Stays until the next one is there: both are paid for. `written`: its body before the seller changed it. */
+  const [result, setResult] = useState<SocialCopyResult & { written: string }>();
   const notice = useNotice(order);
   const copied = useNotice({ result });
 
@@ -59,6 +68,8 @@ export function useSocialCopy(
       tell(refusal, true);
       return;
     }
+    const isEdited = result !== undefined && result.body.trim() !== '' && result.body !== result.written;
+    if (isEdited && !(await confirm(question))) return;
     copied.press();
     const checked = setRuntimeStep(copyRuntime(), 0, 'done', doneSteps[0]);
     const message = '正在生成文案';
@@ -67,9 +78,10 @@ export function useSocialCopy(
     try {
       const made = parseSocialCopyReply(await paidText(apiClient.generateContentPackage(requestOf(order))));
       // What the seller has changed since the press stays above it.
-      setResult((now) =>
-        now && now.body !== result?.body ? { ...made, body: withWritten(now.body, made.body) } : made,
-      );
+      setResult((now) => {
+        const body = now && now.body !== result?.body ? withWritten(now.body, made.body) : made.body;
+        return { ...made, body, written: made.body };
+      });
       setRuntime(completedRuntime(made));
     } catch (error) {
       const message = copyGenerationErrorText(error);

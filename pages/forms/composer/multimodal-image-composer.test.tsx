@@ -78,7 +78,7 @@ test.each([
   await userEvent.keyboard('抢');
   const whole = '红色满 199 减 20\n5 折起！限\n\n时\n抢[鞋]木桌';
   await expectPrompt(whole);
-  expect((editor.element() as HTMLElement).innerText.replace(/\s*鞋\s*/, '[鞋]')).toBe(whole);
+  expect(editor.element().querySelector('div, br')).toBeNull();
 
   await userEvent.keyboard('{Control>}{End}{/Control}');
   await compose(letters, '1:1\n');

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
-import { Button, CloseButton, Dialog, Icon, Message, Tabs } from '../../ui/index.ts';
+import { Button, Dialog, Icon, Message, Tabs } from '../../ui/index.ts';
 import { poseTemplateDisplayName } from '../assets/pose-names.ts';
 import { mostPoses } from '../folder/folder-batch.ts';
 import { receiptKey, templateKey } from '../requests/pose-sources.ts';
@@ -16,8 +16,9 @@ const backWhileBusy = '返回（上传继续）';
 
 /** The poses of the service and the seller's own. In 智能换姿 they are only looked at. */
 export function PoseLibraryDialog({ work, view }: PoseParts) {
-  const { mode, smartSource, busy, draftSelection: keys, notice, templates } = view;
+  const { mode, smartSource, busy, draftSelection: keys, confirmedSelection, notice, templates } = view;
   const browseOnly = mode === 'smart';
+  const added = keys.filter((key) => !confirmedSelection.includes(key));
   const [tab, setTab] = useState<'featured' | 'mine'>(browseOnly && smartSource === 'mine' ? 'mine' : 'featured');
   const [limit, setLimit] = useState('');
   const entries = cloudReferenceEntries(view);
@@ -44,7 +45,13 @@ export function PoseLibraryDialog({ work, view }: PoseParts) {
   return (
     <Dialog
       title="姿势库"
-      unsaved={false} // 取消 is how he goes back to the poses that he had
+      unsaved={
+        added.length > 0 && {
+          title: `勾选的 ${added.length} 个姿势还没有确认`,
+          body: '现在关闭，需要重新勾选。',
+          stay: '继续选择',
+        }
+      }
       size="full"
       closeLabel={busy ? backWhileBusy : '关闭姿势库'}
       onClose={cancel}
@@ -67,7 +74,8 @@ export function PoseLibraryDialog({ work, view }: PoseParts) {
           </Button>
         ) : (
           <>
-            <CloseButton>{busy ? backWhileBusy : '取消'}</CloseButton>
+            {/* How he goes back to the poses that he had: nothing is asked. */}
+            <Button onClick={cancel}>{busy ? backWhileBusy : '取消'}</Button>
             <Button kind="primary" disabled={busy || blocker !== ''} onClick={() => work.closePoseLibrary(true)}>
               确认选择
             </Button>
