@@ -1,6 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { closeSync, openSync, unlinkSync } from 'node:fs';
 import fs, { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import type { ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
@@ -8,7 +9,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { build } from 'rolldown';
 import sharp from 'sharp';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { SaveImagesReply } from '../../bridge/images.ts';
 import { deadlineIn } from '../download/deadline.ts';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
@@ -281,8 +282,49 @@ test('after the deadline nothing is fetched', async () => {
   expect(await saveOneResult('https://a.example/b.png', 1, target, saveTools)).toMatchObject({
     error: '第 2 个结果：保存下载超时，可重新保存，无需重新生成',
     errorCode: 'download_timeout',
-    stage: 'read',
+    stage: 'download',
   });
+});
+
+test.each([
+  ['keeps coming for 28 minutes', 14, 2, { ok: true }],
+  ['stands still for more than three minutes', 1, 4, { ok: false, errorCode: 'download_timeout', stage: 'download' }],
+  ['is not there after 30 minutes', 15, 2, { ok: false, errorCode: 'download_timeout', stage: 'download' }],
+])('over a slow line, a film that %s', async (_name, pieces, minutesBetween, outcome) => {
+  const film = Buffer.from('00000018667479706d703432', 'hex');
+  let reply: ServerResponse | undefined;
+  const server = await startPublicServer((_request, response) => {
+    reply = response;
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    reply?.destroy();
+    server.close();
+  });
+  const saving = save({ images: [server.address('/film')], imageBaseNames: ['film'] }, downloadingFrom(server));
+  await expect.poll(() => reply).toBeDefined();
+  const arrived = async () => {
+    const [folder = ''] = await readdir(outputDir);
+    return (await fs.stat(path.join(outputDir, folder, 'film.part')).catch(() => ({ size: 0 }))).size;
+  };
+  for (let piece = 1; piece <= pieces; piece++) {
+    reply?.write(film);
+    await expect.poll(arrived).toBe(piece * film.length);
+    for (let second = 0; second < minutesBetween * 60; second++) {
+      vi.advanceTimersByTime(1_000);
+      await new Promise(setImmediate);
+    }
+  }
+  reply?.end();
+  expect((await saving).results).toMatchObject([outcome]);
+});
+
+test('a disk that fills up while a film comes is told as what it is', async () => {
+  const download = failingWith('ENOSPC');
+  const reply = await save({ images: ['https://a.example/film.mp4'] }, { ...saveTools, download });
+  const error = '第 1 个结果：磁盘空间不足';
+  expect(reply.results).toEqual([{ index: 0, ok: false, path: '', error, errorCode: 'ENOSPC', stage: 'download' }]);
 });
 
 test('a payload is measured before it is decoded', () => {

@@ -11,7 +11,8 @@ import { uniqueStamp } from '../text/file-stamp.ts';
 import { saveFailure } from './save-failure.ts';
 import { type SaveTarget, type SaveTools, saveOneResult, saveTools } from './save-one-result.ts';
 
-const downloadsTimeoutMs = 180_000;
+/** Well below the age at which other saves clear away work files (`removeOldWorkFiles`). */
+const downloadsTimeoutMs = 30 * 60_000;
 const lanes = 3;
 
 /** Saves results into an output folder, each under the first free name. It tells item by item what became of it. */

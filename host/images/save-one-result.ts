@@ -3,6 +3,7 @@ import { type default as fs, open } from 'node:fs/promises';
 import type { SaveItemResult, SaveStage } from '../../bridge/images.ts';
 import { remainingDeadlineMs } from '../download/deadline.ts';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
+import { type Download, unlessStalled } from '../download/unless-stalled.ts';
 import { inDriveTurn } from '../files/drive-turns.ts';
 import { isWebSource, localPathOf, readDataUrl } from '../files/image-source.ts';
 import {
@@ -19,7 +20,7 @@ import { saveFailure } from './save-failure.ts';
 /** What saving asks of the disk and the network; tests hand in a full disk or a stick without hard links. */
 export interface SaveTools {
   files: Pick<typeof fs, 'mkdir' | 'mkdtemp' | 'writeFile' | 'copyFile' | 'link' | 'unlink' | 'rmdir'>;
-  download: typeof downloadPublicHttpAssetToFile;
+  download: Download;
 }
 
 export const saveTools: SaveTools = { files: sellerFiles, download: downloadPublicHttpAssetToFile };
@@ -37,6 +38,8 @@ export interface SaveTarget {
 }
 
 const maxBytes = 512 * 1024 * 1024;
+/** On a slow line a film takes long. One of which nothing comes any more is given up. */
+const downloadStallMs = 180_000;
 
 /** Saves one result under the first free name. Every failure is an answer. */
 export async function saveOneResult(
@@ -55,11 +58,13 @@ export async function saveOneResult(
   try {
     let extension: string;
     if (typeof asset === 'string' && isWebSource(asset)) {
+      stage = 'download';
       const timeoutMs = remainingDeadlineMs(deadline);
       if (timeoutMs === 0) throw failure('下载超时', 'download_timeout');
       await makeTemporary();
       stage = 'download';
-      const { contentType, bytes } = await download(asset, temporary, { maxBytes, timeoutMs });
+      const fetched = await unlessStalled(download, downloadStallMs)(asset, temporary, { maxBytes, timeoutMs });
+      const { contentType, bytes } = fetched;
       if (!isResult(contentType, bytes)) throw new Error('没有图片或视频内容');
       extension = extensionFromAsset(asset, contentType, bytes);
       stage = 'write';

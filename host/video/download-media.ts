@@ -1,15 +1,15 @@
 import path from 'node:path';
 import { type DownloadToFileOptions, downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
+import { type Download, unlessStalled } from '../download/unless-stalled.ts';
 import { sellerFiles } from '../files/seller-files.ts';
 import { makeWorkFile, removeOldWorkFiles, removeWorkFile } from '../files/work-file.ts';
-
-export type Download = typeof downloadPublicHttpAssetToFile;
 
 export const gibibyte = 1024 ** 3;
 export const minute = 60_000;
 
 /** A film of an hour, over a slow line. */
 export const filmLimits = { maxBytes: 10 * gibibyte, timeoutMs: 60 * minute };
+const localWatermarkDownloadStallTimeoutMs = 30_000;
 
 /**
  * Fetches a file from the public internet into a temporary one beside its target, and hands it over with its first bytes.
@@ -26,32 +26,9 @@ export async function withDownloadedMedia<Result>(
   void removeOldWorkFiles(folder);
   const temporary = await makeWorkFile(path.resolve(folder), 'media', sellerFiles);
   try {
-    const { bytes } = await unlessStalled(download)(address, temporary, limits);
+    const { bytes } = await unlessStalled(download, localWatermarkDownloadStallTimeoutMs)(address, temporary, limits);
     return await use(temporary, bytes);
   } finally {
     await removeWorkFile(temporary, sellerFiles);
   }
 }
-
-const localWatermarkDownloadStallTimeoutMs = 30_000;
-const lookMs = 1_000;
-
-/** Gives up a download that has brought nothing for a while, however much time it still has. */
-const unlessStalled =
-  (download: Download): Download =>
-  async (address, file, options) => {
-    const stalled = new AbortController();
-    let [size, grownAt] = [0, performance.now()];
-    const watch = setInterval(async () => {
-      const askedAt = performance.now(); // its drive may be busy for longer
-      const found = await sellerFiles.stat(file).catch(() => ({ size: 0 }));
-      if (found.size > size) [size, grownAt] = [found.size, performance.now()];
-      if (askedAt - grownAt > localWatermarkDownloadStallTimeoutMs)
-        stalled.abort(new Error('视频下载超时，请检查网络后重试'));
-    }, lookMs);
-    try {
-      return await download(address, file, { ...options, signal: stalled.signal });
-    } finally {
-      clearInterval(watch);
-    }
-  };

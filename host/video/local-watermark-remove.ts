@@ -3,6 +3,7 @@ import type { LocalWatermarkReply } from '../../bridge/video-tools.ts';
 import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
 import { defaultOutputRoot } from '../desktop/folders-and-links.ts';
 import type { Lookup } from '../download/resolve-public-url.ts';
+import type { Download } from '../download/unless-stalled.ts';
 import { detectVideoExtension } from '../files/media-type.ts';
 import { publishTemporary } from '../files/publish-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
@@ -10,7 +11,7 @@ import { sellerFiles } from '../files/seller-files.ts';
 import type { Platform } from '../platform/platform.ts';
 import { maskedSellerMessage } from '../text/error-text.ts';
 import { uniqueStamp } from '../text/file-stamp.ts';
-import { type Download, minute, withDownloadedMedia } from './download-media.ts';
+import { minute, withDownloadedMedia } from './download-media.ts';
 import { findPageVideo, localWatermarkBrowserUserAgent } from './find-page-video.ts';
 
 const maxBytes = 800 * 1024 ** 2;

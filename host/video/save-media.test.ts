@@ -5,7 +5,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { startPublicServer } from '../download/public-server.fixture.ts';
-import type { Download } from './download-media.ts';
+import type { Download } from '../download/unless-stalled.ts';
 import { localWatermarkRemove } from './local-watermark-remove.ts';
 import { saveRemoteMedia } from './save-remote-media.ts';
 import { saveVideoToolResult } from './save-tool-result.ts';

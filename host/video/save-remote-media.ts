@@ -4,12 +4,13 @@ import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
 import { appendApiDebug } from '../cloud/debug-log.ts';
 import { withoutCredentials } from '../download/credentials.ts';
 import { isWebAddress } from '../download/public-address.ts';
+import type { Download } from '../download/unless-stalled.ts';
 import { detectVideoExtension } from '../files/media-type.ts';
 import { takeName } from '../files/publish-file.ts';
 import { safeFilePart, withoutDevice } from '../files/safe-name.ts';
 import type { Platform } from '../platform/platform.ts';
 import { maskedError, maskedSellerMessage } from '../text/error-text.ts';
-import { type Download, filmLimits, withDownloadedMedia } from './download-media.ts';
+import { filmLimits, withDownloadedMedia } from './download-media.ts';
 
 export interface VideoTools {
   platform: Pick<Platform, 'folder' | 'pickSave' | 'pickOpen'>;
