@@ -45,10 +45,14 @@ const request = (id: string) => ({
   },
 });
 
+/** A sweep doesn't wait for what it saves. */
+const untilTried = () => new Promise((resolve) => setTimeout(resolve));
+
 test('a request without reply is looked up, and its results are saved', async () => {
   writeGenerationTasks([task({ status: '提交任务', generationSubmissionState: 'unknown', ...request('r') })]);
   const client = service({ kind: 'accepted', taskId: 't1' });
   await createLegacySweep(client, 7).sweep();
+  await untilTried();
   expect(client.lookupOriginalGenerationRequest).toHaveBeenCalledWith('r', 7, 'image_gpt');
   expect(client.queryTask).toHaveBeenCalledWith('t1', undefined, undefined);
   expect(stored()).toMatchObject({ taskId: 't1', status: '已完成', generationOriginalResultImages: results });
@@ -64,6 +68,7 @@ test.each([
   writeGenerationTasks([task({ generationSubmissionState: 'unknown', ...film })]);
   const client = service({ kind: 'accepted', taskId, queryPath }, { status: 2, result_urls: results.slice(0, 1) });
   await createLegacySweep(client, 7).sweep();
+  await untilTried();
   expect(client.queryTask).toHaveBeenCalledWith(taskId, route, route === 'v2' ? model : undefined);
   expect(stored()).toMatchObject({ taskId, generationQueryPath: queryPath, message: '已自动保存 1 个视频' });
 });
@@ -73,6 +78,7 @@ test('results land where the page would have put them, under the same names', as
   const id = 'domestic-package-main-1766635506007-000000ff';
   writeGenerationTasks([task({ id, taskId: 't1', page: 'product_package', outputCount: '3', saveAs })]);
   await createLegacySweep(service(), 7).sweep();
+  await untilTried();
   const names = { stamp: expect.stringMatching(/_0000ff$/), onlyOnce: true };
   expect(saveGeneratedImages).toHaveBeenCalledWith({ images: results, outputDir: 'D:\\out', ...saveAs, ...names });
 });
@@ -83,6 +89,7 @@ test('the images that a failed task has made are saved, without the references t
     task({ taskId: 't1', outputCount: '4', selectedClientModel: 'image_ombrix2_5', regenerateRequest }),
   ]);
   await createLegacySweep(service({}, { status: 3, message: '部分失败', result_urls: results }), 7).sweep();
+  await untilTried();
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: results.slice(1) }));
   expect(stored()?.status).toBe('生成失败');
 });
@@ -99,15 +106,18 @@ test('results that could not be fetched are tried again, without a new sign-in',
   const downloadBinary = vi.fn(async () => ({ ok: false, status: 502 }));
   vi.stubGlobal('pelorin', { saveGeneratedImages, sliceGeneratedImage, downloadBinary });
   await sweep();
+  await untilTried();
   expect(stored()?.status).toBe('待保存结果');
   vi.stubGlobal('pelorin', {
     saveGeneratedImages,
     sliceGeneratedImage: async () => ({ ok: true, previewUrls: ['plrn-local://preview/tile'] }),
   });
   await sweep();
+  await untilTried();
   expect(saveGeneratedImages).not.toHaveBeenCalled();
   now += 60_000;
   await sweep();
+  await untilTried();
   expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
   expect(stored()?.status).toBe('已完成');
 });
@@ -122,18 +132,17 @@ test('what an earlier version called a failure reads as lost while the service l
     at(() => now),
   );
   await sweep();
+  await untilTried();
   expect(stored()?.status).toBe('等待恢复');
   client.queryTask.mockResolvedValue({ status: 2, result_urls: results });
   now += 60_000;
   await sweep();
+  await untilTried();
   expect(stored()?.status).toBe('已完成');
 });
 
 const unsaved = (changes: StoredChanges) =>
   task({ taskId: 't1', status: '保存失败', message: '资源下载失败', resultImages: results.slice(0, 1), ...changes });
-
-/** Nothing waits for what is only saved again. */
-const untilTried = () => new Promise((resolve) => setTimeout(resolve));
 
 test('a film whose save was cut off is fetched once the network is back, and tried every five minutes until then', async () => {
   let isBack = false;
@@ -178,16 +187,20 @@ test('pictures of one order are saved again together, each its own, and say what
   expect(loadGenerationTasks()).toMatchObject(Array(3).fill(said));
 });
 
-test('a drive that has gone keeps no lost task from being found', async () => {
+test.each([
+  ['a drive that has gone', (changes: StoredChanges) => unsaved(changes)],
+  ['a slow line over which films are fetched', (changes: StoredChanges) => task(changes)],
+])('%s keeps no lost task from being found', async (_what, make) => {
   const hanging = savingHost();
   vi.stubGlobal('pelorin', {
     ...hanging,
     saveGeneratedImages: (request: SaveImagesRequest) =>
       request.outputDir === 'X:\\stick' ? new Promise(() => {}) : hanging.saveGeneratedImages(request),
   });
-  const held = ['a', 'b', 'c'].map((id) => unsaved({ id, taskId: id, outputDir: 'X:\\stick' }));
+  const held = ['a', 'b', 'c'].map((id) => make({ id, taskId: id, outputDir: 'X:\\stick' }));
   writeGenerationTasks([...held, task({ taskId: 't1' })]);
   await createLegacySweep(service(), 7).sweep();
+  await untilTried();
   expect(loadGenerationTasks().find(({ id }) => id === 'r')?.status).toBe('已完成');
   for (const { id } of held) releaseBatchPollTask(id);
   runningSaves.clear();
@@ -205,6 +218,7 @@ test('what is being saved since this sign-in is left to whoever does it, however
   );
   now += 600_000;
   await sweep();
+  await untilTried();
   expect(client.queryTask).not.toHaveBeenCalled();
 });
 
@@ -234,6 +248,7 @@ test('a request that never reached the service ends after a while, and is asked 
   expect(stored()).not.toHaveProperty('chargedPoints');
   client.queryTask.mockResolvedValue({ result_urls: results.slice(0, 1) });
   await sweepAfter(2);
+  await untilTried();
   expect(stored()).toMatchObject({ taskId: 't1', status: '已完成', message: '已自动保存 1 张图片' });
 });
 
@@ -245,6 +260,7 @@ test.each<[what: string, lookup: Partial<LegacyLookupResult>, status: string]>([
   writeGenerationTasks([task(request('r'))]);
   const client = service(lookup);
   await createLegacySweep(client, 7).sweep();
+  await untilTried();
   expect(client.queryTask).not.toHaveBeenCalled();
   expect(stored()?.status).toBe(status);
 });
@@ -279,6 +295,7 @@ test('a task that somebody follows is left to him', async () => {
   acquireBatchPollTask('t1');
   const client = service();
   await createLegacySweep(client, 7).sweep();
+  await untilTried();
   expect(client.queryTask).not.toHaveBeenCalled();
   releaseBatchPollTask('t1');
 });
@@ -291,6 +308,7 @@ test('a task that was saved elsewhere before its turn came is left alone', async
     return { status: 1 };
   });
   await createLegacySweep(client, 7).sweep();
+  await untilTried();
   expect(client.queryTask.mock.calls.map(([taskId]) => taskId)).toEqual(['t0', 't1', 't2']);
 });
 
@@ -299,8 +317,10 @@ test('with many lost tasks, those asked about least recently come first', async 
   const client = service({}, { status: 1 });
   const { sweep } = createLegacySweep(client, 7);
   await sweep();
+  await untilTried();
   expect(client.queryTask).toHaveBeenCalledTimes(20);
   await sweep();
+  await untilTried();
   expect(new Set(client.queryTask.mock.calls.slice(0, 25).map(([id]) => id)).size).toBe(25);
 });
 
@@ -313,7 +333,9 @@ test('another sign-in ends the sweep, and its late answer is dropped', async () 
     return { status: 2, result_urls: results };
   });
   await sweep();
+  await untilTried();
   await sweep();
+  await untilTried();
   expect(client.queryTask).toHaveBeenCalledTimes(1);
   expect(stored()?.status).toBe('等待恢复');
 });

@@ -80,8 +80,7 @@ export function createLegacySweep(
     endUnsent();
     let tries = 0;
     const lost = lostTasks();
-    const toBeSaved = new Set(lost.filter(isUnsaved).map(keyOf));
-    const tryTask = async (key: string) => {
+    const tryTask = async (key: string, onSaving: () => void) => {
       if (!isWanted() || tries >= mostTries || throttle.paused(key) || !acquireBatchPollTask(key)) return;
       tries += 1;
       throttle.begin(key);
@@ -89,26 +88,23 @@ export function createLegacySweep(
       let hasFailed = false;
       // An order of several pictures may have a record for each, and all have its task.
       for (const task of lost.filter((one) => keyOf(one) === key)) {
-        const isOver = await recover(task, key).catch(() => false);
+        const isOver = await recover(task, key, onSaving).catch(() => false);
         hasFailed ||= !isOver;
       }
       releaseBatchPollTask(key);
       throttle.finish(key, hasFailed);
     };
-    const tryInTurn = async (key: string) => {
-      const trying = tryTask(key);
-      // On a drive that has gone that may never end, and others are still to be found.
-      if (!toBeSaved.has(key)) await trying;
-    };
+    // Saving takes long over a slow line, and on a drive that has gone it never ends. Others are still to be found.
+    const untilSaving = (key: string) => new Promise<void>((go) => void tryTask(key, go).finally(go));
     try {
-      await runWithConcurrency([...new Set(lost.map(keyOf))], tryInTurn, { concurrency: 3 });
+      await runWithConcurrency([...new Set(lost.map(keyOf))], untilSaving, { concurrency: 3 });
     } finally {
       isSweeping = false;
     }
   }
 
   /** False: what the service has made could not be saved, or not all of it. */
-  async function recover({ id }: StoredGenerationTask, key: string): Promise<boolean> {
+  async function recover({ id }: StoredGenerationTask, key: string, onSaving: () => void): Promise<boolean> {
     // Whoever followed it until now may have ended it.
     const stored = lostTasks().find((lost) => lost.id === id);
     if (!stored) return true;
@@ -120,8 +116,11 @@ export function createLegacySweep(
     const askAndSave = async () => {
       const reply = await queryStoredTask(client, found);
       if (!isWanted()) return;
-      if (isUnsaved(found)) isOver = await saveAgain(found, reply);
-      else if (noteReply(found, reply)) {
+      if (isUnsaved(found)) {
+        onSaving();
+        isOver = await saveAgain(found, reply);
+      } else if (noteReply(found, reply)) {
+        onSaving();
         const sources = [latestImages(client, found, reply, clock)];
         isOver = await restoreCompletedStoredTask(found, reply, { sources }, parts);
       }
