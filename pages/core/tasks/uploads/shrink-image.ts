@@ -12,6 +12,10 @@ const steps = [
   { longestSide: 1600, quality: 0.74 },
   { longestSide: 1400, quality: 0.7 },
 ];
+/** Of a detail page, ten times as long as it is wide, nothing could be read if its length alone decided. */
+const mostTimesLonger = 3;
+/** No canvas and no JPEG is longer. */
+const mostPixels = 65_500;
 
 /** A picture above the limit as a JPEG that fits, or as the smallest that can be made of it. 0: no limit. */
 export async function shrinkImageForUpload(file: File, limit: number): Promise<File> {
@@ -22,9 +26,11 @@ export async function shrinkImageForUpload(file: File, limit: number): Promise<F
     const context = canvas.getContext('2d');
     if (!naturalWidth || !naturalHeight || !context) return file;
 
+    const longer = Math.max(naturalWidth, naturalHeight);
+    const counted = Math.min(longer, mostTimesLonger * Math.min(naturalWidth, naturalHeight));
     let smaller: Blob = file;
     for (const { longestSide, quality } of steps) {
-      const scale = Math.min(1, longestSide / Math.max(naturalWidth, naturalHeight));
+      const scale = Math.min(1, longestSide / counted, mostPixels / longer);
       canvas.width = Math.max(1, Math.round(naturalWidth * scale));
       canvas.height = Math.max(1, Math.round(naturalHeight * scale));
       // A cut-out product would otherwise stand on black.
