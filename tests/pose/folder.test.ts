@@ -16,6 +16,7 @@ function folderOf(name: string, ...photos: string[]): string {
   for (const photo of photos) copyFileSync(path.join(drawings, photo), path.join(folder, photo));
   // Nothing is paid for it.
   writeFileSync(path.join(folder, '坏图.jpg'), 'no picture');
+  for (const other of ['详情.webp', 'Thumbs.db']) writeFileSync(path.join(folder, other), 'left out');
   return folder;
 }
 const models = folderOf('模特图', 'stand.jpg', 'side.jpg', 'back.jpg');
@@ -41,6 +42,7 @@ test('every photo of a folder that can be opened gets both poses, also when the 
   const { program, poses } = await open();
   await poses.selectMode('文件夹批量');
   await poses.bringFolder(models);
+  await poses.page.getByText('格式不支持，已略过 1 个文件', { exact: true }).waitFor();
   await poses.choosePoses('双手叉腰', '侧身坐姿');
   await poses.shell.picture('pose-folder-filled');
   // All that are sent at once: the sixth can't leave before the program ends.

@@ -3,6 +3,7 @@ import { acceptedImageFiles } from './picked-pictures.ts';
 
 test.each([
   ['a.webp', '', 'image/webp'],
+  ['a.jfif', '', 'image/jpeg'],
   ['a.JPG', 'application/octet-stream', 'image/jpeg'],
   ['scan', 'IMAGE/PNG', 'image/png'],
   ['a.gif', 'image/gif', undefined],

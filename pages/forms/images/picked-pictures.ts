@@ -3,6 +3,7 @@ import { isAccepted } from '../assets/accepted-material.ts';
 const typeOfExtension = new Map([
   ['jpg', 'image/jpeg'],
   ['jpeg', 'image/jpeg'],
+  ['jfif', 'image/jpeg'],
   ['png', 'image/png'],
   ['webp', 'image/webp'],
 ]);
@@ -13,12 +14,13 @@ export const pictureAccept = [
   ...[...typeOfExtension.keys()].map((e) => `.${e}`),
 ].join();
 
-/** The pictures among picked or dropped files. Some computers know no type for a .webp: it gets the one of its name. */
+/** The pictures among picked or dropped files. */
 export function acceptedImageFiles(files: readonly File[], accept = pictureAccept): File[] {
-  return files.map(withType).filter((file) => isAccepted(accept, file));
+  return files.map(withPictureType).filter((file) => isAccepted(accept, file));
 }
 
-function withType(file: File): File {
+/** Some computers know no type for a .webp: it gets the one of its name. */
+export function withPictureType(file: File): File {
   const { name, lastModified } = file;
   const type = typeOfExtension.get(name.split('.').at(-1)?.toLowerCase() ?? '');
   const isKnown = file.type !== '' && file.type !== 'application/octet-stream';

@@ -1,5 +1,9 @@
 import { acceptedImageFiles, pictureAccept } from './picked-pictures.ts';
 
+/** Why files are left out, and how many for each reason; '' when none is. */
+export const leftOutText = (others: readonly { reason: string; count: number }[]): string =>
+  others.flatMap(({ reason, count }) => (count > 0 ? `${reason}，已略过 ${count} 个文件` : [])).join('；');
+
 /** The chosen, dropped or pasted files that a form takes, and what the seller reads of the others; '' when it takes all. */
 export function takeFiles(
   files: readonly File[],
@@ -15,6 +19,5 @@ export function takeFiles(
     },
     { reason: '超出数量', count: fitting.length - taken.length },
   ];
-  const leftOut = others.flatMap(({ reason, count }) => (count > 0 ? `${reason}，已略过 ${count} 个文件` : []));
-  return { taken, leftOut: leftOut.join('；') };
+  return { taken, leftOut: leftOutText(others) };
 }

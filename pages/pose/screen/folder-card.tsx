@@ -13,7 +13,7 @@ const wholeFolder = { webkitdirectory: '' };
 
 /** The folder whose photos all get the chosen poses. */
 export function FolderCard({ work, view }: PoseParts) {
-  const { folderPhotos, folderPlan, isFolderPlanDamaged, folderReading, busy } = view;
+  const { folderPhotos, folderLeftOut, folderPlan, isFolderPlanDamaged, folderReading, busy } = view;
   const input = useRef<HTMLInputElement>(null);
   const photos = folderPhotos.length;
   const poses = runSources(view).length;
@@ -51,6 +51,7 @@ export function FolderCard({ work, view }: PoseParts) {
               <FolderPhoto key={photo.key} photo={photo} />
             ))}
           </section>
+          {folderLeftOut && <p className="hint">{folderLeftOut}</p>}
           <p className="hint">{`${photos} 张模特图 × ${poses} 个姿势 = ${photos * poses} 个独立任务，最多 5 个并发`}</p>
         </>
       )}

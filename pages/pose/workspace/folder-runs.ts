@@ -9,7 +9,7 @@ import {
   planFolderBatch,
   reissueQuoteChangedJobs,
 } from '../folder/folder-batch.ts';
-import { scanFolderPhotos } from '../folder/folder-photos.ts';
+import { leftOutOfFolder, scanFolderPhotos } from '../folder/folder-photos.ts';
 import { runPoseFolderBatch } from '../folder/run-folder-batch.ts';
 import { interruptedText } from '../requests/interrupted-run.ts';
 import { selectedOption } from './model-choices.ts';
@@ -77,7 +77,7 @@ export function createFolderRuns(base: PoseBase, items: TaskItems, ordered: Orde
         const stored = folders.read();
         if (stored) matchFolderPhotos(stored, folderPhotos);
         readPlan();
-        view.setState({ folderPhotos, notice: undefined });
+        view.setState({ folderPhotos, folderLeftOut: leftOutOfFolder(files), notice: undefined });
       } catch (error) {
         if (isCurrent()) base.showFailure(error);
       } finally {

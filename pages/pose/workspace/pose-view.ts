@@ -141,6 +141,8 @@ interface PoseState {
   preparations: readonly PoseMannequinRecord[];
 
   folderPhotos: readonly ScannedPhoto[];
+  /** What the seller reads of the folder's other pictures. */
+  folderLeftOut: string;
   folderPlan: PoseFolderBatch | undefined;
   /** What is stored of the last folder can't be read. */
   isFolderPlanDamaged: boolean;
@@ -194,6 +196,7 @@ export const firstState: PoseState = {
   deletingAssetId: '',
   preparations: [],
   folderPhotos: [],
+  folderLeftOut: '',
   folderPlan: undefined,
   isFolderPlanDamaged: false,
   folderReading: false,

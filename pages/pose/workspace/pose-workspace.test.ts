@@ -545,6 +545,35 @@ describe('a folder', () => {
     expect(await savedNames(again)).toHaveLength(8);
   });
 
+  it('says which of its pictures it leaves out, and nothing of its other files', async () => {
+    const work = await open();
+    const found = (path: string, type: string, size = 1) =>
+      Object.defineProperties(new File(['x'], path.replace(/.*\//, ''), { type }), {
+        webkitRelativePath: { value: `模特/${path}` },
+        size: { value: size },
+      });
+    await work.readModelFolder([
+      ...photos,
+      found('网图.jfif', ''),
+      found('详情.webp', 'image/webp'),
+      found('手机.HEIC', ''),
+      found('原片.png', 'image/png', 43 * 1024 ** 2),
+      found('空.png', 'image/png', 0),
+      found('Thumbs.db', ''),
+      found('已修/详情.webp', 'image/webp'),
+    ]);
+    const { folderPhotos, folderLeftOut, notice } = work.shown();
+    expect(folderPhotos.map(({ name, type }) => `${name} ${type}`)).toEqual([
+      'a.png image/png',
+      'b.png image/png',
+      '网图.jfif image/jpeg',
+    ]);
+    expect(folderLeftOut).toBe(
+      '格式不支持，已略过 2 个文件；文件为空，已略过 1 个文件；单张超过 20 MiB，已略过 1 个文件',
+    );
+    expect(notice).toBeUndefined();
+  });
+
   it('shows what it is ordered with, whatever was chosen for a single photo meanwhile', async () => {
     const work = await open();
     work.changeOption(1);
