@@ -40,6 +40,7 @@ export function typeFromExtension(extension: string): LocalAssetType {
 const mimeTypes = new Map([
   ['jpg', 'image/jpeg'],
   ['jpeg', 'image/jpeg'],
+  ['jfif', 'image/jpeg'],
   ['png', 'image/png'],
   ['webp', 'image/webp'],
   ['gif', 'image/gif'],
@@ -61,6 +62,6 @@ export const mimeTypeFromExtension = (extension: string): string =>
 
 /** What the open dialog of an import offers. */
 export const importableExtensions = [
-  ...['jpg', 'jpeg', 'png', 'webp', 'gif', 'mp4', 'mov', 'webm'],
+  ...['jpg', 'jpeg', 'jfif', 'png', 'webp', 'gif', 'mp4', 'mov', 'webm'],
   ...['mp3', 'wav', 'm4a', 'txt', 'md', 'doc', 'docx', 'pdf'],
 ];

@@ -6,7 +6,7 @@ import { inspectLocalImageFile } from './inspect-image.ts';
 
 test('tells what is wrong with a local image', async () => {
   const folder = await mkdtemp(path.join(tmpdir(), 'inspect-'));
-  const file = path.join(folder, 'a.jpeg');
+  const file = path.join(folder, 'a.jfif');
   const inspect = () => inspectLocalImageFile(file, 2_500_000, { requireSafeExtension: true });
   const jpeg = Buffer.from('\xff\xd8\xff', 'latin1');
 

@@ -6,7 +6,7 @@ import { detectImageExtension } from './media-type.ts';
 /** The names that a file of each detected type may carry. */
 const allowedExtensions: Record<string, string[]> = {
   png: ['png'],
-  jpg: ['jpg', 'jpeg', 'jpe'],
+  jpg: ['jpg', 'jpeg', 'jpe', 'jfif'],
   gif: ['gif'],
   webp: ['webp'],
   bmp: ['bmp'],

@@ -1,4 +1,5 @@
 import type { ApiClient } from '../core/api/client/create-client.ts';
+import { refuseMovedFile } from '../core/api/uploads/moved-file.ts';
 import { readFirstText } from '../core/base/read-first.ts';
 import { Refusal } from '../core/base/refusal.ts';
 import { recordOrEmpty } from '../core/base/reply-readers.ts';
@@ -19,7 +20,8 @@ export async function uploadToolVideo(client: ApiClient, file: File, signal: Abo
   refuseUnless(url !== '' && objectKey !== '', '服务端未返回上传地址');
   await client
     .uploadVideoToolsFile(url, file, recordOrEmpty(recordOrEmpty(prepared).headers), signal)
-    .catch((cause) => {
+    .catch(async (cause) => {
+      await refuseMovedFile(file);
       throw new Refusal('视频上传失败，请检查网络后重试', { cause });
     });
   const assetId = readFirstText(await client.completeVideoToolsUpload({ objectKey }), ['asset_id', 'assetId']);

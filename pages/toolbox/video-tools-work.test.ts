@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../core/api/client/create-client.ts';
+import { movedFile } from '../core/api/uploads/moved-file.fixture.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import type { Fields } from '../core/base/read-first.ts';
 import { ApiRequestError, transportError } from '../core/base/request-errors.ts';
@@ -76,6 +77,18 @@ test.each([
     { cards: [], preparation },
     { message: '点数不足' },
   ]);
+});
+
+test.each([
+  ['视频上传失败，请检查网络后重试', new File(['abc'], '镜头 1.mp4')],
+  ['文件已被移动或修改，请重新选择：镜头 1.mp4', movedFile('镜头 1.mp4')],
+])('an upload that breaks off says "%s"', async (said, film) => {
+  const { notice, chooseFile } = workWith(async () => ({ items: [] }), {
+    prepareVideoToolsUpload: async () => ({ uploadUrl: 'https://up.example', objectKey: 'film' }),
+    uploadVideoToolsFile: () => Promise.reject(new TypeError('Failed to fetch')),
+  } as object);
+  await chooseFile(film);
+  expect(notice.said.getState().message).toBe(said);
 });
 
 test('a video that the service no longer holds can be read again', async () => {

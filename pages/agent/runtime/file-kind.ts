@@ -1,7 +1,11 @@
 import { Refusal } from '../../core/base/refusal.ts';
 
 const kinds = {
-  image: { types: ['image/png', 'image/jpeg', 'image/webp'], extensions: ['png', 'jpg', 'jpeg', 'webp'], most: 20 },
+  image: {
+    types: ['image/png', 'image/jpeg', 'image/webp'],
+    extensions: ['png', 'jpg', 'jpeg', 'jfif', 'webp'],
+    most: 20,
+  },
   video: {
     types: ['video/mp4', 'video/quicktime', 'video/webm', 'video/x-m4v'],
     extensions: ['mp4', 'mov', 'webm', 'm4v'],

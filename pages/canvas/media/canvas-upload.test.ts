@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { movedFile } from '../../core/api/uploads/moved-file.fixture.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import { uploadCanvasMedia } from './canvas-upload.ts';
 
@@ -48,10 +49,13 @@ test.each([
   await expect(uploadCanvasMedia(client, photo, () => true)).rejects.toThrow(message);
 });
 
-test('a picture that cannot be opened never leaves', async () => {
+test.each([
+  ['图片无法读取：坏图.jpg', new File([], '坏图.jpg'), 'image'],
+  ['文件已被移动或修改，请重新选择：dance.mp4', movedFile('dance.mp4'), 'video'],
+] as const)('%s: it never leaves', async (said, file, kind) => {
   const { client, asked } = serviceWith({ uploadUrl: signed, objectKey: 'k' }, {});
-  const failure = await uploadCanvasMedia(client, new File([], '坏图.jpg'), () => true).catch(canvasErrorText);
-  expect([failure, asked]).toEqual(['图片无法读取：坏图.jpg', []]);
+  const failure = await uploadCanvasMedia(client, file, () => true, kind).catch(canvasErrorText);
+  expect([failure, asked]).toEqual([said, []]);
 });
 
 test('stops with the next step once the canvas is closed', async () => {

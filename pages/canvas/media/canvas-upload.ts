@@ -1,5 +1,7 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { refuseMovedFile } from '../../core/api/uploads/moved-file.ts';
 import { mergedReplyData } from '../../core/api/uploads/reply-fields.ts';
+import { withKnownEnding } from '../../core/api/uploads/sent-file.ts';
 import { withContentType } from '../../core/api/uploads/storage-headers.ts';
 import { firstTextField, recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { readVideoDuration } from '../../core/tasks/uploads/read-video-duration.ts';
@@ -21,7 +23,7 @@ type UploadClient = Pick<ApiClient, 'prepareUpload' | 'uploadToOss' | 'completeU
 /** Brings a file to the service. Stops with the next step once `isCurrent` says no. */
 export async function uploadCanvasMedia(
   client: UploadClient,
-  file: File,
+  given: File,
   isCurrent: () => boolean,
   kind: CanvasUploadKind = 'reference',
   readDuration = readVideoDuration,
@@ -36,7 +38,9 @@ export async function uploadCanvasMedia(
     if (!isCurrent()) throw new Error('账号或画布已切换，本次上传已停止');
   }
 
-  if (kind === 'image' || kind === 'reference') await whileCurrent(() => refuseUnreadablePictures([file]));
+  const isPicture = kind === 'image' || kind === 'reference';
+  await whileCurrent(() => (isPicture ? refuseUnreadablePictures([given]) : refuseMovedFile(given)));
+  const file = withKnownEnding(given);
   const durationSeconds = kind === 'video' ? await whileCurrent(() => readDuration(file)) : undefined;
   const contentType = file.type || 'application/octet-stream';
   const description = { filename: file.name, fileName: file.name, kind, contentType, content_type: contentType };

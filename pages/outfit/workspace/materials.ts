@@ -17,7 +17,7 @@ export const mostMaterials = 100;
 /** Refuses what can't be a picture before anything is copied. */
 export function checkPictures(files: readonly File[]): void {
   for (const { size, type, name } of files) {
-    const isPicture = size > 0 && (type.startsWith('image/') || /\.(?:png|jpe?g|webp|bmp)$/i.test(name));
+    const isPicture = size > 0 && (type.startsWith('image/') || /\.(?:png|jpe?g|jfif|webp|bmp)$/i.test(name));
     refuseUnless(isPicture, `请选择有效的图片文件：${name}`);
   }
 }

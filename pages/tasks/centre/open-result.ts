@@ -6,7 +6,7 @@ import type { TaskCenterRow } from './task-rows.ts';
 /** The file of a picture or video; '' for anything else: the system would start a program. */
 export function localMediaPath(address: string): string {
   const path = localPathOf(address);
-  return /\.(?:png|jpe?g|webp|gif|bmp|avif|mp4|m4v|mov|webm)$/i.test(path) ? path : '';
+  return /\.(?:png|jpe?g|jfif|webp|gif|bmp|avif|mp4|m4v|mov|webm)$/i.test(path) ? path : '';
 }
 
 /** What the service names is only ever opened as a web page. */

@@ -161,7 +161,7 @@ describe('a private pose picture', () => {
         bridge: {
           poseUploadAsset: async ({ kind, filename, mime }) => {
             if (filename === 'lost.png') throw new Error('PlatformAccountSessionError: SESSION_CALLBACK_FAILED');
-            return { assetId: 'a', kind: kind as 'depth', size: 3, mime, createdAt: 't' };
+            return { assetId: filename, kind: kind as 'depth', size: 3, mime, createdAt: 't' };
           },
         },
       },
@@ -179,6 +179,9 @@ describe('a private pose picture', () => {
   });
 
   it('goes through the host', async () => {
-    expect(await client('own').uploadPoseAsset('depth', png(3))).toMatchObject({ assetId: 'a', mime: 'image/png' });
+    expect(await client('own').uploadPoseAsset('depth', png(3))).toMatchObject({ assetId: 'a.png', mime: 'image/png' });
+    const ofTheWeb = new File(['abc'], 'b.jfif');
+    const jpeg = { assetId: 'b.jpg', mime: 'image/jpeg' };
+    expect(await client('own').uploadPoseAsset('customer', ofTheWeb)).toMatchObject(jpeg);
   });
 });

@@ -68,6 +68,7 @@ describe('safeUserMessage', () => {
     '任务号已复制',
     '图片无法读取：IMG_20240101_123456 (2).jpg',
     '文件格式不支持：unknown_1.tiff',
+    '场景图上传失败，已跳过：图片无法读取：IMG_2031_0001.jpg；模特图上传失败，已跳过：图片无法读取：IMG_2031_0002.jpg',
   ])('keeps %j', (text) => {
     expect(safeUserMessage(` ${text} `, '请重试')).toBe(text);
   });

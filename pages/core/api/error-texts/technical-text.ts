@@ -29,8 +29,11 @@ const internalTexts: readonly RegExp[] = [
   /(?:任务|请求|追踪|流水)(?:号|ID)\s*[:：]/i,
 ];
 
-/** What a refusal names at its end is a file of the seller's own, whatever it is called: "IMG_2031_0001 (2).tiff". */
-const namedFile = /：[^：\\/]+\.[a-z]\w{1,4}$/i;
+/**
+ * What a refusal names at its end is a file of the seller's own, whatever it is called: "IMG_2031_0001 (2).tiff". Another
+ * refusal may follow.
+ */
+const namedFile = /：[^：\\/]+?\.[a-z]\w{1,4}(?=；|$)/gi;
 
 function matchesAny(text: string, patterns: readonly RegExp[]): boolean {
   const sentence = text.replace(namedFile, '');

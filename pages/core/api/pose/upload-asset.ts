@@ -1,6 +1,7 @@
 import type { DesktopBridge } from '../../../../bridge/desktop-bridge.ts';
 import type { PoseAssetKind, PoseAssetUploadReceipt } from '../../../../bridge/pose.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { withKnownEnding } from '../uploads/sent-file.ts';
 import { uploadFailureError } from '../uploads/upload-errors.ts';
 
 const mostBytes = 20 * 1024 ** 2;
@@ -13,8 +14,9 @@ export async function uploadPoseAsset(
   bridge: Partial<DesktopBridge> | undefined,
   isSignedIn: boolean,
   kind: PoseAssetKind,
-  file: File,
+  given: File,
 ): Promise<PoseAssetUploadReceipt> {
+  const file = withKnownEnding(given);
   const mime = file.type.toLowerCase();
   refuseUnless(isSignedIn, '请先登录后上传姿势素材');
   refuseUnless(file.size >= 1 && file.size <= mostBytes, '姿势图片不能超过 20 MiB');

@@ -43,19 +43,25 @@ function isPermanentUploadError(error: unknown): boolean {
 
 export const endsUpload = (error: unknown): boolean => isUnauthorizedError(error) || isPermanentUploadError(error);
 
-/** Any failure of an upload as the error that the seller sees. */
+/**
+ * Any failure of an upload as the error that the seller sees. What speaks against the file itself is a refusal: whoever has
+ * sent several adds its name.
+ */
 export function uploadFailureError(error?: unknown): Error {
   if (isUnauthorizedError(error)) {
     return error instanceof Error ? error : new Refusal('登录状态已失效，请重新登录后重试');
   }
-  return new Error(failureText(error), { cause: error });
+  if (isReuploadRequiredError(error))
+    return new Error('素材缺少当前账号的有效上传证明，请重新上传。', { cause: error });
+  const objection = objectionToFile(error);
+  if (objection) return new Refusal(objection, { cause: error });
+  return new Error('素材上传失败，请检查网络后重试', { cause: error });
 }
 
-function failureText(error: unknown): string {
-  if (isReuploadRequiredError(error)) return '素材缺少当前账号的有效上传证明，请重新上传。';
+function objectionToFile(error: unknown): string {
   const text = uploadErrorText(error);
   if (/file too large|文件过大/.test(text)) return '素材文件过大，请压缩后重试';
   if (/unsupported kind|素材类型不支持/.test(text)) return '当前素材类型不支持上传';
-  if (/content type not allowed|格式不支持|文件内容不匹配/.test(text)) return '素材格式不支持或文件内容不匹配';
-  return '素材上传失败，请检查网络后重试';
+  const isUnfit = /content type not allowed|格式不支持|文件内容不匹配/.test(text) || errorHttpStatus(error) === 415;
+  return isUnfit ? '素材格式不支持或文件内容不匹配' : '';
 }

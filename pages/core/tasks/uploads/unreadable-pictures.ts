@@ -1,7 +1,8 @@
+import { refuseMovedFile } from '../../api/uploads/moved-file.ts';
 import { Refusal } from '../../base/refusal.ts';
 
 /** The service opens others too, such as photos of phones. */
-const knownPicture = /\.(?:jpe?g|png|webp|avif)$/i;
+const knownPicture = /\.(?:jpe?g|jfif|png|webp|avif)$/i;
 
 let last: Promise<unknown> = Promise.resolve();
 
@@ -14,6 +15,7 @@ export function refuseUnreadablePictures(files: readonly File[]): Promise<void> 
 
 async function openEach(files: readonly File[]): Promise<void> {
   for (const file of files) {
+    await refuseMovedFile(file);
     if (!knownPicture.test(file.name)) continue;
     const picture = await createImageBitmap(file).catch(() => {
       throw new Refusal(`图片无法读取：${file.name}`);

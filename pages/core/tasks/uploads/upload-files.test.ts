@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { messageForSeller } from '../../api/error-texts/message-for-seller.ts';
+import { movedFile } from '../../api/uploads/moved-file.fixture.ts';
 import { ApiRequestError } from '../../base/request-errors.ts';
 import { collapseRetryPhrases, uploadErrorDetail } from './upload-error-text.ts';
 import { uploadedUrlFromResponse, uploadFiles } from './upload-files.ts';
@@ -79,14 +81,50 @@ test.each<[string, unknown, File, string, string]>([
   await expect(uploading).rejects.toThrow(`文件格式不支持，请更换服务端允许的文件后重试：${file.name}`);
 });
 
-test.each(['签名.webp', '连衣裙.avif'])('%s cannot be read: it is named, and nothing is uploaded', async (name) => {
-  const service = serviceWith({});
-  const files = [fileOf('a.png'), fileOf(name, '', 0)];
-  const failure = await uploadFiles(service, files).catch((error: unknown) => error);
-  expect(uploadErrorDetail(failure)).toBe(`图片无法读取：${name}`);
-  expect(service.kinds).toEqual([]);
-  expect(await uploadFiles(service, files, 'ticket_attachment')).toHaveLength(2);
+test('a JPEG of the web goes under an ending that the service knows', async () => {
+  const service = serviceWith({ allowed_extensions: ['.jpg'] });
+  const [photo] = await uploadFiles(service, [fileOf('网图.JFIF', '')]);
+  expect(photo).toBe('https://cdn.example/网图.jpg');
+  expect(service.prepareUpload).toHaveBeenLastCalledWith(expect.objectContaining({ contentType: 'image/jpeg' }));
 });
+
+test.each<[objection: string, status: number, shown: string]>([
+  ['content type not allowed', 400, '素材格式不支持或文件内容不匹配：3.jfif'],
+  ['Unsupported Media Type', 415, '素材格式不支持或文件内容不匹配：3.jfif'],
+  ['文件过大', 413, '素材文件过大，请压缩后重试：3.jfif'],
+  ['busy', 409, '素材上传失败，请检查网络后重试'],
+])('"%s" about one of several files reads %s %s', async (objection, status, shown) => {
+  const service = serviceWith({});
+  const prepare = service.prepareUpload.getMockImplementation();
+  service.prepareUpload.mockImplementation(async (request) => {
+    if (request.fileName === '3.jpg') throw new ApiRequestError(status, { message: objection }, objection);
+    return prepare?.(request) as never;
+  });
+  const files = ['2.png', '3.jfif', '4.png'].map((name) => fileOf(name));
+  expect(messageForSeller(await uploadFiles(service, files).catch((error: unknown) => error))).toBe(shown);
+});
+
+test.each(['product', 'video_reference', 'ticket_attachment', 'recharge_proof'])(
+  'a file for %s that was moved is named, and nothing is uploaded',
+  async (role) => {
+    const service = serviceWith({});
+    const uploading = uploadFiles(service, [movedFile('跳舞.mp4', 'video/mp4')], role);
+    await expect(uploading).rejects.toThrow('文件已被移动或修改，请重新选择：跳舞.mp4');
+    expect([service.kinds, service.uploadRechargeProof.mock.calls]).toEqual([[], []]);
+  },
+);
+
+test.each(['签名.webp', '连衣裙.avif', '网图.jfif'])(
+  '%s cannot be read: it is named, and nothing is uploaded',
+  async (name) => {
+    const service = serviceWith({});
+    const files = [fileOf('a.png'), fileOf(name, '', 0)];
+    const failure = await uploadFiles(service, files).catch((error: unknown) => error);
+    expect(uploadErrorDetail(failure)).toBe(`图片无法读取：${name}`);
+    expect(service.kinds).toEqual([]);
+    expect(await uploadFiles(service, files, 'ticket_attachment')).toHaveLength(2);
+  },
+);
 
 test('a document above the limit is refused, an expired sign-in passed on', async () => {
   const large = fileOf('a.pdf', 'application/pdf', 6 * 1024 ** 2);

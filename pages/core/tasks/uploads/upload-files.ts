@@ -1,4 +1,6 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
+import { refuseMovedFile } from '../../api/uploads/moved-file.ts';
+import { withKnownEnding } from '../../api/uploads/sent-file.ts';
 import { pageUploadConfig } from '../../api/uploads/settings.ts';
 import { uploadMaterialFile } from '../../api/uploads/upload-material.ts';
 import { isHttpUrl } from '../../base/http-url.ts';
@@ -52,7 +54,16 @@ export async function uploadFiles(
   if (!isFree) await refuseUnreadablePictures(files);
   const upload = role === 'recharge_proof' ? proofUpload(client) : await materialUpload(client, role);
   const uploaded: UploadedFile[] = [];
-  for (const file of files) uploaded.push(await upload(file));
+  for (const file of files) {
+    await refuseMovedFile(file);
+    const arrival = upload(file).catch(async (error: unknown) => {
+      // It may have been moved during its upload.
+      await refuseMovedFile(file);
+      // Of thirty photos the seller has to know which one is refused.
+      throw error instanceof Refusal ? new Refusal(`${error.message}：${file.name}`, { cause: error }) : error;
+    });
+    uploaded.push(await arrival);
+  }
   if (includeAssetIds) return uploaded;
   const addresses = uploaded.map(({ url }) => url);
   // Any other address is left out of the request, and the pictures that are paid for show an invented product.
@@ -73,11 +84,12 @@ async function materialUpload(client: UploadClient, role: UploadRole): Promise<U
   const config = await pageUploadConfig(client);
   const { maxBytes, extensions } = fileRulesOf(config);
   const options = { prepareKinds: prepareKindsOf(role), config };
-  return async (file) => {
+  return async (given) => {
+    const file = withKnownEnding(given);
     const extension = `.${file.name.split('.').at(-1)?.toLowerCase()}`;
     const hasVideoName = videoExtensions.includes(extension);
     if (!extensions.includes(extension) && !hasVideoName) {
-      throw new Refusal(`文件格式不支持，请更换服务端允许的文件后重试：${file.name}`);
+      throw new Refusal('文件格式不支持，请更换服务端允许的文件后重试');
     }
     // Videos have limits of their own, which the upload itself knows.
     const isVideo = hasVideoName || role.includes('video') || file.type.startsWith('video/');
