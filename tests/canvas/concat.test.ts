@@ -102,6 +102,25 @@ test('a film that is only looked at takes no clips that are not ordered yet, als
   expect(cards()).toBe(4);
 });
 
+test('a joined film is lengthened again and again, each time on a card of its own', async () => {
+  service.state.taskMs = 1;
+  const target = () => canvas.concat.getState().targetId ?? '';
+  const films = [film];
+  for (const kind of [undefined, 'drop-reply', undefined] as const) {
+    const clips = [films.at(-1) ?? '', film].map((source_node_id) => ({ source_node_id }));
+    if (kind) service.faults.order({ path: '/nodes', kind });
+    await canvas.submitConcat({ clips });
+    // Nobody knew whether its card was made.
+    if (kind) await canvas.submitConcat({ clips });
+    expect([canvas.concat.getState().error, films.includes(target())]).toEqual(['', false]);
+    films.push(target());
+    await computer.passUntil(() => cardOf(canvas, target()).status === 'ready');
+    await until(() => !canvas.document.getState().loading);
+  }
+  expect([cards(), computer.charges().length]).toEqual([4, 3]);
+  expect(canvas.document.getState().selectedId).toBe(target());
+});
+
 test('a press on the board while an order leaves neither drops it nor lets it be pressed again', async () => {
   const orderAndPressBoard = async (request: { path: string; method?: string }) => {
     service.faults.order({ ...request, kind: 'hold-reply' });

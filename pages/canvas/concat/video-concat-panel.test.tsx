@@ -79,6 +79,16 @@ test('what was filled in is ordered after a press on the board and a look at oth
   await expect.element(end).toHaveValue('');
 });
 
+test('a joined film that is one of the clips is lengthened on a card of its own, so nothing is replaced', async () => {
+  const { show, select } = showPanel([film('a'), film('b'), joined('first', of('a', 'b'))]);
+  select('first');
+  show();
+  const warning = page.getByText('已有的拼接视频会被替换');
+  await expect.element(warning).toBeVisible();
+  await page.getByLabelText('片段 1 视频').selectOptions('first');
+  await expect.element(warning).not.toBeInTheDocument();
+});
+
 test('where nothing was filled in, the form begins with the videos that are there when it opens', async () => {
   const { document, show, hide } = showPanel([film('a')]);
   const second = page.getByLabelText('片段 2 视频');

@@ -47,7 +47,8 @@ function ConcatFields({ form, onClose }: { form: ConcatForm; onClose: () => void
   const isOff = isBusy || isSent || isWorking;
   const isReplaced = useDocument(({ nodeById }) => {
     const target = nodeById.get(targetId ?? '');
-    return target !== undefined && nodeMediaAddress(target) !== '';
+    const isClip = rows.some(({ sourceId }) => nodeById.get(sourceId) === target);
+    return target !== undefined && !isClip && nodeMediaAddress(target) !== '';
   });
   const isRepeated = !isOff && working.some((node) => isJoinedFrom(node, concatParamsOf(form)));
 

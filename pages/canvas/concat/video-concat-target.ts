@@ -50,9 +50,9 @@ const besideSource = 80;
 const cardUnknown = '目标节点创建结果尚未确认，请重试';
 
 /**
- * Joins videos on a card of their own: the selected one that was made for this, else a new one. Whoever has filled in clips
- * may look at joined videos meanwhile: until he has ordered, only `joinAgain` takes one. While nobody knows whether the new
- * card was made, no second one is: the next order reads the canvas first.
+ * Joins videos on a card of their own: the selected one that was made for this, unless it is one of the clips, else a new one.
+ * Whoever has filled in clips may look at joined videos meanwhile: until he has ordered, only `joinAgain` takes one. While
+ * nobody knows whether the new card was made, no second one is: the next order reads the canvas first.
  */
 export function createVideoConcatTarget(
   parts: ConcatParts,
@@ -120,6 +120,10 @@ export function createVideoConcatTarget(
     followRun();
   });
 
+  /** A film that is lengthened stays, and the longer one gets another card. */
+  const isOneOf = (clips: ConcatParams['clips'], nodeId: string | null) =>
+    nodeId !== null && clips.some(({ source_node_id: id }) => document.keyOf(id) === document.keyOf(nodeId));
+
   /** With what the canvas holds now. Fails with the reason why the videos can't be joined. */
   function check(params: ConcatParams, otherwise = '视频拼接当前不可用'): ConcatParams {
     const { models, nodes } = state.getState();
@@ -162,7 +166,8 @@ export function createVideoConcatTarget(
 
   /** Ends early when the canvas is left: nothing has been paid for until the last step. */
   async function order(given: ConcatParams): Promise<void> {
-    const { targetId } = store.getState();
+    const { targetId: taken } = store.getState();
+    const targetId = isOneOf(given.clips, taken) ? null : taken;
     const setbackSince = document.setbacks.watch();
     check(given, '视频拼接能力尚未确认');
     const known = targetId === null ? undefined : nodeOf(targetId);

@@ -10,7 +10,11 @@ import { OpenCanvasProvider } from '../workspace/open-canvas.tsx';
 import type { CanvasWorkspace } from '../workspace/workspace.ts';
 import { CanvasEditPanel } from './canvas-edit-panel.tsx';
 
-const actions = { video_trim: { available: true }, video_crop: { available: true } };
+const actions = {
+  video_trim: { available: true },
+  video_crop: { available: true },
+  video_frame_capture: { available: true },
+};
 
 /** The panel beside a board with one video or several, and what is ordered there. */
 function showPanel(...videos: Partial<CanvasNode>[]) {
@@ -63,6 +67,31 @@ test('a cut that ends before it begins can’t be ordered, and its button says s
   }
   const cuts = [0, 0, 3.5].map((end_seconds) => ['video_trim', { start_seconds: 3, end_seconds }]);
   expect(orders).toEqual(cuts);
+});
+
+test('what lies behind the end of a film can’t be ordered; a cut that ends there goes to its end', async () => {
+  const film = { download_url: 'https://cdn.example/film.mp4', attributes: { duration_seconds: 3.96 } };
+  const orders = showPanel({ current_payload: film });
+  await page.getByLabelText('取帧位置').selectOptions('指定秒');
+  for (const [field, button] of [
+    ['裁剪起点', '裁剪'],
+    ['取帧时间点', '取一帧'],
+  ] as const) {
+    const order = page.getByRole('button', { name: button, exact: true });
+    for (const time of ['3.96', '99']) {
+      await page.getByLabelText(field).fill(time);
+      await expect.element(order).toBeDisabled();
+      await expect.element(order).toHaveAttribute('title', '超出视频时长');
+    }
+    await page.getByLabelText(field).fill('3.5');
+    if (button === '裁剪') await page.getByLabelText('裁剪终点').fill('4');
+    pressElsewhere();
+    await order.click();
+  }
+  expect(orders).toEqual([
+    ['video_trim', { start_seconds: 3.5, end_seconds: 4 }],
+    ['video_frame_capture', { mode: 'current', position_seconds: 3.5 }],
+  ]);
 });
 
 test('of many films only those in sight are loaded', async () => {

@@ -1,6 +1,7 @@
 import { ArrowRight } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
 import { Check, Icon, NumberField, Select } from '../../ui/index.ts';
+import { concatSourceDuration } from '../concat/concat-rules.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { VideoAction } from '../video-actions/derivative-spec.ts';
 import { useVideoActionObstacle, VideoActionButton } from '../video-actions/video-action-button.tsx';
@@ -75,12 +76,16 @@ function ActionLine({ node, action, ...line }: ActionLineProps) {
   return <fieldset {...line} className={s.line} disabled={useVideoActionObstacle(node, action) !== ''} />;
 }
 
+/** Why nothing can be made from this second on; '' when it can, or when only the service knows how long the film is. */
+const behindEnd = (node: CanvasNode, second: number | null): string =>
+  Number(second) >= (concatSourceDuration(node) || Number.POSITIVE_INFINITY) ? '超出视频时长' : '';
+
 const time = { optional: true, min: 0, step: 0.5, unit: '秒' } as const;
 
 export function TrimForm({ node, onDerive }: EditFormProps) {
   const [start, setStart] = useState<number | null>(0);
   const [end, setEnd] = useState<number | null>(null);
-  // Without an end the cut goes to that of the film.
+  // Without an end the cut goes to that of the film, and so does one that ends later: measured lengths are seldom round.
   const isBackwards = Boolean(end) && Number(end) <= Number(start);
 
   return (
@@ -97,7 +102,7 @@ export function TrimForm({ node, onDerive }: EditFormProps) {
       <VideoActionButton
         node={node}
         action="video_trim"
-        disabled={isBackwards && '结束时间必须大于开始时间'}
+        disabled={isBackwards ? '结束时间必须大于开始时间' : behindEnd(node, start)}
         description="按区间裁剪出新的视频节点"
         onClick={() => onDerive('video_trim', { start_seconds: start ?? 0, end_seconds: end ?? 0 })}
       >
@@ -174,6 +179,7 @@ export function FrameForm({ node, onDerive }: EditFormProps) {
       <VideoActionButton
         node={node}
         action="video_frame_capture"
+        disabled={isTimed && behindEnd(node, seconds)}
         description="按位置取一帧，生成图片节点"
         onClick={() => onDerive('video_frame_capture', { mode, ...(isTimed && { position_seconds: seconds ?? 0 }) })}
       >
