@@ -250,6 +250,7 @@ test.each([
   ['晨光:failed 晨光:made', ['1a']],
   ['晨光:failed 晨光:running', ['1a']],
   ['晨光:failed 晨光:lost', ['1a']],
+  ['晨光:askedFor 晨光:made', ['1a']],
   ['晨光:made 晨光:failed', []],
   // The later card speaks for both.
   ['晨光:failed 晨光:failed', ['1a']],
@@ -264,7 +265,6 @@ test.each([
   ['晨光:broken 晨光:made', []],
   ['晨光:unsaved 晨光:made', []],
   ['晨光:lost 晨光:made', []],
-  ['晨光:askedFor 晨光:made', []],
   ['晨光:unsent 晨光:made', []],
   // Both were wanted.
   ['晨光:failed+晨光:made', []],

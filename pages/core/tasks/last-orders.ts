@@ -6,7 +6,7 @@ import { isUnsent } from './image-requests/pending-request.ts';
 import type { OrderStanding } from './repeated-order.ts';
 import { batchStorageGroupId } from './store/batch-rows.ts';
 import { wholeMadeGoodBy } from './store/summed-up.ts';
-import { isHeldElsewhere, isStillAskedFor } from './store/task-records.ts';
+import { isHeldElsewhere, missedSince } from './store/task-records.ts';
 import * as pageTasks from './store/task-store.ts';
 
 /**
@@ -135,7 +135,7 @@ export function withMadeGood(
   known: KnownOrders,
 ): readonly StoredGenerationTask[] {
   // Asked at every change of the list.
-  if (!tasks.some((task) => isAt(task, 'failed') && !task.madeGoodBy)) return tasks;
+  if (!tasks.some((task) => isInVain(task) && !task.madeGoodBy)) return tasks;
   const madeGood = madeGoodNow(known, tasks);
   const marked = tasks.map((task) => withMark(task, madeGood.get(task.id)));
   const all = marked.map((task) => withMark(task, wholeMadeGoodBy(task, marked)));
@@ -187,18 +187,24 @@ function madeGoodNow(known: KnownOrders, tasks: readonly StoredGenerationTask[])
 const picturesOf = (requests: readonly StoredGenerationTask[]): number =>
   requests.reduce((sum, { outputCount }) => sum + (Number(outputCount) || 1), 0);
 
-/** Nothing of it was made, and nobody looks for it or may still send it. */
+/**
+ * What the service doesn't know is said to have failed only after a while, and by then its page may have forgotten what was
+ * ordered. Should the service have it after all, its record shows again.
+ */
+const isInVain = (task: StoredGenerationTask): boolean => isAt(task, 'failed') || missedSince(task) !== undefined;
+
+/** Nothing of it was made. */
 const isFailure = (task: StoredGenerationTask): boolean =>
-  isAt(task, 'failed') && !task.madeGoodBy && !task.resultImages?.length && !isStillAskedFor(task);
+  isInVain(task) && !task.madeGoodBy && !task.resultImages?.length;
 
 /** While it is on its way it may still come back unsent, without a connection or after a change of price. */
 const hasLeft = (task: StoredGenerationTask): boolean =>
   Boolean(task.taskId) || isAt(task, 'lost') || (hasEnded(task) && !isAt(task, 'cancelled'));
 
 /** Orders that ran at the same time were both wanted. Some records name the second of their order alone: all of it counts. */
-function hadEnded({ updatedAt = '' }: StoredGenerationTask, { createdAt = '' }: StoredGenerationTask): boolean {
+function hadEnded(task: StoredGenerationTask, { createdAt = '' }: StoredGenerationTask): boolean {
   const orderedAt = Date.parse(createdAt) + (createdAt.includes('.') ? 0 : 999);
-  return Date.parse(updatedAt) <= orderedAt;
+  return Date.parse(missedSince(task) ?? task.updatedAt ?? '') <= orderedAt;
 }
 
 /** As a draft keeps them. Drafts of earlier versions have the last order alone, with the one before in it. */

@@ -4,6 +4,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { generatedAssetsFromTasks } from '../../forms/assets/library-asset.ts';
 import { orderWords } from '../../tasks/cards/order-words.ts';
 import { imagePage, submission } from './image-page.fixture.ts';
@@ -351,6 +352,42 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
     expect(work.view.getState().busy).toBe(false);
   },
 );
+
+test.each([
+  ['while it was still being looked for', 5],
+  ['after it was given up', 25],
+])('what never reached the service and was ordered anew %s is no failure, unless it has come after all', async (_, minutes) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const page = imagePage();
+  let shell = await page.restart();
+  const work = page.open();
+  const sweepFor = async (count: number) => {
+    for (let minute = 0; minute < count; minute += 1) {
+      void shell.sweep();
+      await page.pass(60_000);
+      vi.setSystemTime(page.clock.now());
+    }
+  };
+  const order = () => work.submitImageRequest(submission('image_nanoBanana2', { count: 1 }));
+  const takes = page.answers.submitOlder;
+  page.answers.submitOlder = () => {
+    throw transportError('network_error');
+  };
+  await order();
+  await sweepFor(minutes);
+  page.answers.submitOlder = takes;
+  await order();
+  // From now on nobody remembers what was ordered.
+  shell = await page.restart();
+  page.open();
+  await sweepFor(25);
+  const shown = () => page.tasks().flatMap((task) => (isMadeGood(task) ? [] : task.status));
+  expect([shown(), page.tasks().length]).toEqual([['已完成'], 2]);
+  page.answers.lookupOlder = () => ({ kind: 'accepted', taskId: 'late' });
+  await sweepFor(5);
+  expect([shown(), page.files.length]).toEqual([['已完成', '已完成'], 2]);
+  vi.useRealTimers();
+});
 
 test('images that were saved without the page, as after a restart, get a card each', async () => {
   const page = imagePage();

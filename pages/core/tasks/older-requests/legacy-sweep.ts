@@ -13,7 +13,7 @@ import { hasOwnResult, ownResults } from '../saving/reply-images.ts';
 import type { SaveOutcome } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
 import { normalizeStoredTaskForRecovery } from '../saving/stored-task-spec.ts';
-import { isUnsaved } from '../store/task-records.ts';
+import { isUnsaved, notFoundSince } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';
 import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent, isSaveCutOff } from './lost-task.ts';
@@ -25,8 +25,6 @@ const mostTries = 20;
 
 /** A request that the service doesn't know after so long never reached it. */
 const longestWayMs = 1_200_000;
-/** The detail of a record that says since when. */
-const notFoundSince = 'notFoundSince';
 
 /**
  * Finds out what has become of tasks whose reply or connection was lost, a few at a time. It says so in their records and

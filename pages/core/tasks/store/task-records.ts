@@ -59,6 +59,13 @@ const isUnsent = (task: StoredGenerationTask) =>
 export const isHeldElsewhere = ({ generationRoute, page }: StoredGenerationTask) =>
   generationRoute === 'v2' || pageFacts(page).keepsJournal === true;
 
+/** The detail of a record that says since when the service, when asked, doesn't know its request. */
+export const notFoundSince = 'notFoundSince';
+
+/** Undefined unless a request seems to have got lost on its way. */
+export const missedSince = ({ taskId, generationSubmissionState: state, details }: StoredGenerationTask) =>
+  !taskId && state === 'unknown' ? details?.[notFoundSince] : undefined;
+
 /** Without its record it is neither sent nor followed, nor does the seller get what he has paid for. */
 const mustStay = (task: StoredGenerationTask) =>
   isOwed(task) || isUnsaved(task) || isStillAskedFor(task) || isUnsent(task);
