@@ -80,6 +80,8 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
 
   function take(id: string): void {
     if (random() < 0.25) throw transportError('network_error', { neverLeft: true });
+    // It has left, and never arrives.
+    if (random() < 0.15) throw transportError('network_error');
     if (points === 0) throw new ApiRequestError(402, {}, '点数不足');
     points -= 1;
     states.set(id, 'running');

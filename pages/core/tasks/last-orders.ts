@@ -4,6 +4,7 @@ import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { hasEnded, isAt, taskStateOf } from '../base/task-states.ts';
 import { isUnsent } from './image-requests/pending-request.ts';
 import type { OrderStanding } from './repeated-order.ts';
+import { missingCount } from './saving/part-of-order.ts';
 import { batchStorageGroupId } from './store/batch-rows.ts';
 import { wholeMadeGoodBy } from './store/summed-up.ts';
 import { isHeldElsewhere, missedSince } from './store/task-records.ts';
@@ -12,9 +13,18 @@ import * as pageTasks from './store/task-store.ts';
 /**
  * `unlisted` until the list of tasks has had it; `leaving` until it is sent; `unsent` waits for the seller, or was given up;
  * of a `lost` one nobody knows whether the service has it. Drafts hold these words. They aren't those of `task-states.ts`:
- * what is `made` here is `saved` there.
+ * what is `made` here is `saved` there. Of a `partly:2` two pictures are missing; older drafts don't say how many.
  */
-type RequestState = 'unlisted' | 'leaving' | 'unsent' | 'running' | 'lost' | 'made' | 'partly' | 'unsaved' | 'failed';
+type RequestState =
+  | 'unlisted'
+  | 'leaving'
+  | 'unsent'
+  | 'running'
+  | 'lost'
+  | 'made'
+  | `partly${'' | `:${number}`}`
+  | 'unsaved'
+  | 'failed';
 
 interface LastOrder {
   /** By their ids, as the list of tasks had them last. */
@@ -255,7 +265,7 @@ function stateOf(task: StoredGenerationTask): RequestState {
   if (state === 'unsaved') return state;
   // Each picture that came has a record that says so.
   if (state === 'partly' || (state === 'failed' && resultImages.length > 0))
-    return resultIndex === 0 ? 'partly' : 'made';
+    return resultIndex === 0 ? `partly:${Math.max(missingCount(task), 1)}` : 'made';
   if (state !== 'failed' && isUnsent(task) && isHeldElsewhere(task)) return 'unsent';
   if (state === 'failed' || state === 'cancelled') return 'failed';
   if (state === 'saved') return 'made';
@@ -266,6 +276,12 @@ function stateOf(task: StoredGenerationTask): RequestState {
 /** Of requests that leave, have left, or have failed. */
 const countedStates = ({ requests }: LastOrder): RequestState[] =>
   Object.values(requests).filter((state) => state !== 'unlisted' && state !== 'unsent');
+
+/** A request that has failed counts as one, whatever it was for. */
+function missingOf(state: RequestState): number {
+  const [word, count = 1] = state.split(':');
+  return word === 'failed' || word === 'partly' ? Number(count) : 0;
+}
 
 const isPaidFor = (order: LastOrder | undefined): boolean =>
   order !== undefined && countedStates(order).some((state) => state !== 'failed');
@@ -317,7 +333,7 @@ function standingOf(known: KnownOrders, shown: ShownOrder): OrderStanding {
     const count = (...counted: RequestState[]) => states.filter((state) => counted.includes(state)).length;
     const wanted = things.filter((other) => other === thing).length;
     standing.added += states.length < wanted ? 1 : 0;
-    standing.failed += count('failed', 'partly');
+    standing.failed += states.reduce((sum, state) => sum + missingOf(state), 0);
     standing.paid += states.length - count('failed');
     if (!isAlike(order)) continue;
     standing.running += count('leaving', 'running', 'lost');

@@ -41,6 +41,7 @@ export function openOrderText(
 export interface OrderStanding {
   /** Requests that have cost points, or may have. */
   paid: number;
+  /** Those that have failed, and what is missing of those that brought only some of their pictures. */
   failed: number;
   /** Things that were never ordered. */
   added: number;

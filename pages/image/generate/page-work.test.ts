@@ -254,6 +254,22 @@ test.each([
   expect(page.tasks()[0]?.status).toBe(cards[0]?.[0]);
 });
 
+test.each(['image_nanoBanana2', 'image_nanoBanana2_1', 'image_ombrix2_5', 'image_ombrix3_1'])(
+  'of four images of %s two come: to order the other two makes nothing again, also once the cards are closed',
+  async (model) => {
+    const page = imagePage();
+    const work = page.open();
+    page.answers.queryOlder = (task_id) => ({ task_id, status: 'completed', result_urls: threeImages.slice(1) });
+    const shown = (count: number) => submission(model, { count, resolution: model === 'image_ombrix2_5' ? '2K' : '1K' });
+    const warnings = () => [2, 3].map((count) => warningBefore(work.lastOrders, shown(count)));
+    await work.submitImageRequest(shown(4));
+    const expected = ['', '再次生成会重做并重新扣点，只补失败的图片请减少张数'];
+    expect(warnings()).toEqual(expected);
+    for (const { id } of page.tasks()) page.remove(id);
+    expect(warnings()).toEqual(expected);
+  },
+);
+
 test('three of four images that come while their folder is gone say that one is missing once they are saved', async () => {
   const page = imagePage();
   const work = page.open();

@@ -23,7 +23,9 @@ async function randomSeller(seed: number, model: PackageModel) {
   const { answers, press, buyPoints, faults, hiddenCount } = carelessOrders({
     random,
     tasks: page.tasks,
-    pictureOf: ({ regenerateRequest }) => JSON.stringify({ ...regenerateRequest?.payload, client_request_id: '' }),
+    // The parameters also hold what is typed in fields that the prompt doesn't take.
+    pictureOf: ({ regenerateRequest }) =>
+      JSON.stringify({ ...regenerateRequest?.payload, client_request_id: '', params: '' }),
   });
   Object.assign(page.answers, answers);
   const work = page.open();
