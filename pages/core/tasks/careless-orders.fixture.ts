@@ -48,6 +48,7 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
   const ordered = new Map<string, Ordered>();
   /** Failures that were left out though nothing stands for them. */
   const missed = new Set<string>();
+  const onTheWay = new Set<string>();
   let points = 30;
 
   tasks.watchGenerationTasks(() => {
@@ -80,12 +81,25 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
 
   function take(id: string): void {
     if (random() < 0.25) throw transportError('network_error', { neverLeft: true });
-    // It has left, and never arrives.
-    if (random() < 0.15) throw transportError('network_error');
+    if (random() < 0.15) {
+      onTheWay.add(id);
+      throw transportError('network_error');
+    }
     if (points === 0) throw new ApiRequestError(402, {}, '点数不足');
+    charge(id, presses.length - 1);
+  }
+  function charge(id: string, press: number): void {
     points -= 1;
     states.set(id, 'running');
-    presses.at(-1)?.paid.push(id);
+    presses[press]?.paid.push(id);
+  }
+  /** Most of what got lost on its way never arrives. */
+  function hasTaken(id: string): boolean {
+    if (points > 0 && onTheWay.has(id) && random() < 0.03) {
+      onTheWay.delete(id);
+      charge(id, ordered.get(id)?.press ?? 0);
+    }
+    return states.has(id);
   }
   function endOf(id: string) {
     const isOver = states.get(id) !== 'running' || random() < 0.4;
@@ -106,8 +120,8 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
   }
 
   return {
-    /** Whether the service has it. */
-    hasTaken: (id: string) => states.has(id),
+    /** Whether the service has it when it is asked. */
+    hasTaken,
 
     /** So many failures were left out. */
     hiddenCount: () => hidden.size,
@@ -146,7 +160,7 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
         return taskReply(id, 'running');
       },
       query: (id: string) => taskReply(id, endOf(id)),
-      lookup: (id: string) => lookupAnswer(id, states.has(id) ? 'accepted' : 'not_found'),
+      lookup: (id: string) => lookupAnswer(id, hasTaken(id) ? 'accepted' : 'not_found'),
       submitOlder({ client_request_id: id }: { client_request_id?: unknown }) {
         take(String(id));
         return { task_id: id, status: 'processing' };

@@ -260,7 +260,8 @@ test.each(['image_nanoBanana2', 'image_nanoBanana2_1', 'image_ombrix2_5', 'image
     const page = imagePage();
     const work = page.open();
     page.answers.queryOlder = (task_id) => ({ task_id, status: 'completed', result_urls: threeImages.slice(1) });
-    const shown = (count: number) => submission(model, { count, resolution: model === 'image_ombrix2_5' ? '2K' : '1K' });
+    const shown = (count: number) =>
+      submission(model, { count, resolution: model === 'image_ombrix2_5' ? '2K' : '1K' });
     const warnings = () => [2, 3].map((count) => warningBefore(work.lastOrders, shown(count)));
     await work.submitImageRequest(shown(4));
     const expected = ['', '再次生成会重做并重新扣点，只补失败的图片请减少张数'];
@@ -372,38 +373,41 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
 test.each([
   ['while it was still being looked for', 5],
   ['after it was given up', 25],
-])('what never reached the service and was ordered anew %s is no failure, unless it has come after all', async (_, minutes) => {
-  vi.useFakeTimers({ toFake: ['Date'] });
-  const page = imagePage();
-  let shell = await page.restart();
-  const work = page.open();
-  const sweepFor = async (count: number) => {
-    for (let minute = 0; minute < count; minute += 1) {
-      void shell.sweep();
-      await page.pass(60_000);
-      vi.setSystemTime(page.clock.now());
-    }
-  };
-  const order = () => work.submitImageRequest(submission('image_nanoBanana2', { count: 1 }));
-  const takes = page.answers.submitOlder;
-  page.answers.submitOlder = () => {
-    throw transportError('network_error');
-  };
-  await order();
-  await sweepFor(minutes);
-  page.answers.submitOlder = takes;
-  await order();
-  // From now on nobody remembers what was ordered.
-  shell = await page.restart();
-  page.open();
-  await sweepFor(25);
-  const shown = () => page.tasks().flatMap((task) => (isMadeGood(task) ? [] : task.status));
-  expect([shown(), page.tasks().length]).toEqual([['已完成'], 2]);
-  page.answers.lookupOlder = () => ({ kind: 'accepted', taskId: 'late' });
-  await sweepFor(5);
-  expect([shown(), page.files.length]).toEqual([['已完成', '已完成'], 2]);
-  vi.useRealTimers();
-});
+])(
+  'what never reached the service and was ordered anew %s is no failure, unless it has come after all',
+  async (_, minutes) => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    const page = imagePage();
+    let shell = await page.restart();
+    const work = page.open();
+    const sweepFor = async (count: number) => {
+      for (let minute = 0; minute < count; minute += 1) {
+        void shell.sweep();
+        await page.pass(60_000);
+        vi.setSystemTime(page.clock.now());
+      }
+    };
+    const order = () => work.submitImageRequest(submission('image_nanoBanana2', { count: 1 }));
+    const takes = page.answers.submitOlder;
+    page.answers.submitOlder = () => {
+      throw transportError('network_error');
+    };
+    await order();
+    await sweepFor(minutes);
+    page.answers.submitOlder = takes;
+    await order();
+    // From now on nobody remembers what was ordered.
+    shell = await page.restart();
+    page.open();
+    await sweepFor(25);
+    const shown = () => page.tasks().flatMap((task) => (isMadeGood(task) ? [] : task.status));
+    expect([shown(), page.tasks().length]).toEqual([['已完成'], 2]);
+    page.answers.lookupOlder = () => ({ kind: 'accepted', taskId: 'late' });
+    await sweepFor(5);
+    expect([shown(), page.files.length]).toEqual([['已完成', '已完成'], 2]);
+    vi.useRealTimers();
+  },
+);
 
 test('images that were saved without the page, as after a restart, get a card each', async () => {
   const page = imagePage();

@@ -61,7 +61,9 @@ async function randomSeller(seed: number, model: string) {
     queryOlder(id: string) {
       const { status } = orders.answers.queryOlder(id);
       const { output_count: count } = page.sent.find((body) => body.client_request_id === id) ?? {};
-      const images = status === 'completed' ? pictures(id, Number(count)) : [];
+      // Of some orders only a part comes.
+      const came = random() < 0.3 ? Math.ceil(random() * Number(count)) : Number(count);
+      const images = made.get(id) ?? (status === 'completed' ? pictures(id, came) : []);
       if (status !== 'running') made.set(id, images);
       return { task_id: id, status, result_urls: images };
     },
@@ -90,6 +92,8 @@ async function randomSeller(seed: number, model: string) {
     async function press() {
       void work.press(given);
       if (random() < 0.3) void work.press(given);
+      // The next product's, while this order leaves.
+      if (random() < 0.2) choose();
       await pass(1_000);
     }
     // The button is at work with the order before.
