@@ -44,6 +44,8 @@ export interface Service {
   faults: Faults;
   /** What the program needs to reach this service under its real names. */
   connection: ServiceConnection;
+  /** Without a network between: for tests that ask many thousand times. */
+  answer(request: Request): Promise<Response>;
   announce(version: AnnouncedVersion | null): void;
   stop(): Promise<void>;
 }
@@ -110,6 +112,7 @@ export async function startService(
     clock,
     faults,
     connection: connectionTo(hosts, port, certificate),
+    answer: async (request) => app.fetch(request),
     announce(next) {
       version = next;
     },

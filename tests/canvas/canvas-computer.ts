@@ -1,7 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { createCanvasWorkspace, type WorkspaceSetup } from '../../pages/canvas/workspace/create-workspace.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { beginAccountScope } from '../../pages/core/base/account-scope.ts';
+import type { BusinessMode } from '../../pages/core/base/business-mode.ts';
 import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixture.ts';
 import type { Service } from '../../service/service.ts';
 import { until } from '../program/until.ts';
@@ -16,9 +18,9 @@ const upload = async (_client: unknown, file: File) => ({
 const glance = 5;
 
 /** A computer whose page store outlives the program, and a canvas on it. Workspace and service are the real ones. */
-export async function canvasComputer(service: Service, outputDir = () => '') {
+export async function canvasComputer(service: Service, outputDir = () => '', signedIn?: ApiClient) {
   const storage = memoryStorage();
-  const client = await signedInClient(service);
+  const client = signedIn ?? (await signedInClient(service));
   const { id: canvasId } = (await client.createCanvas({ title: '春季上新' })) as { id: string };
   let quotaChanges = 0;
 
@@ -35,12 +37,16 @@ export async function canvasComputer(service: Service, outputDir = () => '') {
   const closings = new Map<CanvasWorkspace, () => void>();
 
   /** As the seller finds it, before it has loaded. */
-  function beginToOpen(apiClient = client, parts: Partial<WorkspaceSetup['parts']> = {}): CanvasWorkspace {
+  function beginToOpen(
+    apiClient = client,
+    parts: Partial<WorkspaceSetup['parts']> = {},
+    businessMode: BusinessMode = 'domestic',
+  ): CanvasWorkspace {
     const opened = createCanvasWorkspace({
       account,
       apiClient,
       canvasId,
-      businessMode: 'domestic',
+      businessMode,
       parts: { store: () => storage, clock, upload, ...parts },
       page: () => ({
         outputDir: outputDir(),
@@ -65,6 +71,11 @@ export async function canvasComputer(service: Service, outputDir = () => '') {
     return workspace;
   }
 
+  /** It dies with everything that it had not stored. */
+  function endProgram(): void {
+    account = beginAccountScope({ actor_user_id: 1001 });
+  }
+
   /** Lets time pass in steps in which the program can act. */
   async function pass(minutes: number): Promise<void> {
     for (let step = 0; step < minutes * 4; step += 1) {
@@ -83,9 +94,10 @@ export async function canvasComputer(service: Service, outputDir = () => '') {
     quotaChanges: () => quotaChanges,
     charges: () => service.state.records.charges,
 
-    /** The program dies with everything that it had not stored, and is started again. */
+    endProgram,
+    /** Ends the program and starts it again. */
     restart(...setup: Parameters<typeof open>): Promise<CanvasWorkspace> {
-      account = beginAccountScope({ actor_user_id: 1001 });
+      endProgram();
       return open(...setup);
     },
 

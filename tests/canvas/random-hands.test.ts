@@ -1,10 +1,9 @@
-import { setImmediate as nextEvents } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
-import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { numbersOf } from '../../pages/core/tasks/numbers.fixture.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { canvasComputer, generate } from './canvas-computer.ts';
+import { stoppedClock as clock, slowLine } from './slow-line.ts';
 import { fileNamed, uploadsOnCall } from './uploads-on-call.ts';
 
 let service: Service;
@@ -16,58 +15,6 @@ afterAll(async () => {
   vi.useRealTimers();
   await service.stop();
 });
-
-/** Requests reach the service at once. Their replies wait until they are let go, one after the other. */
-function slowLine(client: ApiClient) {
-  const replies: (() => void)[] = [];
-  let onTheWay = 0;
-
-  async function ask(request: () => Promise<unknown>): Promise<unknown> {
-    onTheWay += 1;
-    const reply = await request().finally(() => {
-      onTheWay -= 1;
-    });
-    await new Promise<void>((go) => replies.push(go));
-    return reply;
-  }
-
-  async function settle(): Promise<void> {
-    do await nextEvents();
-    while (onTheWay > 0);
-  }
-
-  async function letGo(): Promise<boolean> {
-    const go = replies.shift();
-    go?.();
-    await settle();
-    return go !== undefined;
-  }
-
-  return {
-    client: new Proxy(client, {
-      get:
-        (methods, name: keyof ApiClient) =>
-        (...given: unknown[]) =>
-          ask(() => (methods[name] as (...given: unknown[]) => Promise<unknown>)(...given)),
-    }),
-    settle,
-    letGo,
-    async letAllGo(): Promise<void> {
-      await settle();
-      while (await letGo());
-    },
-    async open(opening: Promise<CanvasWorkspace>): Promise<CanvasWorkspace> {
-      let isOpen = false;
-      const opened = opening.finally(() => {
-        isOpen = true;
-      });
-      while (!isOpen) await letGo();
-      return opened;
-    },
-  };
-}
-
-const clock = { now: () => 0, pause: () => new Promise<never>(() => {}) };
 
 test('whatever is done before and after 生成, it pays for what the board showed at the press', async () => {
   service.state.taskMs = 0;

@@ -279,6 +279,21 @@ test('保存 keeps what the seller has typed beside a script in the prompt, and 
   expect(ordered()).toEqual([{ prompt: '晨光\n转到侧面', pictures: [] }]);
 });
 
+test('a script that came without a connection stands in the prompt of its film when the canvas is opened again, beside an older one', async () => {
+  await canvas.placeScript(film, scriptOf([]));
+  canvas.setNodePrompt(film, '晨光');
+  refuseCards(2);
+  service.faults.order({ path: '/edges', method: 'DELETE', kind: 'drop-request', times: 2 });
+  await canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' });
+  computer.leave(canvas);
+  canvas = await computer.restart();
+  expect([canvas.nodePrompt(film), noticeOf(canvas)]).toEqual(['晨光\n转到侧面', otherTexts]);
+  await canvas.placeScript(film, { ...scriptOf([]), scriptText: '绕到背后' });
+  canvas.select(film);
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([{ prompt: '晨光\n绕到背后', pictures: [] }]);
+});
+
 test.each([
   [1, ['转到侧面'], false],
   [2, ['镜头慢慢推近', '转到侧面'], true],

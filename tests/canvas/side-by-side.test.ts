@@ -3,6 +3,7 @@ import { connect } from '../../pages/canvas/board/gestures/connecting.ts';
 import { toScreen } from '../../pages/canvas/board/viewport.ts';
 import type { CanvasNode } from '../../pages/canvas/document/canvas-records.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixture.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
 import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
@@ -463,7 +464,9 @@ test('保存 puts a typed instruction into the settings of its card, never while
     canvas.setNodePrompt(picture, text);
     await canvas.savePrompts();
   };
-  const other = await computer.open();
+  // Another computer keeps what is typed there.
+  const elsewhere = memoryStorage();
+  const other = await computer.open(computer.client, { store: () => elsewhere });
   await other.patchNode(picture, { editor_state: { aspect_ratio: '3:4' } });
   await save('晨光');
   expect(kept()?.nodes[0]?.editor_state).toEqual({ aspect_ratio: '3:4', message: '晨光' });
@@ -473,7 +476,8 @@ test('保存 puts a typed instruction into the settings of its card, never while
   canvas.setNodePrompt(picture, '放在晨光里');
   await generate(canvas, picture, '放在晨光里');
   await save('放在暮光里');
-  expect([message(), noticeOf(canvas)]).toEqual(['放在晨光里', '卡片正在生成，新的生成指令请在完成后保存']);
+  const runsNow = '卡片正在生成，新的生成指令请在完成后保存';
+  expect([message(), canvas.notices.getState()]).toMatchObject(['放在晨光里', [{ text: runsNow, hasFailed: false }]]);
   service.clock.advance(20_000);
   await until(() => cardOf(canvas, picture).status === 'ready');
   await canvas.savePrompts();
@@ -527,6 +531,94 @@ test('a saved instruction outlives a change of model that was pressed meanwhile,
   canvas.setNodePrompt(picture, '暮光');
   await canvas.savePrompts();
   expect(noticeOf(canvas)).toBe(goneForGood);
+});
+
+/** Makes the card with what stands in its field. */
+async function paidPrompt(open: CanvasWorkspace, card: string): Promise<unknown> {
+  open.select(card);
+  await open.runSelectedNode();
+  const { taskId } = computer.charges().at(-1) ?? {};
+  return service.state.records.tasks.find(({ id }) => id === taskId)?.body.prompt;
+}
+
+test('保存 sends what stands in the field when its turn comes, and what is typed after that is kept', async () => {
+  const picture = await add('image');
+  service.faults.order({ path: 'snapshot', kind: 'hold-reply' });
+  canvas.moveNodes(new Map([[picture, { position: { x: 9, y: 9 } }]]));
+  void canvas.flushLayout();
+  await until(() => service.faults.list().length === 0);
+  canvas.setNodePrompt(picture, '晨光');
+  const saving = canvas.savePrompts();
+  canvas.setNodePrompt(picture, '晨光，木桌');
+  service.faults.order({ path: `nodes/${picture}`, kind: 'hold-reply' });
+  service.faults.release();
+  await until(() => service.faults.list().length === 0);
+  expect(kept()?.nodes[0]?.editor_state?.message).toBe('晨光，木桌');
+  canvas.setNodePrompt(picture, '晨光，木桌，薄荷绿');
+  computer.leave(canvas);
+  service.faults.release();
+  await saving;
+  canvas = await computer.restart();
+  expect(await paidPrompt(canvas, picture)).toBe('晨光，木桌，薄荷绿');
+});
+
+test.each(['晨光，木桌', ''])(
+  'an instruction that a page has saved gives way to %j from the other market for good',
+  async (newer) => {
+    const picture = await add('image');
+    const other = await computer.open(computer.client, {}, 'crossBorder');
+    canvas.setNodePrompt(picture, '晨光');
+    await canvas.savePrompts();
+    await other.reload();
+    other.setNodePrompt(picture, newer);
+    expect(canvas.nodePrompt(picture)).toBe(newer);
+    await other.savePrompts();
+    canvas.moveNodes(new Map([[picture, { position: { x: 9, y: 9 } }]]));
+    await Promise.all([canvas.flushLayout(), canvas.savePrompts()]);
+    expect([canvas.nodePrompt(picture), kept()?.nodes[0]?.editor_state?.message]).toEqual([newer, newer]);
+  },
+);
+
+test('a copy has the instruction of the field, and what is typed into it while it is being made', async () => {
+  const picture = await add('image');
+  canvas.setNodePrompt(picture, '晨光');
+  await canvas.savePrompts();
+  canvas.setNodePrompt(picture, '暮光');
+  const copying = [canvas.duplicateNode(picture), canvas.duplicateNode(picture)];
+  const [, first = '', second = ''] = canvas.document.getState().nodes.map(({ id }) => id);
+  expect(canvas.nodePrompt(first)).toBe('暮光');
+  canvas.setNodePrompt(second, '窗边');
+  await Promise.all(copying);
+  expect([await paidPrompt(canvas, first), await paidPrompt(canvas, second)]).toEqual(['暮光', '窗边']);
+});
+
+test('a line of the instruction that a joined text card says as well is paid for where it stands', async () => {
+  const [text, picture] = [await add('markdown'), await add('image', 400)];
+  await canvas.saveCardText(text, '红色杯子');
+  await canvas.addEdge(text, picture);
+  const typed = '左边放：\n红色杯子\n右边放：\n蓝色杯子';
+  canvas.setNodePrompt(picture, typed);
+  expect(await paidPrompt(canvas, picture)).toBe(`${typed}\n红色杯子`);
+});
+
+test('an instruction can be typed and saved while the page store is full', async () => {
+  const picture = await add('image');
+  computer.storage.room = 0;
+  canvas.setNodePrompt(picture, '晨光');
+  expect(canvas.nodePrompt(picture)).toBe('晨光');
+  await canvas.savePrompts();
+  expect([kept()?.nodes[0]?.editor_state?.message, canvas.nodePrompt(picture)]).toEqual(['晨光', '晨光']);
+});
+
+test('an instruction that the last version has kept shows in its field', async () => {
+  const picture = await add('image');
+  const text = [[picture, { text: '晨光', began: [''] }]];
+  const name = `plrn.canvas.prompts.v1:domestic:${computer.canvasId}:account:actor-1001`;
+  computer.storage.setItem(name, JSON.stringify(text));
+  canvas = await computer.restart();
+  expect(canvas.nodePrompt(picture)).toBe('晨光');
+  await canvas.savePrompts();
+  expect([kept()?.nodes[0]?.editor_state?.message, canvas.nodePrompt(picture)]).toEqual(['晨光', '晨光']);
 });
 
 test.each<[string, number, (open: CanvasWorkspace) => Promise<unknown>]>([

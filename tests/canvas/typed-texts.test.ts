@@ -80,6 +80,19 @@ test('what was typed while the service made no card comes back in the next one, 
   await canvas.page.getByRole('button', { name: '重置', exact: true }).click();
 });
 
+test('an instruction that was typed on one side of the program shows on the other', async () => {
+  const prompt = canvas.page.getByRole('textbox', { name: '生成指令' }).first();
+  await canvas.instruct('商品原图', '换成木桌');
+  await turnTo('跨境电商');
+  await canvas.openFromList('春季帆布鞋上新');
+  await canvas.instruct('商品原图', '换成木桌，晨光');
+  await turnTo('国内电商');
+  await expect.poll(() => prompt.inputValue()).toBe('换成木桌，晨光');
+  await turnTo('跨境电商');
+  await canvas.leave();
+  await turnTo('国内电商');
+});
+
 test('a text shows on both sides of the program, and one typed right before the end is kept', async () => {
   await turnTo('跨境电商');
   await canvas.openFromList('春季帆布鞋上新');

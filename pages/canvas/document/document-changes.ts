@@ -196,8 +196,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     /** Comes back once all cards are gone that were to be deleted until now. */
     removalsDone: () => lastRemoval,
 
-    /** The copy shows at once. */
-    async duplicateNode(nodeId: string): Promise<CanvasNode | undefined> {
+    /** The copy shows at once, and is handed to `onShown`. */
+    async duplicateNode(nodeId: string, onShown?: (copy: CanvasNode) => void): Promise<CanvasNode | undefined> {
       const source = document.nodeOf(nodeId);
       if (!source || isDeletedNode(source) || !document.isWanted()) return undefined;
       const position = { x: source.position.x + 40, y: source.position.y + 40 };
@@ -211,6 +211,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         last_output_payload: source.last_output_payload,
         current_version: source.current_version,
       });
+      onShown?.(copy);
       void flushLayout();
       // Whatever is done with the copy meanwhile waits behind it.
       const made = await local.replaceWith(copy.id, '复制失败', (mark) =>

@@ -5,7 +5,7 @@ import { isLostReply } from '../../core/base/request-errors.ts';
 import type { DocumentState } from '../workspace/workspace.ts';
 import { canvasErrorText, canvasRevisionConflict } from './canvas-error-text.ts';
 import type { CanvasNode } from './canvas-records.ts';
-import { emptyDocument, foreignChanges, mergedDocument, placeOf, withNodes } from './document-state.ts';
+import { emptyDocument, foreignChanges, isSame, mergedDocument, placeOf, withNodes } from './document-state.ts';
 import { nextCanvasOpId } from './operation-ids.ts';
 import { readCanvasDocument, readCanvasNode } from './read-records.ts';
 import { requestQueue } from './request-queue.ts';
@@ -28,6 +28,11 @@ export interface Arrival {
   /** The card has it. */
   isSaved: boolean;
 }
+
+type TakeSettings = (nodes: readonly CanvasNode[]) => void;
+
+/** The pages on which each canvas is open: it can be in both markets. What one of them hears of the settings, all show. */
+const openPages = new Map<string, Set<TakeSettings>>();
 
 /**
  * The page's copy of a canvas, and the way to the service's own: every change and every reading waits for its turn and
@@ -63,6 +68,19 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   const show = (changes: Partial<DocumentState>) => isWanted() && state.setState(changes);
   const showNodes = (nodes: readonly CanvasNode[]) => show(withNodes(nodes));
 
+  const takeSettings: TakeSettings = (heard) => {
+    const settings = new Map(heard.map(({ id, editor_state }) => [id, editor_state]));
+    const { nodes } = state.getState();
+    const isNews = ({ id, editor_state }: CanvasNode) => settings.has(id) && !isSame(settings.get(id), editor_state);
+    if (!nodes.some(isNews)) return;
+    showNodes(nodes.map((node) => (isNews(node) ? { ...node, editor_state: settings.get(node.id) ?? null } : node)));
+  };
+  const pages = openPages.get(canvasId) ?? new Set();
+  openPages.set(canvasId, pages.add(takeSettings));
+  const tellOthers: TakeSettings = (heard) => {
+    for (const take of pages) if (take !== takeSettings) take(heard);
+  };
+
   /** For use inside a turn. */
   async function read(): Promise<void> {
     const isFirst = state.getState().record === null;
@@ -86,6 +104,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
         selectedId: selectedId !== null && merged.nodeById.has(selectedId) ? selectedId : null,
         conflict: null,
       });
+      tellOthers(reply.nodes);
     } finally {
       show({ loading: false });
     }
@@ -185,6 +204,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     isOpen: () => isOpen && isWanted(),
     close: () => {
       isOpen = false;
+      pages.delete(takeSettings);
     },
 
     /** Also by the id under which it showed first. */
@@ -199,6 +219,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     /** Stays the same for as long as the card shows: the id under which it showed first. */
     keyOf,
 
+    /** What the page shows may be old. */
+    isOutdated: () => isOutdated,
     /** The next change reads the canvas first. */
     forgetRevision: () => {
       isOutdated = true;
@@ -234,6 +256,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
       if (!next) return;
       held.set(next.id, next);
       updateNode(next.id, (node) => ({ ...next, ...placeOf(node) }));
+      tellOthers([next]);
     },
 
     /** Counts, so that the first reading of the canvas doesn't undo a choice. */

@@ -1,33 +1,40 @@
 import { type AccountScopeSnapshot, accountScopedKey } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { readStoredJson, type TextStore, writeStoredJson } from '../../core/base/page-storage.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 
-/** What was typed into a card and could not be saved. */
+/** What was typed into a card and isn't saved yet. */
 export interface UnsavedText {
   text: string;
   /** It may take the place of these texts only. */
   began: readonly string[];
+  /** What of it is a script that lacks a card of its own. */
+  script?: string;
 }
 
 interface UnsavedTextsSetup {
   /** Where they are kept. */
   name: string;
+  /** Where earlier versions kept them. */
+  earlierNames?: readonly string[];
   account: AccountScopeSnapshot;
   canvasId: string;
-  businessMode: BusinessMode;
   store: () => TextStore;
 }
 
-const mostTexts = 50;
+/** Paid requests need room in the store, too. */
+const mostTexts = 200;
 
-/** They show in their fields again when the canvas was left or the program has ended. */
-export function createUnsavedTexts({ name, account, canvasId, businessMode, store }: UnsavedTextsSetup) {
-  const key = accountScopedKey(`${name}:${businessMode}:${encodeURIComponent(canvasId)}`, account);
+/** They show in their fields again when the canvas was left or the program has ended. Whoever has the canvas open reads the same. */
+export function createUnsavedTexts({ name, earlierNames = [], account, canvasId, store }: UnsavedTextsSetup) {
+  const keyOf = (one: string) => accountScopedKey(`${one}:${encodeURIComponent(canvasId)}`, account);
+  /** What the store had no room for. */
+  let unstored: readonly [string, UnsavedText][] | undefined;
 
-  function read(): [string, UnsavedText][] {
-    const list = readStoredJson(store(), key);
-    return Array.isArray(list) ? list.filter(isEntry) : [];
+  const stored = (one: string) => readStoredJson(store(), keyOf(one));
+
+  function read(): readonly [string, UnsavedText][] {
+    const list = unstored ?? stored(name) ?? earlierNames.flatMap(stored);
+    return Array.isArray(list) ? [...new Map(list.filter(isEntry))] : [];
   }
 
   const of = (nodeId: string): UnsavedText | undefined => new Map(read()).get(nodeId);
@@ -36,8 +43,9 @@ export function createUnsavedTexts({ name, account, canvasId, businessMode, stor
   function keep(nodeId: string, text?: UnsavedText): void {
     const all = read();
     const others = all.filter(([id]) => id !== nodeId);
-    const next = text ? [...others, [nodeId, text]].slice(-mostTexts) : others;
-    if (text || others.length < all.length) writeStoredJson(store(), key, next);
+    if (!text && others.length === all.length) return;
+    const next = text ? [...others, [nodeId, text] as [string, UnsavedText]].slice(-mostTexts) : others;
+    unstored = writeStoredJson(store(), keyOf(name), next) ? undefined : next;
   }
 
   return {
@@ -62,5 +70,6 @@ const isText = (value: unknown) => typeof value === 'string';
 
 function isEntry(entry: unknown): entry is [string, UnsavedText] {
   const [nodeId, kept] = Array.isArray(entry) ? entry : [];
-  return isText(nodeId) && isRecord(kept) && isText(kept.text) && Array.isArray(kept.began) && kept.began.every(isText);
+  if (!isText(nodeId) || !isRecord(kept) || !isText(kept.text) || !isText(kept.script ?? '')) return false;
+  return Array.isArray(kept.began) && kept.began.every(isText);
 }

@@ -6,7 +6,7 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { feedingIds, hasLocalLine, upstreamNodes } from '../document/document-state.ts';
-import { isCloudAddress, isNodeBusy, nodeAssetId, nodeDocumentText, withoutTexts } from '../document/node-reading.ts';
+import { isCloudAddress, isNodeBusy, nodeAssetId } from '../document/node-reading.ts';
 import {
   changedElsewhere,
   type SetbackSince,
@@ -21,6 +21,7 @@ import { canvasRoutesForNode, workflowImageModel } from '../settings/spec-option
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { derivativeSpecOf, sourceIdsOf } from '../video-actions/derivative-spec.ts';
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
+import type { TypedPrompts } from '../workspace/typed-prompts.ts';
 import type { CanvasDraftImage } from '../workspace/workspace.ts';
 import type { OpenRuns } from './open-runs.ts';
 import type { RunReply, RunSender } from './send-run.ts';
@@ -39,6 +40,7 @@ interface PreparationParts {
   changes: DocumentChanges;
   openRuns: OpenRuns;
   sender: RunSender;
+  prompts: Pick<TypedPrompts, 'promptToOrder'>;
   businessMode: BusinessMode;
   upload: typeof uploadCanvasMedia;
 }
@@ -48,7 +50,7 @@ const retiredModel = '该视频模型已下线，历史结果仍可查看';
 
 /** The way from the composer to a run: settings checked, own pictures uploaded and joined to the card. */
 export function createGenerationPreparation(parts: PreparationParts) {
-  const { document, changes, openRuns, sender, businessMode, upload } = parts;
+  const { document, changes, openRuns, sender, prompts, businessMode, upload } = parts;
   const { state } = document;
   const prepared = new Map<string, PreparedReference>();
   const keyOf = (nodeId: string, { id }: Reference) => `${nodeId}:${id}`;
@@ -101,15 +103,19 @@ export function createGenerationPreparation(parts: PreparationParts) {
     });
   }
 
-  /** The card's new settings. Fails with the reason why it can't run. */
-  function checkedSettings(node: CanvasNode, form: CanvasGenerationForm, references: readonly Reference[]): Fields {
+  /** The card's new settings, whose run was asked for when it was `pressed`. Fails with the reason why it can't run. */
+  function checkedSettings(
+    node: CanvasNode,
+    pressed: CanvasNode,
+    form: CanvasGenerationForm,
+    references: readonly Reference[],
+  ): Fields {
     if (isRetiredModel(node, form.model)) throw new Error(retiredModel);
     const connected = upstreamNodes(state.getState(), node.id);
     const pictures = connected.filter(({ type }) => type === 'image');
     const unlinked = references.filter(({ id, file }) => file && !linkedIds(node.id).includes(id));
     const routes = routesOf(node);
-    // A script that had no card at first stands in the prompt, and by now may feed the card, too.
-    const prompt = withoutTexts(form.prompt, connected.map(nodeDocumentText));
+    const prompt = prompts.promptToOrder(pressed, form.prompt);
     const settings = validateCanvasGeneration(node, routes, { ...form, prompt }, connected, unlinked.length);
 
     if (form.model === workflowImageModel && !pictures.every(nodeAssetId)) {
@@ -195,14 +201,14 @@ export function createGenerationPreparation(parts: PreparationParts) {
       if (hasLocalLine(state.getState(), node.id)) await document.turn(async () => {});
       const refusalOf = watchSources(setbackSince);
       for (const { id } of upstreamNodes(state.getState(), node.id)) if (refusalOf(id)) throw new Error(refusalOf(id));
-      checkedSettings(node, form, references);
+      checkedSettings(node, node, form, references);
     }
     for (const reference of references) await uploadReference(node.id, reference, form.model);
     for (const [position, reference] of references.entries()) {
       if (!document.isOpen()) return undefined;
       await linkReference(node, reference, position);
     }
-    return send(node.id, setbackSince, (now) => checkedSettings(now, form, references));
+    return send(node.id, setbackSince, (now) => checkedSettings(now, node, form, references));
   }
 
   /** Does one thing with a card that may run, and says why it failed. */

@@ -40,8 +40,9 @@ import { createNotices } from './notices.ts';
 import { createPlaceScript } from './place-script.ts';
 import { createSay, doneMs, hintMs } from './say.ts';
 import { createSelection } from './selection.ts';
+import { createTypedPrompts } from './typed-prompts.ts';
 import { createUndoHistory } from './undo-history.ts';
-import type { CanvasWorkspace, FlightState, LinkState, ScreenState } from './workspace.ts';
+import type { CanvasWorkspace, DraftState, FlightState, LinkState, ScreenState } from './workspace.ts';
 
 export interface WorkspaceSetup {
   account: AccountScopeSnapshot;
@@ -99,12 +100,23 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const { clock, store, upload } = parts;
   const document = createCanvasDocument({ account, apiClient, canvasId });
   const layout = createLayoutSaving(document);
-  const kept = { account, canvasId, businessMode, store };
-  const unsavedTexts = createUnsavedTexts({ name: accountKeys.unsavedCanvasTexts, ...kept });
-  const unsavedPrompts = createUnsavedTexts({ name: accountKeys.unsavedCanvasPrompts, ...kept });
+  const kept = { account, canvasId, store };
+  const unsavedTexts = createUnsavedTexts({ name: `${accountKeys.unsavedCanvasTexts}:${businessMode}`, ...kept });
+  const unsavedPrompts = createUnsavedTexts({
+    name: accountKeys.unsavedCanvasPrompts,
+    // Each market had its own, and this one's counts.
+    earlierNames: [businessMode === 'domestic' ? 'crossBorder' : 'domestic', businessMode].map(
+      (mode) => `${accountKeys.unsavedCanvasPromptsByMode}:${mode}`,
+    ),
+    ...kept,
+  });
+  const drafted = createStore<DraftState>(() => ({ typedCount: 0, drafts: {} }));
+  const showPrompts = () => drafted.setState(({ typedCount }) => ({ typedCount: typedCount + 1 }));
+  const say = createSay(screen, document.isOpen);
+  const prompts = createTypedPrompts({ document, records: unsavedPrompts, onChange: showPrompts, say });
   const local = createLocalNodes(document, layout, (localId, id) => {
     unsavedTexts.rename(localId, id);
-    unsavedPrompts.rename(localId, id);
+    prompts.named(localId, id);
     screen.setState(({ selectedNodeIds, directGenerationNodeId: directId }) => ({
       selectedNodeIds: selectedNodeIds.map(document.currentId),
       directGenerationNodeId: directId && document.currentId(directId),
@@ -126,9 +138,16 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const follower = createRunFollower({ document, openRuns, deliverKeyframes, clock, onQuotaChanged });
   const sender = createRunSender({ document, layout, openRuns, follower });
   const recovery = createRunRecovery({ document, openRuns, follower, clock, onQuotaChanged });
-  const preparation = createGenerationPreparation({ document, changes, openRuns, sender, businessMode, upload });
+  const preparation = createGenerationPreparation({
+    document,
+    changes,
+    openRuns,
+    sender,
+    prompts,
+    businessMode,
+    upload,
+  });
 
-  const say = createSay(screen, document.isOpen);
   const history = createUndoHistory(document, layout, changes, say);
   const { takeUndoSnapshot } = history;
   const outputDir = () => page().outputDir;
@@ -145,7 +164,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...selection,
     ...board,
   });
-  const drafts = createDrafts({ document, changes, preparation, screen, unsavedPrompts, ...joining });
+  const drafts = createDrafts({ store: drafted, document, changes, preparation, prompts, screen, ...joining });
   const uploads = createNodeUploads({ document, changes, screen, flights, upload, say, ...selection, ...board });
   const texts = createDocumentText({
     document,
@@ -214,11 +233,17 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       screen,
       say,
       takeUndoSnapshot,
+      setScript: prompts.setScript,
       ...selection,
       ...drafts,
     }),
     persistVideoMetadata: createVideoMetadata(document, layout),
-    reload: async () => void (await Promise.all([document.reload(), groups.refresh()])),
+    async reload() {
+      // The seller may have typed in the other market since.
+      showPrompts();
+      document.forgetRevision();
+      await Promise.all([document.reload(), groups.refresh()]);
+    },
     clearNotice(from) {
       if (from === 'document') document.show({ notice: '', conflict: null });
       else if (from === 'groups') groups.clearError();
@@ -299,7 +324,6 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
       stopWaiting();
       if (!document.isOpen()) return;
       board.showStoredView(record.viewport);
-      drafts.restorePrompts();
     });
     await untilLoaded(document.reload);
     await recovery.start();

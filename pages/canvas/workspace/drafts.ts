@@ -1,4 +1,4 @@
-import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { StoreApi } from 'zustand/vanilla';
 import { acceptedImageFiles } from '../../forms/images/picked-pictures.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
@@ -6,38 +6,35 @@ import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { upstreamNodes } from '../document/document-state.ts';
 import { deletedForGood, isDeletedNode, isNodeBusy } from '../document/node-reading.ts';
-import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import { type GenerationPreparation, mostReferences } from '../runs/generation-preparation.ts';
 import { canvasGenerationForm, normalizeCanvasSettings, settingsForModel } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
-import { createTypedPrompts } from './typed-prompts.ts';
+import type { TypedPrompts } from './typed-prompts.ts';
 import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
 
 interface DraftParts {
+  store: StoreApi<DraftState>;
   document: CanvasDocumentBase;
   changes: DocumentChanges;
   preparation: GenerationPreparation;
+  prompts: TypedPrompts;
   screen: StoreApi<ScreenState>;
   joinAgain: CanvasWorkspace['joinAgain'];
-  unsavedPrompts: UnsavedTexts;
 }
 
 /** What was typed and chosen for the next generation of each card. Only a run sends it, and `savePrompts` what was typed. */
-export function createDrafts({ document, changes, preparation, screen, joinAgain, unsavedPrompts }: DraftParts) {
-  const store = createStore<DraftState>(() => ({ prompts: {}, drafts: {} }));
+export function createDrafts({ store, document, changes, preparation, prompts, screen, joinAgain }: DraftParts) {
   const { routesOf } = preparation;
   const { keyOf } = document;
+  const { nodePrompt, setNodePrompt, savePrompts } = prompts;
 
   const upstreamReferenceNodes = (nodeId: string) => upstreamNodes(document.state.getState(), nodeId);
   const unlinked = (nodeId: string, images: readonly CanvasDraftImage[]) => {
     const linked = document.state.getState().linkedReferenceImageIds[nodeId] ?? [];
     return images.filter(({ id }) => !linked.includes(id));
   };
-
-  const typedPrompts = createTypedPrompts({ document, screen, drafts: store, unsavedPrompts });
-  const { nodePrompt, beginOrder, restorePrompts, ...prompts } = typedPrompts;
 
   /** A form that was kept before the models were known still lacks one. */
   function draftOf(node: CanvasNode): CanvasComposerDraft {
@@ -84,9 +81,8 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
   }
 
   const submitGeneration: CanvasWorkspace['submitGeneration'] = async (nodeId, form, images) => {
-    const endOrder = beginOrder(nodeId, form.prompt);
     await preparation.submitGeneration(nodeId, form, images);
-    endOrder();
+    prompts.settle(nodeId);
     // They lie on the board by now.
     const left = unlinked(nodeId, images);
     dropImages(nodeId, (image) => images.includes(image) && !left.includes(image));
@@ -97,7 +93,9 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
     routesOf,
     upstreamReferenceNodes,
     nodePrompt,
-    ...prompts,
+    setNodePrompt,
+    savePrompts,
+    duplicateNode: (nodeId) => changes.duplicateNode(nodeId, (copy) => prompts.copyPrompt(nodeId, copy.id)),
     draftOf,
     setDraft,
     runRefusal,
@@ -145,7 +143,6 @@ export function createDrafts({ document, changes, preparation, screen, joinAgain
 
   return {
     ...drafts,
-    restorePrompts,
     /** Pictures take up memory until they are let go. */
     releaseImages(): void {
       for (const nodeId of Object.keys(store.getState().drafts)) dropImages(nodeId, () => true);

@@ -3,7 +3,7 @@ import type { createBoardView } from '../board/board-view.ts';
 import { boxOf } from '../board/boxes.ts';
 import { freePlace, nextPlace, placeBeside } from '../board/new-node-place.ts';
 import { canvasRevisionConflict } from '../document/canvas-error-text.ts';
-import { type CanvasNode, canvasNodeDefaultSize, localEdgeId } from '../document/canvas-records.ts';
+import { type CanvasNode, canvasNodeDefaultSize, isLocalNode, localEdgeId } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
@@ -12,33 +12,27 @@ import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import { pictureContent } from '../runs/generation-preparation.ts';
 import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
 import type { Say } from './say.ts';
-import { createScriptKeeping } from './script-keeping.ts';
 import { settingsOfScript } from './script-settings.ts';
+import { otherTexts, type TypedPrompts } from './typed-prompts.ts';
 import type { CanvasWorkspace } from './workspace.ts';
 
 type PlaceScriptParts = Pick<
   CanvasWorkspace,
-  | 'screen'
-  | 'takeUndoSnapshot'
-  | 'pressNode'
-  | 'draftOf'
-  | 'setDraft'
-  | 'nodePrompt'
-  | 'setNodePrompt'
-  | 'routesOf'
-  | 'upstreamReferenceNodes'
-> & {
-  board: ReturnType<typeof createBoardView>;
-  document: CanvasDocumentBase;
-  local: LocalNodes;
-  changes: DocumentChanges;
-  unsavedTexts: UnsavedTexts;
-  say: Say;
-};
+  'screen' | 'takeUndoSnapshot' | 'pressNode' | 'draftOf' | 'setDraft' | 'routesOf' | 'upstreamReferenceNodes'
+> &
+  Pick<TypedPrompts, 'setScript'> & {
+    board: ReturnType<typeof createBoardView>;
+    document: CanvasDocumentBase;
+    local: LocalNodes;
+    changes: DocumentChanges;
+    unsavedTexts: UnsavedTexts;
+    say: Say;
+  };
 
 const filmMissing = '视频节点未能保存，脚本已放入文本节点；请新建视频节点并连上';
 const picturesMissing = '脚本的参考图未能全部加入，请补上后再运行';
-const otherTexts = '这个视频还连着其他文字，会和脚本一起用于生成；不需要的请断开连线';
+const textInPrompt = '脚本未能保存为文本节点，已放入这个视频的生成指令';
+const textKept = '脚本未能保存为文本节点，会出现在下一个新建的文本节点里';
 
 const besideFilm = 100;
 
@@ -47,9 +41,8 @@ const pictureSize = { width: 320, height: 427 };
 
 /** What the director desk has written comes onto the board, and feeds the film for which it was written. */
 export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace, 'placeScript'> {
-  const { board, document, local, changes, say, screen } = parts;
+  const { board, document, local, changes, unsavedTexts, say, screen } = parts;
   const { state } = document;
-  const keeping = createScriptKeeping(document, parts.unsavedTexts, parts);
   const isHeld = ({ id }: CanvasNode) => document.isHeld(document.currentId(id));
 
   /** Earlier pictures stay where the script has none: they may be all that shows the product. */
@@ -138,6 +131,24 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     return earlier().some(({ type }) => type === 'markdown');
   }
 
+  /** Its card is still to be made, after that of the script which has failed now. */
+  const hasNewerScript = (filmId: string) =>
+    parts.upstreamReferenceNodes(filmId).some(({ id, type }) => type === 'markdown' && isLocalNode(id));
+
+  /** For use inside a turn, once the service has been asked for the text card. Says where the script is when it isn't there. */
+  function settleScript({ id }: CanvasNode, script: string, filmId: string | undefined, hasFailed: boolean): string {
+    const cardId = document.currentId(id);
+    const card = document.heldNode(cardId);
+    const kept = unsavedTexts.of(cardId);
+    // What the seller has written on stays, too.
+    if (card && nodeDocumentText(card) === script && kept?.text === script) unsavedTexts.keep(cardId);
+    const isForPrompt = filmId !== undefined && hasFailed && !hasNewerScript(filmId);
+    if (filmId) parts.setScript(filmId, isForPrompt ? script : '');
+    if (isForPrompt) return textInPrompt;
+    // Another text card may have taken it over meanwhile.
+    return !card && kept ? textKept : '';
+  }
+
   return {
     async placeScript(filmId, script) {
       if (!document.isOpen()) return;
@@ -149,7 +160,10 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
       const pictures = film ? takeSettings(film, script) : script.imageRefs;
       const written = { markdown: scriptText, text: scriptText };
       const text = showCard({ type: 'markdown', size: canvasNodeDefaultSize, current_payload: written }, film);
-      keeping.begin(text, scriptText, film);
+      const waiting = unsavedTexts.all().map(([, kept]) => kept.text);
+      if (film) parts.setScript(film.id, '', waiting);
+      // It was paid for, and the program may end at any moment: it is kept until its card has it.
+      unsavedTexts.keep(text.id, { text: scriptText, began: [''] });
       const cards = pictures.map((picture) => showCard(pictureCard(picture), film));
       if (film) {
         parts.pressNode(film.id, false);
@@ -170,7 +184,7 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
         const left = film && !target ? document.nodeOf(text.id) : undefined;
         if (left && document.isOpen()) board.bringIntoSight(left);
         const notice = [
-          keeping.end(text, scriptText, target, failed.includes(text)) || (film && !target && filmMissing),
+          settleScript(text, scriptText, target, failed.includes(text)) || (film && !target && filmMissing),
           cards.some((card) => failed.includes(card)) && picturesMissing,
           isFedByOld && otherTexts,
         ]

@@ -1,71 +1,78 @@
-import type { StoreApi } from 'zustand/vanilla';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import { upstreamNodes } from '../document/document-state.ts';
+import { isBeingMade } from '../document/local-nodes.ts';
 import { isNodeBusy, nodeDocumentText, withoutTexts } from '../document/node-reading.ts';
-import type { UnsavedTexts } from '../document/unsaved-texts.ts';
-import type { DraftState, ScreenState } from './workspace.ts';
+import { changedElsewhere } from '../document/setbacks.ts';
+import type { UnsavedText, UnsavedTexts } from '../document/unsaved-texts.ts';
+import { hintMs, type Say } from './say.ts';
 
 interface TypedPromptsParts {
   document: CanvasDocumentBase;
-  screen: StoreApi<ScreenState>;
-  drafts: StoreApi<DraftState>;
-  unsavedPrompts: UnsavedTexts;
-}
-
-/** What goes with a prompt that the seller has typed. */
-interface Typing {
-  /** What may stand on the card for it to take its place. */
-  began: Set<string>;
-  /** What of it is a script. It is kept for the next text card: on this one, nobody would know it for a script. */
-  script: string;
-  /** The card has had it. What is written elsewhere from now on shows in its place. */
-  isSaved: boolean;
+  /** By the ids of the cards. */
+  records: UnsavedTexts;
+  /** Something else shows in the fields. */
+  onChange: () => void;
+  say: Say;
 }
 
 const writtenElsewhere = '生成指令已在别处更新，你输入的内容未保存；重新打开画布可看到新的指令';
 const runsNow = '卡片正在生成，新的生成指令请在完成后保存';
+export const otherTexts = '这个视频还连着其他文字，会和脚本一起用于生成；不需要的请断开连线';
 
-/** The prompts of the cards, as typed for the next generation. They are kept here until their cards have them. */
-export function createTypedPrompts({ document, screen, drafts, unsavedPrompts }: TypedPromptsParts) {
-  const { keyOf, nodeOf, currentId } = document;
-  /** By the keys of the cards. */
-  const typings = new Map<string, Typing>();
+/**
+ * The prompts of the cards, as typed for the next generation. This computer keeps one record for each, which is what its
+ * field shows, until the card has the text. A script for which there could be no text card stands in the prompt of its film.
+ * Only the record tells it from the seller's own words, so it stays until something else is written on the card.
+ */
+export function createTypedPrompts({ document, records, onChange, say }: TypedPromptsParts) {
+  const { currentId, nodeOf } = document;
 
   const onCard = (nodeId: string) => cardPrompt(nodeOf(nodeId));
 
-  /** Undefined: the card's own shows. */
-  function typedPrompt(nodeId: string): string | undefined {
-    const key = keyOf(nodeId);
-    const typing = typings.get(key);
-    const isReplaced = typing?.isSaved && !typing.began.has(onCard(key));
-    return isReplaced ? undefined : drafts.getState().prompts[key];
+  function keep(nodeId: string, record?: UnsavedText): void {
+    records.keep(currentId(nodeId), record);
+    onChange();
   }
 
-  function setNodePrompt(nodeId: string, text: string, script?: string): void {
-    const key = keyOf(nodeId);
-    const known = typedPrompt(key) === undefined ? undefined : typings.get(key);
-    const typing = { began: new Set([onCard(key)]), script: '', ...known, ...(script && { script }), isSaved: false };
-    typings.set(key, typing);
-    // The program may end at any moment.
-    unsavedPrompts.keep(currentId(key), { text: ownWords(text, typing), began: [...typing.began] });
-    drafts.setState(({ prompts }) => ({ prompts: { ...prompts, [key]: text } }));
+  /** Undefined: the card's own shows. So it does when the card has had what was typed, and has something else by now. */
+  function typed(nodeId: string): UnsavedText | undefined {
+    const record = records.of(currentId(nodeId));
+    return record && isSaved(record) && !record.began.includes(onCard(nodeId)) ? undefined : record;
   }
 
-  /** As a run leaves it on the card. */
-  const asOrdered = (nodeId: string, prompt: string) =>
-    withoutTexts(prompt, upstreamNodes(document.state.getState(), currentId(nodeId)).map(nodeDocumentText));
+  const nodePrompt = (nodeId: string): string => typed(nodeId)?.text ?? onCard(nodeId);
 
-  const isOnCard = (key: string, prompt: string, typing: Typing) =>
-    [prompt, ownWords(prompt, typing), asOrdered(key, prompt)].includes(onCard(key));
+  const textsFor = (nodeId: string) =>
+    upstreamNodes(document.state.getState(), currentId(nodeId)).map(nodeDocumentText);
 
-  /** Typing may have gone on since. */
-  function settle(key: string, prompt: string): void {
-    const typing = typings.get(key);
-    if (!typing || drafts.getState().prompts[key] !== prompt || !isOnCard(key, prompt, typing)) return;
-    typing.began.add(onCard(key));
-    typing.isSaved = true;
-    unsavedPrompts.keep(currentId(key));
+  /** As the card gets it: a script that has a text card by now isn't said twice. */
+  function withoutSaidScript(nodeId: string, prompt: string): string {
+    const { script } = typed(nodeId) ?? {};
+    return script && textsFor(nodeId).some((text) => text.includes(script)) ? withoutScript(prompt, script) : prompt;
+  }
+
+  function setNodePrompt(nodeId: string, text: string, newScript?: string): void {
+    const record = typed(nodeId);
+    const script = newScript ?? record?.script;
+    // Whoever types before the canvas has been read again has the last word: what that brings gives way, too.
+    const began = record?.began ?? (document.isOutdated() ? [] : [onCard(nodeId)]);
+    keep(nodeId, { text, began, ...(script && text.includes(script) && { script }) });
+  }
+
+  /** Before it leaves: the program may end at any moment. */
+  function noteSending(nodeId: string, text: string): void {
+    const record = typed(nodeId);
+    if (record) keep(nodeId, { ...record, began: [...new Set([...record.began, text])] });
+  }
+
+  /** The record goes once the card has its text. Typing may have gone on since that was sent. */
+  function settle(nodeId: string): void {
+    if (!document.isWanted() || document.isOutdated() || !document.isHeld(currentId(nodeId))) return;
+    const record = typed(nodeId);
+    const now = onCard(nodeId);
+    if (record && now !== withoutSaidScript(nodeId, record.text)) return;
+    keep(nodeId, record?.script ? { ...record, began: [now] } : undefined);
   }
 
   /** Runs are made from the settings of a card: those of one that runs stay as they are. */
@@ -76,67 +83,126 @@ export function createTypedPrompts({ document, screen, drafts, unsavedPrompts }:
     return isPrepared || recoveryNodeIds.has(id) || isNodeBusy({ status, active_run });
   }
 
-  async function savePrompt(key: string): Promise<void> {
-    const [prompt, typing] = [typedPrompt(key), typings.get(key)];
-    if (prompt === undefined || !typing) return;
-    const text = ownWords(prompt, typing);
-    const isWanted = () => {
-      const node = nodeOf(key);
-      if (!node || !document.isHeld(node.id) || isOnCard(key, prompt, typing) || isBeingRun(node)) return false;
-      return typing.began.has(cardPrompt(node));
-    };
-    const save = () =>
-      document.change(
-        '生成指令未能保存',
-        (mark) => {
-          const { id = '', editor_state } = nodeOf(key) ?? {};
-          const settings = { ...editor_state, message: text };
-          return document.apiClient.patchCanvasNode(document.canvasId, id, { editor_state: settings, ...mark });
-        },
-        (reply) => {
-          document.takeNode(reply);
-          return true;
-        },
-        isWanted,
-      );
-    typing.began.add(text);
-    // Something else on the canvas may have changed elsewhere, so it gets a second try.
-    const isSaved = (await save()) || (await save());
-    settle(key, prompt);
-    const node = nodeOf(key);
-    // A request that failed has said so, and so has undo of a card that is gone for good.
-    if (isSaved || !node || !document.isHeld(node.id) || isOnCard(key, prompt, typing) || isWanted()) return;
-    if (document.isOpen()) screen.setState({ notice: isBeingRun(node) ? runsNow : writtenElsewhere });
+  /** Says why the card can't have what stands in the field. */
+  function canBeSaved(nodeId: string): boolean {
+    const [node, record] = [nodeOf(nodeId), typed(nodeId)];
+    // Undo of a card that is gone for good has said so.
+    if (!node || !record || !document.isHeld(node.id)) return false;
+    const now = onCard(nodeId);
+    if (now === withoutSaidScript(nodeId, record.text)) return false;
+    const isRunning = isBeingRun(node);
+    if (isRunning) say(runsNow, hintMs);
+    else if (!record.began.includes(now)) say(writtenElsewhere);
+    return !isRunning && record.began.includes(now);
   }
 
-  return {
-    nodePrompt: (nodeId: string): string => typedPrompt(nodeId) ?? onCard(nodeId),
-    setNodePrompt,
+  /** For use inside a turn. What stands in the field by now is sent. */
+  const send = (nodeId: string) =>
+    document.changeInTurn(
+      '生成指令未能保存',
+      (mark) => {
+        const { id = '', editor_state } = nodeOf(nodeId) ?? {};
+        const message = withoutSaidScript(nodeId, nodePrompt(nodeId));
+        noteSending(nodeId, message);
+        const settings = { ...editor_state, message };
+        return document.apiClient.patchCanvasNode(document.canvasId, id, { editor_state: settings, ...mark });
+      },
+      (reply) => {
+        document.takeNode(reply);
+        return true;
+      },
+      () => canBeSaved(nodeId),
+    );
 
-    savePrompts: async (): Promise<void> =>
-      void (await Promise.all(Object.keys(drafts.getState().prompts).map(savePrompt))),
+  const savePrompt = (nodeId: string) =>
+    document.turn(async () => {
+      // Something else on the canvas may have changed elsewhere, so it gets a second try.
+      void ((await send(nodeId)) || (await send(nodeId)));
+      settle(nodeId);
+    });
 
-    /** Once the canvas has been read: those that their cards didn't get before it was left, or the program ended. */
-    restorePrompts(): void {
-      for (const [id, { text, began }] of unsavedPrompts.all()) {
-        if (nodeOf(id) && began.includes(onCard(id))) setNodePrompt(id, text);
-        else unsavedPrompts.keep(id);
+  /** What was typed for a card that has something else by now gives way to that when the canvas is opened. */
+  function readAgain(isOpening: boolean): void {
+    for (const [id, record] of records.all()) {
+      if (!nodeOf(id)) {
+        if (!isBeingMade(id)) keep(id);
+        continue;
       }
+      if (record.began.length === 0) keep(id, { ...record, began: [onCard(id)] });
+      else if (isOpening && !record.began.includes(onCard(id))) keep(id);
+      settle(id);
+    }
+    const isSaidWithOthers = ([id, { script = '' }]: [string, UnsavedText]) =>
+      script && textsFor(id).some((text) => text.trim() !== '' && !text.includes(script));
+    if (isOpening && records.all().some(isSaidWithOthers)) say(otherTexts);
+  }
+
+  document.state.subscribe(({ record }, before) => {
+    if (record && record !== before.record) readAgain(!before.record);
+  });
+
+  return {
+    nodePrompt,
+    setNodePrompt: (nodeId: string, text: string): void => setNodePrompt(nodeId, text),
+    settle,
+
+    /** What a run puts on its card, now that its turn has come. `pressed`: the card as it was at the press. */
+    promptToOrder(pressed: CanvasNode, prompt: string): string {
+      // Nobody has typed the one that showed, and by now the card has a newer one.
+      const isOld = prompt === cardPrompt(pressed) && prompt !== onCard(pressed.id) && !typed(pressed.id);
+      if (isOld) throw new Error(changedElsewhere);
+      const ordered = withoutSaidScript(pressed.id, prompt);
+      noteSending(pressed.id, ordered);
+      return ordered;
     },
 
-    /** A run puts the prompt on its card. What comes back is for when it has left. */
-    beginOrder(nodeId: string, prompt: string): () => void {
-      const key = keyOf(nodeId);
-      typings.get(key)?.began.add(asOrdered(key, prompt));
-      return () => settle(key, prompt);
+    savePrompts: async (): Promise<void> => void (await Promise.all(records.all().map(([id]) => savePrompt(id)))),
+
+    /** The copy of a card shows what stands in the field, whatever the service copies. */
+    copyPrompt(nodeId: string, copyId: string): void {
+      keep(copyId, { ...typed(nodeId), text: nodePrompt(nodeId), began: [onCard(copyId)] });
+    },
+
+    /** The service has made the card. What it holds is from here, whatever was typed for it meanwhile. */
+    named(localId: string, id: string): void {
+      const record = records.of(localId);
+      if (!record) return;
+      records.keep(localId);
+      keep(id, { ...record, began: [onCard(id)] });
+      settle(id);
+    },
+
+    /**
+     * Puts a script into the prompt of its film, in place of the one before; '' for none. Earlier versions have left no
+     * record of that one, only its text among those that wait for the next text card.
+     */
+    setScript(filmId: string, script: string, waiting: readonly string[] = []): void {
+      const prompt = nodePrompt(filmId);
+      const record = typed(filmId);
+      const own = record ? withoutScript(prompt, record.script) : withoutTexts(prompt, waiting);
+      const text = [own.trim(), script].filter(Boolean).join('\n');
+      if (text !== prompt.trim()) setNodePrompt(filmId, text, script);
     },
   };
 }
+
+export type TypedPrompts = ReturnType<typeof createTypedPrompts>;
 
 /** What stands on the card itself. */
 const cardPrompt = (node: CanvasNode | undefined): string =>
   [node?.editor_state?.message, node?.current_payload?.prompt].find((text) => typeof text === 'string') ?? '';
 
 /** The seller may have written on right behind the script. */
-const ownWords = (prompt: string, { script }: Pick<Typing, 'script'>) =>
-  script ? prompt.replace(script, '').trim() : prompt;
+function withoutScript(prompt: string, script = ''): string {
+  const start = prompt.lastIndexOf(script);
+  if (!script || start < 0) return prompt;
+  const parts = [prompt.slice(0, start), prompt.slice(start + script.length)];
+  return parts
+    .map((part) => part.trim())
+    .filter(Boolean)
+    .join('\n');
+}
+
+/** Nothing was typed since the card had it. */
+const isSaved = ({ text, began, script }: UnsavedText) =>
+  began.length === 1 && [text, withoutScript(text, script)].includes(began[0] ?? '');

@@ -152,9 +152,10 @@ export interface CanvasComposerDraft {
   images: readonly CanvasDraftImage[];
 }
 
-/** What was typed and chosen for the next generation, by the key of the card. */
 export interface DraftState {
-  prompts: Readonly<Record<string, string>>;
+  /** Rises when another prompt shows in a field. */
+  typedCount: number;
+  /** What was chosen for the next generation, by the key of the card. */
   drafts: Readonly<Record<string, CanvasComposerDraft>>;
 }
 
@@ -239,8 +240,7 @@ export interface CanvasWorkspace {
   copyNodeInfo: (nodeId: string) => Promise<void>;
 
   nodePrompt: (nodeId: string) => string;
-  /** `script`: what of the text the seller hasn't typed. */
-  setNodePrompt: (nodeId: string, text: string, script?: string) => void;
+  setNodePrompt: (nodeId: string, text: string) => void;
   /** Puts what was typed for the next generation into the cards, for when the canvas is opened again. */
   savePrompts: () => Promise<void>;
   /** The stored draft, or what the card's settings give. */

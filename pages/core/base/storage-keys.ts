@@ -19,7 +19,9 @@ export const accountKeys = {
   pendingCanvasRuns: 'plrn.canvas.pending.v1',
   /** Followed by the mode and the id of the canvas. */
   unsavedCanvasTexts: 'plrn.canvas.texts.v1',
-  unsavedCanvasPrompts: 'plrn.canvas.prompts.v1',
+  unsavedCanvasPromptsByMode: 'plrn.canvas.prompts.v1',
+  /** Followed by the id of the canvas. */
+  unsavedCanvasPrompts: 'plrn.canvas.prompts.v2',
   savedTemplates: 'plrn.saved.templates.v2',
   templatesSyncedAt: 'plrn.saved.templates.last_sync_at.v1',
   templatePendingDeletes: 'plrn.saved.templates.pending_deletes.v1',
