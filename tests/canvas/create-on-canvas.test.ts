@@ -120,6 +120,7 @@ test('keys that delete and undo act on the canvas only where it can be seen', as
 
   await page.getByRole('button', { name: '充值中心' }).click();
   await shell.heading().waitFor();
+  await shell.untilPageHasFocus();
   await press();
   await shell.navigation().getByRole('button', { name: '创作画布', exact: true }).click();
   await canvas.card('主图').waitFor();

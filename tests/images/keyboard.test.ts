@@ -13,9 +13,12 @@ test('a seller gets from the navigation to a saved picture by keyboard alone', a
   const focused = () => images.page.evaluate(() => document.activeElement?.textContent?.trim());
 
   const navigation = images.shell.navigation();
+  await images.shell.untilPageHasFocus();
   await navigation.getByRole('button', { name: '工作台首页' }).press('Enter');
   await images.shell.heading().getByText('工作台首页').waitFor();
+  await images.shell.untilPageHasFocus();
   await navigation.getByRole('button', { name: '图片生成', exact: true }).press('Enter');
+  await images.shell.untilPageHasFocus();
   await keyboard.type('晨光里的红帆布鞋');
   for (let presses = 0; (await focused()) !== '立即生成图片'; presses += 1) {
     expect(presses).toBeLessThan(20);

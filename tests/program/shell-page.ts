@@ -40,6 +40,12 @@ export class ShellPage {
 
   heading = (): Locator => this.page.getByRole('heading', { level: 1 });
 
+  /**
+   * An opened page takes the focus once its code is there. Until then a key may go somewhere else than to what was focused
+   * for it.
+   */
+  untilPageHasFocus = (): Promise<void> => this.page.locator('main:focus, main :focus').waitFor();
+
   /** A press that was meant, also where the last one has just been: a paid button ignores the second click of a double one. */
   async press(button: Locator): Promise<void> {
     await this.page.evaluate(pressElsewhere);
