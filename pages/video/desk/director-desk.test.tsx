@@ -1,7 +1,8 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { DirectorDesk } from './director-desk.tsx';
@@ -65,6 +66,29 @@ test('only a script with settings is handed over, and then the desk closes', asy
   const settings = { durationSeconds: 15, aspectRatio: '16:9', resolution: '1080p', generateAudio: false };
   expect(onApply).toHaveBeenCalledExactlyOnceWith('杯子立稳。', [], settings);
   expect(onClose).toHaveBeenCalledOnce();
+});
+
+test('on a small laptop the button that writes is in sight, and with the keyboard no field is left below it', async () => {
+  // 1280 x 640, without the bar of the window.
+  await page.viewport(1280, 592);
+  onTestFinished(() => page.viewport(1100, 720));
+  open(() => Promise.reject(new ApiRequestError(402, {}, '点数不足')));
+  const isInSight = (element: Element) => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(x + width / 2, y + height - 2));
+  };
+  const write = page.getByRole('button', { name: '生成脚本' });
+  await expect.poll(() => isInSight(write.element())).toBe(true);
+  await write.click();
+  await expect.poll(() => isInSight(page.getByText(/点数不足/).element())).toBe(true);
+
+  page.getByLabelText('想拍什么').element().focus();
+  for (const label of ['时长', '画面比例', '1080p', '生成声音']) {
+    await userEvent.keyboard('{Tab}');
+    const field = page.getByLabelText(label).element();
+    const shown = field.closest('label') ?? field;
+    expect([label, document.activeElement === field, isInSight(shown)]).toEqual([label, true, true]);
+  }
 });
 
 test('scripts that are being written, or wait to be chosen, are not lost by a slip of the hand', async () => {

@@ -51,7 +51,9 @@ function OpenDesk({
         <ScriptCards {...desk} />
         <div className={s.side}>
           <DeskFields {...desk} />
-          <WriteScripts {...desk} />
+          <div className={s.write}>
+            <WriteScripts {...desk} />
+          </div>
         </div>
       </div>
     </Dialog>
