@@ -44,6 +44,7 @@ test('every photo of a folder that can be opened gets both poses, also when the 
   await poses.bringFolder(models);
   await poses.page.getByText('格式不支持，已略过 1 个文件', { exact: true }).waitFor();
   await poses.choosePoses('双手叉腰', '侧身坐姿');
+  await poses.page.getByText('本次 8 张').waitFor();
   await poses.shell.picture('pose-folder-filled');
   // All that are sent at once: the sixth can't leave before the program ends.
   service.faults.order({ path: 'pose/generate', kind: 'hold-reply', times: 5 });
@@ -62,6 +63,7 @@ test('every photo of a folder that can be opened gets both poses, also when the 
   await again.poses.page.getByText('文件夹内容与上次批次不一致，请选择原始文件夹').waitFor();
   await again.poses.bringFolder(models);
   await again.poses.page.getByText('4 张模特图 × 2 个姿势 = 8 个独立任务，最多 5 个并发').waitFor();
+  await again.poses.page.getByText('本次 3 张').waitFor();
   await again.poses.order();
   await expect.poll(() => again.poses.files().length, patiently).toBe(6);
   await expect.poll(again.poses.pictures, patiently).toBe(6);

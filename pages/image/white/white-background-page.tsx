@@ -52,6 +52,8 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   const orders = useImageOrders(props, whites, form, { things, wishes, newer: isNewer && { draftKey, tier } });
   const { changing, outputDir, button } = orders;
   const { capability } = orders.workflow;
+  const canPress = button.isOpen && !orders.isBusy;
+  const count = canPress ? (button.isUnfinished ? button.rest : photos).length : 0;
 
   function changeWhiteModel(chosen: string) {
     const wanted = hasFixedTier(chosen) ? '2K' : tier;
@@ -129,7 +131,8 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
             {button.isUnfinished ? '继续生成' : '开始生成'}
           </Button>
           <p className="hint">
-            <PriceText>{noteOn(model, tier)}</PriceText>
+            {/* The photos are out of sight by then. */}
+            <PriceText>{`${count > 1 ? `${count} 张，` : ''}${noteOn(model, tier)}`}</PriceText>
           </p>
         </>
       }

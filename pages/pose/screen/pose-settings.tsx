@@ -77,11 +77,18 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
         <>
           <RunNotice {...parts} />
           <OutputFolderRow label="输出目录" folder={outputDir} chooseLabel="选择成品保存位置" onChoose={onOutputDir} />
+          <PictureCount {...parts} />
         </>
       }
       onSubmit={() => void work.submitPoseChange()}
     />
   );
+}
+
+/** The photos of a folder are out of sight by the time the seller has come to the price of one picture. */
+function PictureCount({ work, view }: PoseParts) {
+  const count = view.busy || work.blockingMessage() ? 0 : work.pictureCount();
+  return count > 1 && <p>{`本次 ${count} 张`}</p>;
 }
 
 /** What keeps the next run from starting, and what became of the last action. */

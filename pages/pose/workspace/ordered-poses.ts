@@ -44,6 +44,12 @@ export function createOrderedPoses({ view, pending, storage, accountScope }: Pos
     for (const { requests, wishes } of presses.values()) orders.note(requests, wishes);
   }
 
+  /** What the next press sends of a folder that has begun. Otherwise it sends all that is set up. */
+  function restOfFolder() {
+    const state = view.getState();
+    return isFrozen(state) && state.folderPlan && unsentJobs(state.folderPlan, pending.readAll());
+  }
+
   return {
     follow(): () => void {
       readRecords();
@@ -64,11 +70,15 @@ export function createOrderedPoses({ view, pending, storage, accountScope }: Pos
       orders.note(unsentJobs(plan, pending.readAll()), wishesOf(plan));
     },
 
+    /** How many pictures the next press sends. */
+    pictureCount: (): number => (restOfFolder() || shownOrder(view.getState()).things).length,
+
     repeatWarning(): string {
       const state = view.getState();
-      if (isFrozen(state) && state.folderPlan) {
+      const rest = restOfFolder();
+      if (rest && state.folderPlan) {
         // It goes on where it stopped, and makes again only what was ordered elsewhere meanwhile.
-        const things = unsentJobs(state.folderPlan, pending.readAll()).map(({ thing }) => thing);
+        const things = rest.map(({ thing }) => thing);
         const standing = orders.standing({ things, wishes: wishesOf(state.folderPlan) });
         return repeatWarning({ ...standing, failed: 0, added: 1 });
       }

@@ -536,6 +536,8 @@ describe('a folder', () => {
     const again = await open();
     await again.readModelFolder(folder('模特', 'a.png', 'b.png', 'c.png', 'e.png'));
     expect(again.shown().notice?.text).toBe('文件夹内容与上次批次不一致，请选择原始文件夹');
+    await again.readModelFolder(more);
+    expect(again.pictureCount()).toBe(6);
     await begin(again, more);
     expect(new Set(page.sent.poses).size).toBe(8);
     expect(page.sent.poses).toHaveLength(8);

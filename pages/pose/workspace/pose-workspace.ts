@@ -70,6 +70,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
     blockingMessage: () => blockingMessage(view.getState(), pending.readAll()),
     canSubmit: () => canSubmit(view.getState(), pending.readAll(), base.page().isSignedIn),
     repeatWarning: ordered.repeatWarning,
+    pictureCount: ordered.pictureCount,
     ...choices,
     ...createSubmission(base, { items, current, restore, folderRuns, history, ordered }),
     ...createResultSaving(base, items, current),

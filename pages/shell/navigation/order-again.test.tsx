@@ -119,3 +119,24 @@ test('outfit_batch: what got lost on its way is ordered once more when the selle
     await expect.poll(() => shop.charges.length).toBe(charges);
   }
 });
+
+test('white: beside the button stands how many pictures the press sends, of what was left unsent only those', async () => {
+  const [{ fill, button }] = Object.values(orderPages.white) as [OrderPage];
+  open('white');
+  await fill();
+  const isSaid = (count: number) => expect.element(page.getByText(`${count} 张，`)).toBeVisible();
+  await isSaid(2);
+  await orderPages.white?.白底图?.add?.();
+  await page.getByLabelText(/模型$/).selectOptions('Ombrix3.5');
+  await isSaid(3);
+  shop.ends = ['completed', 'unsent', 'unsent'];
+  await page.getByRole('button', { name: button }).click();
+  await expect.element(page.getByRole('button', { name: '继续生成', exact: true })).toBeEnabled();
+  await isSaid(2);
+  shop.ends = ['completed', 'unsent'];
+  pressElsewhere();
+  await page.getByRole('button', { name: '继续生成', exact: true }).click();
+  await expect.poll(() => shop.charges.length).toBe(2);
+  await expect.element(page.getByRole('button', { name: '继续生成', exact: true })).toBeEnabled();
+  expect(page.getByText(/^\d+ 张，/).elements()).toEqual([]);
+});
