@@ -5,10 +5,10 @@ import { Icon } from './icon.tsx';
 import { Spinner } from './spinner.tsx';
 import s from './wall.module.css';
 
-/** Cards of equal width, as many side by side as fit. `min` is their least width in pixels. */
-export function Wall({ min = 160, children }: { min?: number; children: ReactNode }) {
+/** Cards of equal width, as many side by side as fit. `min` is their least width in pixels; else it follows the wall's. */
+export function Wall({ min, children }: { min?: number; children: ReactNode }) {
   return (
-    <ul className={s.wall} style={{ '--min': `${min}px` } as CSSProperties}>
+    <ul className={s.wall} style={min ? ({ '--min': `${min}px` } as CSSProperties) : undefined}>
       {children}
     </ul>
   );

@@ -86,7 +86,8 @@ export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
       {page === 'buyer_show_batch' ? (
         <>
           <SectionHead title="生成结果" note={tasks.length} />
-          <Wall>
+          {/* Four photos on each card have to be told apart. */}
+          <Wall min={200}>
             {entries.map((entry) => (
               <ShowCard key={entry.task.id} {...entry} />
             ))}
