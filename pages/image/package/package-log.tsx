@@ -12,10 +12,16 @@ export function PackageLog({ work, form, outputRoot }: PackageParts & { outputRo
   // While the run goes on, its newest line says the same.
   const isToldAbove = isRunning && log[0]?.endsWith(message);
   return (
-    <section className={s.log}>
-      <SectionHead title="当前日志" />
-      {log.length > 0 ? <pre className="code">{log.join('\n')}</pre> : <p className="hint">暂无日志</p>}
-      {!isToldAbove && <WorkMessage message={publicText(message)} hasFailed={hasFailed} />}
-    </section>
+    <>
+      <section className={s.log}>
+        <SectionHead title="当前日志" />
+        {log.length > 0 ? <pre className="code">{log.join('\n')}</pre> : <p className="hint">暂无日志</p>}
+      </section>
+      {message && !isToldAbove && (
+        <div className={s.said}>
+          <WorkMessage message={publicText(message)} hasFailed={hasFailed} />
+        </div>
+      )}
+    </>
   );
 }
