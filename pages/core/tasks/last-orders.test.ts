@@ -24,6 +24,12 @@ const states: Readonly<Record<string, StoredChanges>> = {
   broken: { status: '生成失败', taskId: 't', resultImages: ['https://img.example/1.png'] },
   // The seller may order it once more, and it is looked for all the same.
   askedFor: { status: '提交失败', generationSubmissionState: 'unknown' },
+  // The service didn't know it when it was asked.
+  missed: {
+    status: '等待恢复',
+    generationSubmissionState: 'unknown',
+    details: { notFoundSince: '2025-03-10T12:00:04.000Z' },
+  },
   running: { status: '生成中', taskId: 't' },
   // As earlier versions wrote down what the service looks at by hand.
   reviewed: { status: '操作失败，请稍后重试', taskId: 't' },
@@ -270,6 +276,8 @@ test.each([
   ['晨光:failed+晨光:made', []],
   ['晨光:failed+晨光:failed 晨光:made', ['1a']],
   ['晨光:failed+晨光:failed 晨光:made+晨光:made', ['1b', '1a']],
+  // The seller goes by the card that reads like a failure.
+  ['晨光:missed+晨光:failed 晨光:made', ['1b']],
   // Of the pictures of one request, fewer were ordered since.
   ['晨光:failed*4 晨光:made', []],
   ['晨光:failed*4 晨光:made*4', ['1a']],

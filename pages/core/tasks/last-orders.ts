@@ -184,7 +184,7 @@ function madeGoodNow(known: KnownOrders, tasks: readonly StoredGenerationTask[])
           !madeGood.has(task.id) &&
           hadEnded(task, later) &&
           picturesOf([task]) <= pictures;
-        const [failure, ...others] = earlier.filter(isMeant);
+        const [failure, ...others] = earlier.filter(isMeant).toSorted(shownFirst);
         if (!failure) continue;
         const parts = others.filter((task) => isPartOf(task, failure));
         for (const { id } of [failure, ...parts]) madeGood.set(id, later.id);
@@ -202,6 +202,10 @@ const picturesOf = (requests: readonly StoredGenerationTask[]): number =>
  * ordered. Should the service have it after all, its record shows again.
  */
 const isInVain = (task: StoredGenerationTask): boolean => isAt(task, 'failed') || missedSince(task) !== undefined;
+
+/** The seller orders anew what reads like a failure, and waits for what is still being looked for. */
+const shownFirst = (one: StoredGenerationTask, other: StoredGenerationTask): number =>
+  Number(isAt(other, 'failed')) - Number(isAt(one, 'failed'));
 
 /** Nothing of it was made. */
 const isFailure = (task: StoredGenerationTask): boolean =>
