@@ -4,6 +4,7 @@ import { isTaskDone } from '../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { lookupAnswer, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { isUnsent } from '../core/tasks/image-requests/pending-request.ts';
+import { fullDisk, noDownload } from '../core/tasks/saving/saving-host.fixture.ts';
 import { isMadeGood } from '../core/tasks/store/task-records.ts';
 import type { OutfitParameters } from './outfit-models.ts';
 import { outfitComputer, unknownRequest } from './outfit-page.fixture.ts';
@@ -14,6 +15,7 @@ interface Page<Form> {
   stop: () => void;
   form: () => Form;
   readPending: () => readonly StoredGenerationTask[];
+  chooseOutputDir: (folder: string) => void;
 }
 
 interface Picture {
@@ -60,6 +62,9 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
   const ordered = new Map<string, Order<Form>>();
   const service = { ...inOrder };
   let isDiskFull = false;
+  /** From then on pictures may move with the seller. */
+  let wasDiskFull = false;
+  let isLineBad = false;
   let page = open(computer.setup());
   const below = (count: number) => Math.floor(random() * count);
   const oneOf = <Item>(items: readonly Item[]): Item | undefined => items[below(items.length)];
@@ -100,7 +105,10 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
     },
     lookup: (id: string) => lookupAnswer(id, chargedFor(id) ? 'accepted' : 'not_found'),
     lookUpOlder: (id: string) => (chargedFor(id) ? lookUpOlder(id) : unknownRequest),
-    save: () => (isDiskFull ? '磁盘空间不足' : ''),
+    save() {
+      if (isDiskFull) return fullDisk;
+      return isLineBad && random() < 0.5 ? noDownload : '';
+    },
   });
 
   async function start(): Promise<void> {
@@ -149,6 +157,19 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
     ).toEqual([]);
     // Each makes good one.
     expect(new Set(hidden.values()).size, story.join('\n')).toBe(hidden.size);
+  }
+
+  /** Whatever he has chosen since, each picture belongs into the folder that it was ordered for. */
+  function checkFolders(story: readonly string[]): void {
+    const placed = tasks.loadGenerationTasks().filter(({ id }) => ordered.has(id));
+    const folders = placed.map(({ id, outputDir }) => [id, outputDir]);
+    const expected = placed.map(({ id }) => [id, ordered.get(id)?.request.outputDir]);
+    if (!wasDiskFull) expect(folders, story.join('\n')).toEqual(expected);
+  }
+
+  function fillOrClearDisk(): void {
+    isDiskFull = !isDiskFull;
+    wasDiskFull = true;
   }
 
   /** Gives what was charged meanwhile. */
@@ -201,7 +222,9 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
         [1, 'presses, and nothing arrives', () => press({ isReached: false }, (count) => count)],
         [2, 'presses, and the program dies', () => pressAndDie(press)],
         [4, 'closes a card', () => closeCard(({ status = '', taskId }) => isTaskDone(status) || !taskId)],
-        [1, 'fills or clears the disk', () => (isDiskFull = !isDiskFull)],
+        [1, 'fills or clears the disk', fillOrClearDisk],
+        [2, 'gets a bad line, or a good one', () => (isLineBad = !isLineBad)],
+        [3, 'chooses a folder', () => page.chooseOutputDir(oneOf(['D:\\红裙', 'D:\\蓝裤', 'E:\\上架']) ?? '')],
         [2, 'starts the program anew', start],
         [6, 'waits', () => computer.pass(60_000)],
         [1, 'waits half an hour', () => computer.pass(30 * 60_000)],
@@ -213,7 +236,10 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
         await act?.();
         await computer.pass(0);
         checkHidden(story);
+        checkFolders(story);
       }
+      // Otherwise the next seller's choice of folder would move what this one has left.
+      page.stop();
     },
   };
 }

@@ -85,6 +85,11 @@ export interface StoredGenerationTask {
   readonly generationQueryPath?: string;
   /** Of a failure: the later request for the same, once that had left. */
   readonly madeGoodBy?: string;
+  /**
+   * Of results that could not be saved: their download has failed, which says nothing against their folder. Earlier versions
+   * don't tell.
+   */
+  readonly isUnfetched?: boolean;
   /** Shared by the records of one quoted batch or set. */
   readonly generationBatchId?: string;
   readonly generationTerminalReceipt?: Record<string, unknown>;

@@ -3,7 +3,13 @@ import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
-import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
+import {
+  fullDisk,
+  noDownload,
+  noFolder,
+  sellerWhoChooses,
+  takeAllTurns,
+} from '../../core/tasks/saving/saving-host.fixture.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { generatedAssetsFromTasks } from '../../forms/assets/library-asset.ts';
 import { orderWords } from '../../tasks/cards/order-words.ts';
@@ -125,6 +131,26 @@ test('only the seller changes where pictures are saved, and finished ones stay w
   page.chooseFolder('F:\\other');
   expect(folders()).toEqual(new Set(['D:\\out', 'F:\\other']));
 });
+
+test.each<[what: string, reasons: string[], folder: string]>([
+  ['could not be downloaded', [noDownload], 'D:\\out'],
+  ['found the disk full', [fullDisk], 'E:\\next'],
+  ['could not be downloaded, and another one found the disk full', [noDownload, fullDisk], 'E:\\next'],
+])(
+  'one image of a card %s: where it and those that are being made go when the next folder is chosen',
+  async (_, reasons, folder) => {
+    const page = imagePage();
+    const work = page.open();
+    page.answers.save = (place) => reasons[place] ?? '';
+    await work.submitImageRequest(submission('image_ombrix2_5', { count: 4, resolution: '2K' }));
+    page.answers.queryOlder = () => ({ status: 'running' });
+    void work.press(submission('image_nanoBanana2', { prompt: '黄昏' }));
+    await page.pass(1_000);
+    page.chooseFolder('E:\\next');
+    expect(page.tasks().map(fields('outputDir'))).toEqual([[folder], [folder]]);
+    work.stop();
+  },
+);
 
 test('images stay with the folder that they were ordered for, whichever the page shows when they come', async () => {
   const page = imagePage();

@@ -4,7 +4,7 @@ import { transportError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
-import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { noDownload, noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { isMadeGood, isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { mayRemoveTask } from '../../tasks/cards/card-state.ts';
 import { imagePage, pictures, submission } from './image-page.fixture.ts';
@@ -31,6 +31,9 @@ async function randomSeller(seed: number, model: string) {
       [details?.prompt ?? regenerateRequest?.payload.prompt, details?.photo].join(),
   });
 
+  /** Of so many pictures the download fails. */
+  let lossOfLine = 0;
+  const unfetched = () => (random() < lossOfLine ? noDownload : '');
   let folder = '';
   /** That of the press whose requests leave. */
   let pressFolder = '';
@@ -70,7 +73,7 @@ async function randomSeller(seed: number, model: string) {
     lookupOlder: (id: string) =>
       orders.hasTaken(id) ? { kind: 'accepted', taskId: id } : { kind: 'unresolved', reason: 'not_found' },
     upload: () => clock.pause(random() * 5_000),
-    save: (_place: number, name: string) => (gone.has(name) ? noFolder : ''),
+    save: (_place: number, name: string) => (gone.has(name) ? noFolder : unfetched()),
   });
 
   async function pass(ms: number): Promise<void> {
@@ -131,6 +134,9 @@ async function randomSeller(seed: number, model: string) {
       for (const names of [gone, everGone]) names.add(lost);
     },
     'find the folders': () => gone.clear(),
+    'get a bad line, or a good one'() {
+      lossOfLine = oneOf(0, 0.5, 1);
+    },
     'close a card'() {
       const cards = page.tasks().filter((task) => !isMadeGood(task) && mayRemoveTask(task));
       if (cards.length > 0) page.remove(oneOf(...cards).id);
@@ -158,6 +164,7 @@ async function randomSeller(seed: number, model: string) {
 
   // Nothing goes wrong any longer.
   gone.clear();
+  lossOfLine = 0;
   shell = await page.restart();
   work = page.open();
   page.chooseFolder(folder);

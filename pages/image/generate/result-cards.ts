@@ -20,7 +20,7 @@ import { perImagePoints, tasksOfImages } from './split-into-tasks.ts';
 /** The pictures have come with a reply, or the seller has asked for them. */
 type Saving = { reply: unknown; press?: undefined } | { press: SavePress; reply?: undefined };
 
-type SplitOutcome = Pick<SaveOutcome, 'previewImages' | 'savedPaths' | 'failureMessage'>;
+type SplitOutcome = Pick<SaveOutcome, 'previewImages' | 'savedPaths' | 'failureMessage' | 'isUnfetched'>;
 
 /** What the page does with results beyond saving them: its words, and a card for each image. */
 export function createResultCards(work: PageWorkBase) {
@@ -125,10 +125,11 @@ export function createResultCards(work: PageWorkBase) {
 
   function splitIntoImageTasks(
     task: StoredGenerationTask,
-    { previewImages: images, savedPaths, failureMessage }: SplitOutcome,
+    { previewImages: images, savedPaths, failureMessage, isUnfetched }: SplitOutcome,
   ): void {
     const pointsEach = perImagePoints(task.chargedPoints, images.length);
-    const records = tasksOfImages(task, { images, savedPaths, pointsEach, reason: reasonOfFailure(failureMessage) });
+    const reason = reasonOfFailure(failureMessage);
+    const records = tasksOfImages(task, { images, savedPaths, pointsEach, reason, isUnfetched });
     for (const { id, resultImages = [] } of records) {
       work.keepPreviews(id, resultImages, work.account.accountScope);
     }

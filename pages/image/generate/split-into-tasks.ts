@@ -16,11 +16,12 @@ interface SplitResult {
   pointsEach: string;
   /** Why some could not be saved. */
   reason: string;
+  isUnfetched?: boolean | undefined;
 }
 
 /** One task for each image of a task that brought several. */
 export function tasksOfImages(task: StoredGenerationTask, result: SplitResult): StoredGenerationTask[] {
-  const { images, savedPaths, pointsEach, reason } = result;
+  const { images, savedPaths, pointsEach, reason, isUnfetched } = result;
   const updatedAt = new Date().toISOString();
   const saved = endOfSaving(task, '生成完成，已自动保存');
   const unsaved = { status: '保存失败', message: reason || '生成完成，本地保存失败，请重新保存' } as const;
@@ -37,6 +38,7 @@ export function tasksOfImages(task: StoredGenerationTask, result: SplitResult): 
       chargedPoints: pointsEach,
       resultImages: [image],
       message,
+      isUnfetched,
       details: { ...task.details, 结果序号: `${index + 1}/${images.length}` },
       updatedAt,
     };

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
-import { noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { noDownload, noFolder, sellerWhoChooses, takeAllTurns } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { analysisBlocker, generationBlocker, regenerationBlocker } from './button-rules.ts';
 import { designerPage, fill, materialOf } from './designer.fixture.ts';
@@ -315,6 +315,20 @@ test.each([
   await Promise.all([work.saveChosenSlots(resultsOf(work.view.getState().slots)), page.pass(5)]);
   expect(work.view.getState().saved?.message).toBe(`${reason}；预览已保留，可再次保存`);
 });
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'images of %s that could not be downloaded are saved with the others of their set, whichever folder the page shows then',
+  async (model) => {
+    const { page, work } = await order(model);
+    page.answers.save = (image) => (image.includes('-2.png') ? noDownload : '');
+    void work.startSetGeneration();
+    await page.pass(5);
+    page.answers.save = () => '';
+    page.outputDir = 'E:\\next';
+    await Promise.all([work.resaveShownSet(), page.pass(10)]);
+    expect(page.set().images).toMatchObject(Array(4).fill({ status: '已完成', outputDir: 'D:\\out' }));
+  },
+);
 
 test('where the folder of a set is gone, one press asks for another one, once, and until then the page says why', async () => {
   const { page, work } = await order('image_gpt');

@@ -121,8 +121,9 @@ export function createSetSaver(base: DesignerBase) {
       const save = async () => {
         const task = base.storedTask(id);
         if (!task) return;
-        // Its folder may be why it has to be saved again.
-        if (unsaved.length > 0) await resave({ ...task, outputDir: base.outputDir() }, { press });
+        // Its folder may be why it has to be saved again, unless only the download has failed.
+        const outputDir = task.isUnfetched ? task.outputDir : base.outputDir();
+        if (unsaved.length > 0) await resave({ ...task, outputDir }, { press });
         else await resave(task, { press, isCopy: true });
       };
       await whilePressed(taskId, save);

@@ -148,3 +148,26 @@ test.each(cases)('%s', async (_name, { id, when, during, gone = [], lie, own, ma
   const paths = new Map(shop.files.map(({ image, path }) => [`${image} ${path}`, image]));
   expect([...paths.values()].toSorted()).toEqual([...new Set(paths.values())].toSorted());
 });
+
+/** 模特换姿 lists its pictures itself, and saves them once. */
+const listingPages = new Map(
+  cases.flatMap(([name, given]) => (given.id === 'pose_studio' ? [] : [[name.split(':')[0] ?? '', given]])),
+);
+
+test.each([...listingPages])('%s: what could not be downloaded stays with its folder', async (_name, given) => {
+  const { id, market, model, fill, button, close } = given;
+  shop.isLineDown = true;
+  open(id, market);
+  await fill?.();
+  if (model) await page.getByLabelText(/模型$/).selectOptions(model);
+  await page.getByRole('button', { name: button }).click();
+  await expect.poll(() => shop.made.length).toBeGreaterThan(0);
+  await expect.poll(() => states().filter((state) => !/保存.*失败|恢复/.test(state))).toEqual([]);
+  // Sheets of the older models are asked for again, and nothing tells of an end.
+  const hasEnded = states().every((state) => /保存/.test(state));
+  if (close && hasEnded) await page.getByRole('button', { name: close }).click();
+  await choose('E:\\新');
+  await expect.element(page.getByText('E:\\新').first()).toBeVisible();
+  const drives = loadGenerationTasks().map(({ outputDir }) => outputDir?.slice(0, 2));
+  expect([...new Set(drives)]).toEqual(['D:']);
+});

@@ -10,7 +10,7 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { imageService, lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
-import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { noDownload, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { posePage } from '../../pose/workspace/pose-page.fixture.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
@@ -41,6 +41,8 @@ const newShop = () => ({
   made: [] as string[],
   files: [] as { image: string; path: string }[],
   refusalOfSave: (_folder: string): string => '',
+  /** No picture can be downloaded. */
+  isLineDown: false,
 });
 
 /** The service and the disk of the seller. Whoever imports this file gets new ones for each test. */
@@ -52,7 +54,7 @@ beforeEach(() => {
   rememberDefaultOutputRoot('D:\\图片');
   shop = newShop();
   const sliceGeneratedImage = async ({ url = '', displayOutputCount = 1 }) => ({
-    ok: true,
+    ok: !shop.isLineDown,
     previewUrls: Array.from({ length: displayOutputCount }, (_, place) => `plrn-local://tile/${place}/${url}`),
   });
   vi.stubGlobal('pelorin', {
@@ -73,7 +75,7 @@ beforeEach(() => {
 
 /** Remembers which picture has become which file. */
 function disk() {
-  const host = savingHost((_image, _place, folder) => shop.refusalOfSave(folder));
+  const host = savingHost((_image, _place, folder) => (shop.isLineDown ? noDownload : shop.refusalOfSave(folder)));
   return {
     ...host,
     async saveGeneratedImages(request: SaveImagesRequest): Promise<SaveImagesReply> {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { chooseOutputDir } from '../../core/tasks/saving/move-to-folder.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
@@ -117,6 +118,17 @@ test('whoever saves clones again on the card that sums them up has saved each of
   expect(selectDirectory).toHaveBeenCalledTimes(1);
   expect(savedImages().flat().sort()).toEqual([address(1), address(2)]);
   expect(loadGenerationTasks()).toMatchObject(Array(3).fill({ status: '已完成', outputDir: 'E:\\new' }));
+});
+
+test.each([
+  ['was not downloaded', true, 'D:\\红裙'],
+  ['has a folder that may be gone', undefined, 'D:\\蓝裤'],
+])('the choice of a folder for a picture that %s begins in the right one', async (_, isUnfetched, start) => {
+  const selectDirectory = vi.fn(async (_start: string) => '');
+  vi.stubGlobal('window', { pelorin: { ...host, selectDirectory }, dispatchEvent: () => true });
+  rememberOutputDir('white', 'domestic', 'D:\\蓝裤');
+  await press({ page: 'white', outputDir: 'D:\\红裙', status: '保存失败', resultImages: [address(1)], isUnfetched });
+  expect(selectDirectory.mock.calls).toEqual([[start]]);
 });
 
 test('what comes into a folder that was chosen on its card doesn’t also come into one chosen for the page meanwhile', async () => {

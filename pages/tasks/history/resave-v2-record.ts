@@ -16,6 +16,7 @@ import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
 import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { Unfetched } from '../../core/tasks/unfetched.ts';
 import { type HistoryWork, historyCopy, isListedAs, storedTask } from './history-work.ts';
 import type { ListedTask } from './listed-task.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
@@ -82,7 +83,8 @@ export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Pro
     });
     return outcome ? saveOutcomeMessage(outcome) : '账号或页面已切换，请返回原页面查看保存结果';
   } catch (error) {
-    write({ status: '保存失败', message: `${messageForSeller(error)}；原任务与输出索引已保留，请重试保存` });
+    const message = `${messageForSeller(error)}；原任务与输出索引已保留，请重试保存`;
+    write({ status: '保存失败', message, isUnfetched: error instanceof Unfetched });
     throw error;
   }
 }

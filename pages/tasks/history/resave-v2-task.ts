@@ -15,6 +15,7 @@ import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { collageOf } from '../../core/tasks/saving/stored-task-spec.ts';
 import type { ResultImages } from '../../core/tasks/slicing/result-images.ts';
 import { slicedImagesFromResult } from '../../core/tasks/slicing/slice-result.ts';
+import { Unfetched } from '../../core/tasks/unfetched.ts';
 import { type HistoryWork, historyCopy } from './history-work.ts';
 import { recordWriter } from './record-writer.ts';
 import { newReceipt, outputFields, requestOf, storedReceipt } from './v2-request.ts';
@@ -109,7 +110,7 @@ export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGener
     return writer.task().message ?? '';
   } catch (error) {
     const message = `${messageForSeller(error)}；原任务已保留，请重试保存，不必重新生成`;
-    writer.write({ status: '保存失败', message });
+    writer.write({ status: '保存失败', message, isUnfetched: error instanceof Unfetched });
     throw error;
   }
 }

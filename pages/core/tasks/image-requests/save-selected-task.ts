@@ -92,12 +92,18 @@ export async function saveStoredTask(
       isComplete = saved.complete;
       return { progress: task.progress, message: saveOutcomeMessage(saved, '张图片') };
     },
-    note({ message = '', ...files }) {
+    note({ message = '', isUnfetched, ...files }) {
       const record = run.tasks.loadGenerationTasks().find(({ id }) => id === task.id) ?? task;
       const isPartial = record.generationTerminalReceipt?.partial_success === true;
       const status = isPartial ? '部分完成' : '已完成';
       // What lay there before stays where nothing new does.
-      keep({ ...record, ...(isSaved && files), ...(isComplete && isUnsaved(record) && { status }), message });
+      keep({
+        ...record,
+        ...(isSaved && files),
+        ...(isComplete && isUnsaved(record) && { status }),
+        message,
+        isUnfetched,
+      });
       run.tell(message);
     },
     isWanted: run.isCurrent,

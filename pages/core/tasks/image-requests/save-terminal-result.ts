@@ -9,6 +9,7 @@ import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts'
 import { saveTaskResults } from '../saving/save-task-results.ts';
 import { inSavingTurn } from '../saving/saving-turns.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
+import { Unfetched } from '../unfetched.ts';
 import type { ImageRequestCoordinator } from './coordinator.ts';
 import type { PendingImageRequest } from './pending-request.ts';
 import type { ImageRequestEvent } from './request-events.ts';
@@ -60,7 +61,7 @@ export function createResultSaver(run: WorkflowRun) {
     };
     try {
       const results = terminalOutputsOfReply(request, response);
-      refuseUnless(results.images.length > 0, '服务端已完成但结果仍未就绪，系统将继续查询');
+      if (results.images.length === 0) throw new Unfetched('服务端已完成但结果仍未就绪，系统将继续查询');
       const shownCount = record(request.regenerateRequest.payload.params)?.display_output_count;
       const expectedCount = typeof shownCount === 'number' ? shownCount : results.images.length;
       // When all of it lies in the folder already, only the end of the last try had failed.
@@ -85,7 +86,7 @@ export function createResultSaver(run: WorkflowRun) {
         return;
       }
       const message = `${errorMessageOf(error)}；原结果已保留，系统会重试保存`;
-      work.note({ status: '保存失败', message });
+      work.note({ status: '保存失败', message, isUnfetched: error instanceof Unfetched });
       if (work.task.resultImages?.length) showTaskPreview(work.task, work.task.resultImages);
       run.tell(message, true, { tasks: [id] });
     }

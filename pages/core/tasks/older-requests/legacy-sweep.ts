@@ -134,7 +134,8 @@ export function createLegacySweep(
     let isNews = false;
     const describe = (outcome: SaveOutcome) => {
       const fields = restored(outcome);
-      isNews = outcome.complete || (outcome.savedCount > 0 && fields.message !== task.message);
+      const hasOtherReason = Boolean(outcome.isUnfetched) !== Boolean(task.isUnfetched);
+      isNews = outcome.complete || hasOtherReason || (outcome.savedCount > 0 && fields.message !== task.message);
       return fields;
     };
     const note = (fields: Partial<StoredGenerationTask>) => isNews && tasks.patchGenerationTask(task.id, fields);

@@ -43,7 +43,8 @@ const mostAtOnce = 3;
 
 /**
  * The seller chooses another folder for a page. What could not be saved comes there at once, and what is still being made
- * for the folder in which that failed goes there, too: it may be waiting for a dead drive. All else stays where it belongs.
+ * for the folder in which that failed goes there, too: it may be waiting for a dead drive. All else stays where it belongs,
+ * also a picture that could not be downloaded: he may be at the next product.
  */
 export function chooseOutputDir(page: string, folder: string, { apiClient, businessMode }: PageOfSeller): void {
   rememberOutputDir(page, businessMode, folder);
@@ -52,7 +53,7 @@ export function chooseOutputDir(page: string, folder: string, { apiClient, busin
   const keptIds = new Set(kept.map(({ task }) => task.id));
   const listed = pageTasks(page, businessMode).filter(({ id }) => !keptIds.has(id));
   const open = [...kept, ...listed.map((task) => ({ task, keeper: taskList }))].filter(({ task }) => isOpen(task));
-  const left = new Set(open.flatMap(({ task }) => (couldNotBeSaved(task) ? pageFolderOf(task) : [])));
+  const left = new Set(open.flatMap(({ task }) => (speaksAgainstFolder(task) ? pageFolderOf(task) : [])));
   const moving = open.filter(({ task }) => left.has(pageFolderOf(task)));
   for (const { task, keeper } of moving) keeper.changeFolder(task.id, shownFolderOf(task));
   const made = moving.filter(({ task }) => couldNotBeSaved(task) || task.generationOriginalResultImages !== undefined);
@@ -71,6 +72,8 @@ const isOpen = (task: StoredGenerationTask) =>
 
 /** The folder is noted at the end of a try: the next one may be going on. */
 const couldNotBeSaved = (task: StoredGenerationTask) => isUnsaved(task) || task.details?.保存目录 !== undefined;
+
+const speaksAgainstFolder = (task: StoredGenerationTask) => couldNotBeSaved(task) && !task.isUnfetched;
 
 /** Of most requests of the older route only the list of tasks knows. */
 const taskList: Omit<RequestsOfPage, 'pending'> = {

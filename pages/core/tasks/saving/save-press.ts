@@ -53,7 +53,7 @@ export function pressedSave(apiClient: Pick<ApiClient, 'queryTask'>, hasChosen =
       const { outputDir: own = '' } = task;
       const outputDir = (gone.has(own) && (await chosen)) || own;
       const outcome = await save(outputDir);
-      const other = outcome.lacksFolder && (await otherFolder({ ...task, outputDir }));
+      const other = outcome.lacksFolder && (await otherFolder({ ...task, outputDir, isUnfetched: false }));
       if (!other || other === outputDir || !isAccountScopeCurrent(account)) return { outcome, outputDir };
       return { outcome: await save(other), outputDir: other };
     },

@@ -31,6 +31,8 @@ interface SavedResults {
   failureMessage: string;
   /** Nothing was saved, for the folder can't be made or written. */
   lacksFolder?: boolean;
+  /** What is missing could not be downloaded: that says nothing against the folder. */
+  isUnfetched?: boolean;
 }
 
 export interface SaveOutcome extends SavedResults {
@@ -39,12 +41,14 @@ export interface SaveOutcome extends SavedResults {
   previewImages: readonly string[];
 }
 
-class NothingSaved extends Error {
-  readonly lacksFolder: boolean;
+type Reason = Pick<SavedResults, 'lacksFolder' | 'isUnfetched'>;
 
-  constructor({ failureMessage, lacksFolder = false }: SavedResults) {
+class NothingSaved extends Error {
+  readonly reason: Reason;
+
+  constructor({ failureMessage, lacksFolder, isUnfetched }: SavedResults) {
     super(failureMessage || '本地保存失败，请检查输出目录后重新保存');
-    this.lacksFolder = lacksFolder;
+    this.reason = { ...(lacksFolder && { lacksFolder }), ...(isUnfetched && { isUnfetched }) };
   }
 }
 
@@ -56,6 +60,11 @@ const textsOf = (list: unknown) => (Array.isArray(list) ? list : []).map((entry)
 const isAboutFolder = ({ stage, errorCode }: Fields) =>
   stage === 'directory' || (stage === 'write' && /^(?:EACCES|EPERM|EROFS|ENOSPC)$/.test(String(errorCode)));
 
+/** What only a disk says. One that is full or pulled out may do so in the middle of a download. */
+const ofDisk = /^(?:EACCES|EPERM|EROFS|ENOSPC|EDQUOT|EIO|ENOENT|EBADF|ENODEV|ENXIO|UNKNOWN)$/;
+
+const isDownloadAlone = ({ stage, errorCode }: Fields) => stage === 'download' && !ofDisk.test(String(errorCode));
+
 /** Reads the host's reply; older hosts answer with the list of paths alone. */
 function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number): SavedResults {
   const fields = recordOrEmpty(reply);
@@ -64,8 +73,10 @@ function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number
   const expectedCount = typeof fields.expectedCount === 'number' ? fields.expectedCount : imageCount;
   const partialSave = savedCount < expectedCount ? partialSaveText(savedCount, expectedCount) : '';
   const failures = (Array.isArray(reply) ? [partialSave] : textsOf(fields.failures)).filter(Boolean);
-  const results = Array.isArray(fields.results) ? fields.results : [];
-  const lacksFolder = savedCount === 0 && results.map(recordOrEmpty).some(isAboutFolder);
+  const results = (Array.isArray(fields.results) ? fields.results : []).map(recordOrEmpty);
+  const failed = results.filter(({ ok }) => ok === false);
+  const lacksFolder = savedCount === 0 && results.some(isAboutFolder);
+  const isUnfetched = failed.length > 0 && failed.every(isDownloadAlone);
   const complete = expectedCount > 0 && savedCount >= expectedCount && failures.length === 0;
   return {
     savedPaths,
@@ -75,6 +86,7 @@ function normalizeSaveGeneratedImagesResponse(reply: unknown, imageCount: number
     complete,
     failureMessage: failures[0] ?? partialSave,
     ...(lacksFolder && { lacksFolder }),
+    ...(isUnfetched && { isUnfetched }),
   };
 }
 
@@ -127,7 +139,7 @@ export async function saveResultsForPreview(
       expectedCount: images.length,
       complete: false,
       failureMessage,
-      ...(error instanceof NothingSaved && error.lacksFolder && { lacksFolder: true }),
+      ...(error instanceof NothingSaved && error.reason),
       ...notice,
       previewImages: [...images],
     };

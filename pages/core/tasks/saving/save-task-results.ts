@@ -29,6 +29,7 @@ export type SavedFields = Partial<
     | 'resultImages'
     | 'details'
     | 'generationPreparedResultImages'
+    | 'isUnfetched'
   >
 >;
 
@@ -122,13 +123,13 @@ export async function saveTaskResults(
   if (!saved || !isCurrent()) return undefined;
 
   const { outcome, outputDir } = saved;
-  const { previewImages: resultImages } = outcome;
+  const { previewImages: resultImages, isUnfetched } = outcome;
   const { describe = () => savedState(outcome, task), keepPreviews = cacheResultImages } = options;
   const { note = (fields: SavedFields) => void taskStore.patchGenerationTask(task.id, fields) } = options;
   // Where nothing was saved, the seller may have chosen another folder meanwhile: that one stays.
   const isPlace = outcome.savedCount > 0 || press?.hasChosen === false || !task.outputDir;
   const place = isPlace && { outputDir };
-  const fields: SavedFields = { progress: 100, resultImages, ...place, ...describe(outcome, outputDir) };
+  const fields: SavedFields = { progress: 100, resultImages, isUnfetched, ...place, ...describe(outcome, outputDir) };
   note(
     isFirstSaveOfReport(task)
       ? { ...fields, details: { ...task.details, ...fields.details, ...pathsOf(outcome) } }

@@ -7,6 +7,15 @@ import { inSavingTurn } from './saving-turns.ts';
 export const previewOf = (path: string) => `plrn-local://preview/${path}`;
 
 export const noFolder = '无法创建保存目录';
+export const noDownload = '资源下载失败，可重新保存';
+export const fullDisk = '磁盘空间不足';
+
+/** Copying a file that is gone fails while writing; a disk may also be full in mid-download. */
+const failures: Partial<Record<string, Partial<SaveItemResult>>> = {
+  [noFolder]: { stage: 'directory' },
+  [noDownload]: { stage: 'download', errorCode: 'download_failed' },
+  [fullDisk]: { stage: 'download', errorCode: 'ENOSPC' },
+};
 
 /** Others are being saved there, and whoever comes now waits for his turn until the function that comes back is called. */
 export function takeAllTurns(outputDir = 'D:\\out'): () => void {
@@ -34,14 +43,11 @@ export function savingHost(refusalOf: (image: string, index: number, folder: str
     const reasons = images.map((image, index) => refusalOf(image, index, outputDir));
     const savedPaths = reasons.map((reason, index) => (reason ? '' : `${outputDir}\\${name}_${index}.png`));
     const savedCount = savedPaths.filter(Boolean).length;
-    const failures = reasons.filter(Boolean);
     const results = reasons.map((error, index): SaveItemResult => {
-      // Copying a file that is gone fails while writing.
-      const failure: Partial<SaveItemResult> =
-        error === noFolder ? { stage: 'directory' } : { stage: 'write', errorCode: 'ENOENT' };
+      const failure = failures[error] ?? { stage: 'write', errorCode: 'ENOENT' };
       return { index, ok: !error, path: savedPaths[index] ?? '', error, ...(error && failure) };
     });
-    return { savedPaths, results, failures, savedCount, expectedCount: images.length };
+    return { savedPaths, results, failures: reasons.filter(Boolean), savedCount, expectedCount: images.length };
   });
   const host = { saveGeneratedImages, fileUrls: async (paths: string[]) => paths.map(previewOf) };
   return {

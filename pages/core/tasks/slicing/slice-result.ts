@@ -5,6 +5,7 @@ import { Refusal } from '../../base/refusal.ts';
 import { resultUrlsFromResponse } from '../../base/result-addresses.ts';
 import type { SliceSpec } from '../../base/stored-generation-task.ts';
 import { withDecodedImage } from '../decode-image.ts';
+import { Unfetched } from '../unfetched.ts';
 import { canvasDataUrlFromRect, canvasDataUrlWithTrimmedBorder } from './paint-tiles.ts';
 import type { ResultImages } from './result-images.ts';
 import { withSliceNotice } from './slice-notice.ts';
@@ -85,6 +86,6 @@ async function downloadResultImage(address: string, bridge: SliceBridge | undefi
     if (!ok) throw new Error(`HTTP ${status}`);
     return new Blob([new Uint8Array(bytes)], { type: contentType || 'image/png' });
   } catch (cause) {
-    throw new Refusal('结果下载失败，请稍后重试', { cause });
+    throw new Unfetched('结果下载失败，请稍后重试', { cause });
   }
 }
