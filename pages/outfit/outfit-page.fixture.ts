@@ -140,8 +140,9 @@ export function outfitComputer() {
     reply,
     tasks,
     journal: () => createOutfitJournal(storage).readOutfitLegacyPending('domestic', account),
-    signInAgain(): void {
-      account = beginAccountScope(session);
+    signInAgain(as = session): void {
+      page.session = as;
+      account = beginAccountScope(as);
     },
   };
 }

@@ -56,6 +56,9 @@ test('a thing keeps its name in its folder, until its photo is renamed; a full s
   expect(namesOf(['1.png:b'], 'D:\\other')).toEqual(['1.png']);
   storage.room = 0;
   expect(namesOf(['1.png:d', '1.png:e'])).toEqual(['1-4.png', '1-5.png']);
+  // Nothing has been written down, and its files come under the name that it was ordered with.
+  const ordered = { thing: 'e', name: '1.png', ordered: '1-5.png' };
+  expect(distinctPhotoNames([ordered], { page: 'batch', folder: 'D:\\out', nameOnDisk })).toEqual(['1-5.png']);
 });
 
 test('a name isn’t free again after a week of large batches', () => {

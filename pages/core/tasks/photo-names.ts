@@ -8,6 +8,10 @@ import { joinWindowsPath } from './output-folders.ts';
 interface PhotoOfThing {
   thing: string;
   name: string;
+  /** As an earlier version has written it down. The first thing that is ordered again under such a name keeps it. */
+  earlier?: string;
+  /** Its name in the folder that it was ordered for. */
+  ordered?: string;
 }
 
 interface Naming {
@@ -43,26 +47,35 @@ export function distinctPhotoNames(photos: readonly PhotoOfThing[], naming: Nami
     paths.set(name, path);
     return path;
   };
-  const things = new Map(Object.entries(recordOrEmpty(readStoredJson(pageStorage, key))));
+  const things = new Map<string, unknown>(Object.entries(recordOrEmpty(readStoredJson(pageStorage, key))));
+  /** The thing of this name. Before it stands what an earlier version has called it, where the name is from then. */
+  const marksOf = (name: string) => [things.get(pathOf(name)) ?? []].flat();
+  const isKnown = (mark?: string) => [...things.values()].flat().includes(mark);
   for (const photo of known) {
     const path = pathIn(photo.folder, photo.name);
     if (!things.has(path)) things.set(path, photo.thing);
   }
   const real = new Set([...photos.map(({ name }) => name), ...others].map((name) => pathOf(name)));
 
-  const names = photos.map(({ thing, name }) => {
+  const names = photos.map(({ thing, name, earlier, ordered = name }) => {
     const stem = nameOnDisk(name)
       .slice(0, longestStem)
       .replace(/[\ud800-\udbff]$/, '');
     const ending = /\.[^.]*$/.exec(name)?.[0] ?? '';
     const numbered = Array.from({ length: things.size + real.size }, (_, place) => `${stem}-${place + 2}${ending}`);
     const isFree = (one: string) => !things.has(pathOf(one)) && (one === name || !real.has(pathOf(one)));
-    const possible = [name, ...numbered];
-    const kept = [...things.values()].includes(thing) && possible.find((one) => things.get(pathOf(one)) === thing);
-    const own = kept || possible.find(isFree) || name;
+    const possible = [ordered, name, ...numbered];
+    const isOwn = (one: string) => marksOf(one).includes(thing);
+    const isFromEarlier = (one: string) => marksOf(one)[0] === earlier && (isOwn(one) || marksOf(one).length === 1);
+    const own =
+      (isKnown(earlier) && possible.find(isFromEarlier)) ||
+      (isKnown(thing) && possible.find(isOwn)) ||
+      possible.find(isFree) ||
+      name;
+    const marks = new Set([...marksOf(own), thing]);
     // The last that were used are kept longest.
     things.delete(pathOf(own));
-    things.set(pathOf(own), thing);
+    things.set(pathOf(own), [...marks]);
     return own;
   });
   writeStoredJson(pageStorage, key, Object.fromEntries([...things].slice(-mostKept)));

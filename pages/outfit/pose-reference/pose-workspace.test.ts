@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { Refusal } from '../../core/base/refusal.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { installationKeys } from '../../core/base/storage-keys.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
@@ -101,6 +102,30 @@ test('pieces whose photos have the same name share none on the disk: in one batc
   later.chooseOutputDir('D:\\新');
   expect(await order(later, blue, other)).toEqual(['1-2_01', '1_01']);
 });
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'with %s two accounts that order the same garment share no name; one that an earlier version has written down stays',
+  async (model) => {
+    const computer = outfitComputer();
+    const { saved, storage } = computer;
+    const earlier = { 'd:\\out\\衣服0': '别的', 'd:\\out\\衣服0-2': '衣服0' };
+    storage.setItem(`${installationKeys.photoNames}:pose_generation`, JSON.stringify(earlier));
+    const order = async (actor_user_id: number) => {
+      computer.signInAgain({ access_token: 't', actor_user_id, actor_user_name: '店员' });
+      saved.length = 0;
+      const page = await openPage(computer);
+      for (const { id } of page.form().garments) page.removeGarment(id);
+      await page.arrange([1, 1], { model });
+      await page.generate();
+      await page.passMinutes(1);
+      page.stop();
+      return saved.flatMap(({ imageBaseNames = [] }) => imageBaseNames).toSorted();
+    };
+    expect(await order(7)).toEqual(['衣服0-2_01', '衣服1_01']);
+    expect(await order(8)).toEqual(['衣服0-3_01', '衣服1-2_01']);
+    expect(await order(7)).toEqual(['衣服0-2_01', '衣服1_01']);
+  },
+);
 
 test('pictures whose folder is gone take no other piece’s name in the one that is chosen then', async () => {
   const page = await openPage();

@@ -76,7 +76,7 @@ export function batchPages() {
     submit: (body: Fields): unknown => ({ task_id: `t_${body.client_request_id}`, status: 'submitted' }),
     query: (taskId: string): unknown => ({ status: 'completed', result_urls: [`https://media.example/${taskId}.png`] }),
     /** The reason why an image can't be saved. */
-    save: (): string => '',
+    save: (_folder: string): string => '',
   };
   const submit = async (body: Fields, onBody?: (body: Fields) => void) => {
     await onBody?.(body);
@@ -93,7 +93,7 @@ export function batchPages() {
     },
   } as unknown as ApiClient;
 
-  const host = savingHost(() => answers.save());
+  const host = savingHost((_image, _place, folder) => answers.save(folder));
   const listeners = new Set<() => void>();
   const announce = () => {
     for (const listener of listeners) listener();

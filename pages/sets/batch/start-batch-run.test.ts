@@ -1,5 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { digest } from '../../core/base/digest.ts';
+import { pageStorage } from '../../core/base/page-storage.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
+import { installationKeys } from '../../core/base/storage-keys.ts';
+import { fileSignature } from '../../core/tasks/draft-keys.ts';
+import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
+import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { batchOrder, batchPages, photo, template } from './batch-work.fixture.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -42,6 +48,42 @@ test('products whose photos have the same name share no folder, and one that is 
   expect(await folders([shoe, photo('1-3.png'), trousers])).toEqual(
     ['1-4', '1-3', '1-2'].flatMap((name) => [`影棚/${name}`, `居家/${name}`]),
   );
+});
+
+test('a photo that was downloaded anew is the same product; names that an earlier version has written down stay', async () => {
+  const pages = batchPages();
+  /** Each time that it is downloaded, it gets another one. */
+  const skirt = (lastModified: number) => new File(['裙'], '1.png', { type: 'image/png', lastModified });
+  const byTime = (file: File) => digest(JSON.stringify(fileSignature(file)));
+  const earlier = { 'd:\\素材\\1': byTime(skirt(1)), 'd:\\素材\\1-2': byTime(skirt(2)) };
+  pageStorage.setItem(`${installationKeys.photoNames}:batch`, JSON.stringify(earlier));
+  const order = (file: File) =>
+    pages.passWhile(pages.start().run(batchOrder([], { materials: { productFiles: [file] } })));
+  for (const time of [2, 1, 2, 3, 4, 1]) await order(skirt(time));
+  await order(new File(['裤子'], '1.png', { type: 'image/png', lastModified: 1 }));
+  expect(pages.saved.map(({ subDirs }) => subDirs?.at(-1))).toEqual(['1-2', '1', '1-2', '1', '1', '1', '1-3']);
+});
+
+test('pages whose folder goes while they are made take no other product’s name in the one that is chosen then', async () => {
+  const pages = batchPages();
+  const order = (what: string, outputDir: string) => {
+    const productFiles = [new File([what], '1.png')];
+    return pages.passWhile(pages.start().run(batchOrder([], { settings: { outputDir }, materials: { productFiles } })));
+  };
+  await order('裙', 'E:\\上架');
+  pages.answers.save = (folder) => (folder === 'D:\\移动盘' ? noFolder : '');
+  pages.answers.query = (taskId) => {
+    rememberOutputDir('batch', 'domestic', 'E:\\上架');
+    return { status: 'completed', result_urls: [`https://media.example/${taskId}.png`] };
+  };
+  // In the folder that is gone their names are the other way round.
+  for (const what of ['裤子', '裙', '裤子']) await order(what, 'D:\\移动盘');
+  expect(pages.saved.map(({ outputDir, subDirs }) => `${outputDir}\\${subDirs?.at(-1)}`)).toEqual([
+    'E:\\上架\\1',
+    ...['D:\\移动盘\\1', 'E:\\上架\\1-2'],
+    ...['D:\\移动盘\\1-2', 'E:\\上架\\1'],
+    ...['D:\\移动盘\\1', 'E:\\上架\\1-2'],
+  ]);
 });
 
 test('what has come into another folder keeps its name there, too', async () => {

@@ -9,6 +9,7 @@ import { newOlderTask, runOlderTask } from '../../core/tasks/older-requests/olde
 import { initialOutputDir, rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { distinctPhotoNames } from '../../core/tasks/photo-names.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { productFolderName } from '../../core/tasks/saving/save-layouts.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { type BatchLine, batchLabel, materialWord, productName, tableLine, twoDigits } from './batch-lines.ts';
 import { detailCount, pageId } from './batch-settings.ts';
@@ -66,17 +67,29 @@ export async function startBatchRun(work: BatchWork, order: BatchOrder): Promise
 function namedApart(lines: readonly BatchLine[], work: BatchWork, order: BatchOrder, folder: string): BatchLine[] {
   const { productFiles } = order.materials;
   const label = batchLabel(order.taskType, work.businessMode);
-  const signatures = productFiles.map((file) => JSON.stringify(fileSignature(file)));
-  const photos = productFiles.map((file, index) => {
-    const alike = signatures.slice(0, index).filter((signature) => signature === signatures[index]);
-    return { thing: digest(`${signatures[index]}${alike.length || ''}`), name: productName(file, index) };
-  });
-  const nameOnDisk = (name: string) => safeFolderName(fileBaseName(name), label);
+  // One that was downloaded anew has another time. Its content isn't read: meanwhile a second press would order once more.
+  const things = marksOf(productFiles.map(({ name, size, type }) => [name, size, type]));
+  const earlier = marksOf(productFiles.map(fileSignature));
+  const photos = productFiles.map((file, index) => ({
+    thing: things[index] ?? '',
+    earlier: earlier[index] ?? '',
+    name: productName(file, index),
+  }));
+  const nameOnDisk = (name: string) => productFolderName(name, label);
   const known = work.parts.tasks.loadGenerationTasks().flatMap(productOf);
   const names = distinctPhotoNames(photos, { page: pageId, folder, nameOnDisk, known });
   return lines.map((line) => {
     const place = productFiles.indexOf(line.file);
     return { ...line, name: names[place] ?? line.name, photo: photos[place]?.thing };
+  });
+}
+
+/** Photos of one press are different products, also where they are alike. */
+function marksOf(signatures: readonly unknown[]): string[] {
+  const texts = signatures.map((signature) => JSON.stringify(signature));
+  return texts.map((text, index) => {
+    const alike = texts.slice(0, index).filter((other) => other === text);
+    return digest(`${text}${alike.length || ''}`);
   });
 }
 

@@ -2,7 +2,7 @@ import type { StoredGenerationTask } from '../../base/stored-generation-task.ts'
 import { isAt } from '../../base/task-states.ts';
 import { ownFileStamp } from '../file-names.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
-import { ecommerceSetSaveLayout, poseGarmentImageBaseNames } from './save-layouts.ts';
+import { batchSubDirs, ecommerceSetSaveLayout, poseGarmentImageBaseNames } from './save-layouts.ts';
 import type { ResultsToSave } from './save-results.ts';
 
 /** How files are called that the seller asks for once more. Their folders stay those of the task. */
@@ -29,7 +29,7 @@ export function resultFiles(task: StoredGenerationTask, images: ResultImages, co
   return {
     images,
     outputDir: task.outputDir ?? '',
-    subDirs: task.saveAs?.subDirs ?? subDirs,
+    subDirs: batchSubDirs(task) ?? task.saveAs?.subDirs ?? subDirs,
     ...(copy ? { baseName } : ownName(task)),
     ...(onlyOnce && { onlyOnce }),
     ...(!isPlain && { ...(imageNumbers && { imageNumbers }), ...(imageBaseNames && { imageBaseNames }) }),
