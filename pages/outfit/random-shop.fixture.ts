@@ -161,9 +161,9 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
 
   /** Whatever he has chosen since, each picture belongs into the folder that it was ordered for. */
   function checkFolders(story: readonly string[]): void {
-    const placed = tasks.loadGenerationTasks().filter(({ id }) => ordered.has(id));
-    const folders = placed.map(({ id, outputDir }) => [id, outputDir]);
-    const expected = placed.map(({ id }) => [id, ordered.get(id)?.request.outputDir]);
+    const paid = tasks.loadGenerationTasks().filter(({ id }) => chargedFor(id));
+    const folders = paid.map(({ id, outputDir }) => [id, outputDir]);
+    const expected = paid.map(({ id }) => [id, chargedFor(id)?.request.outputDir]);
     if (!wasDiskFull) expect(folders, story.join('\n')).toEqual(expected);
   }
 
@@ -204,6 +204,7 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
   return {
     computer,
     charged,
+    ordered,
     hidden,
     below,
     oneOf,

@@ -2,6 +2,7 @@ import { digest } from '../../core/base/digest.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { createLastOrders, type KnownOrders, type ShownOrder, storedOrders } from '../../core/tasks/last-orders.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
+import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import type { PoseForm } from './pose-form.ts';
 
 /** What was ordered of the form already, as the form itself keeps it. */
@@ -44,10 +45,24 @@ export function withOrdered(form: PoseForm, requests: readonly StoredGenerationT
 
 /** The same form where the tasks say nothing new. */
 export function withOrdersAsListed(form: PoseForm, tasks: readonly StoredGenerationTask[]): PoseForm {
-  const orders = ordersOf(form.orders, tasks);
+  const orders = ordersOf(form.orders, asMadeGood(tasks));
   orders.follow();
   const known = orders.known.getState();
   return known === form.orders ? form : { ...form, orders: known };
+}
+
+/**
+ * Whoever orders a failed picture alone gets it as the first, and the failure had another number. Once it is made good it counts
+ * like the request that has done so. Where the card of that one is closed, what the form knows already stands.
+ */
+function asMadeGood(tasks: readonly StoredGenerationTask[]): StoredGenerationTask[] {
+  const listed = new Map(tasks.map((task) => [task.id, task]));
+  const counting = (task?: StoredGenerationTask): StoredGenerationTask | undefined =>
+    task && isMadeGood(task) ? counting(listed.get(task.madeGoodBy ?? '')) : task;
+  return tasks.flatMap((task) => {
+    const other = counting(task);
+    return other ? { ...other, id: task.id } : [];
+  });
 }
 
 /** What the next press would make and charge again. */

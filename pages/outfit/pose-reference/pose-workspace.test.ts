@@ -325,6 +325,47 @@ test('a failed pose shows until it is made; where poses were drawn, any of those
   expect(await failuresAfter('ba', 1, 'random')).toBe('');
 });
 
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'of three poses of %s one fails and is made alone: then nobody is sent to look for it, also once its card is closed',
+  async (model) => {
+    const { computer, ...page } = await openPage();
+    const { answers, tasks } = computer;
+    const bound = (ids: string) => {
+      page.setPosePool(poses.filter(({ templateId }) => ids.includes(templateId)));
+      page.setGarmentCount('衣服0', ids.length);
+    };
+    const order = async () => {
+      await page.generate();
+      await page.passMinutes(1);
+    };
+    const warning = () => submitButton(page.form(), []).warning;
+    const failing = () => tasks.loadGenerationTasks().find(({ details }) => details?.poseTemplateName === 'b')?.id;
+    const { query, queryOlder } = answers;
+    answers.query = (id) => (id === failing() ? taskReply(id, 'failed') : query(id));
+    answers.queryOlder = (id) => (id === failing() ? computer.reply(id, 'failed') : queryOlder(id));
+    await page.arrange([3], { model, mode: 'sequence' });
+    bound('abc');
+    await order();
+    expect(warning()).toContain('请只保留失败的服装和姿势');
+
+    // Made alone, it fails once more.
+    bound('b');
+    await order();
+    bound('abc');
+    expect(warning()).toContain('请只保留失败的服装和姿势');
+    Object.assign(answers, { query, queryOlder });
+    bound('b');
+    await order();
+    bound('abc');
+    expect(warning()).toBe('');
+
+    tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter(isMadeGood));
+    page.stop();
+    const later = await openPage(computer);
+    expect(submitButton(later.form(), []).warning).toBe('');
+  },
+);
+
 test('a photo that was deleted from the library is named', async () => {
   const page = await openPage();
   await page.arrange([1, 1], { model: 'image_gpt' });

@@ -46,6 +46,11 @@ async function sell(seed: number): Promise<number> {
       .readPending()
       .find((request) => request.id === id)?.status ?? '已完成';
 
+  const lastMaker = (id: string): string => {
+    const other = shop.hidden.get(id);
+    return other ? lastMaker(other) : id;
+  };
+
   async function press(trouble: Trouble = {}, keptBack = (_count: number) => 0): Promise<void> {
     const { count, label, warning } = submitButton(page().form(), page().readPending());
     const { model, garments, quantities } = page().form();
@@ -54,8 +59,16 @@ async function sell(seed: number): Promise<number> {
       Array.from({ length: quantities[id] ?? 0 }, (_, place) => `${model.assetId} ${assetId} ${place + 1}`),
     );
     const alike = charged.filter(({ request, hasFailed }) => !hasFailed && wishesOf.get(request.id) === wishes());
+    /** A picture whose failure was made good is there, too, under another number. */
+    const madeGood = [...shop.ordered.values()].flatMap(({ request, form }) => {
+      const other = alike.find((made) => made.request.id === lastMaker(request.id));
+      return wishesOfForm(form) === wishes() && other ? [{ picture: numberedOf(request), request: other.request }] : [];
+    });
     const there = wanted.flatMap(
-      (picture) => alike.findLast(({ request }) => numberedOf(request) === picture)?.request ?? [],
+      (picture) =>
+        alike.findLast(({ request }) => numberedOf(request) === picture)?.request ??
+        madeGood.findLast((made) => made.picture === picture)?.request ??
+        [],
     );
     const isWhole = there.length === wanted.length && there.every((request) => isTaskDone(statusOf(request)));
     const paid = await during(page().generate, trouble);
