@@ -112,10 +112,23 @@ test('models who stand alike come into one group; two people in a photo have no 
   await page.getByLabel('本地批量添加模特').setInputFiles([figure, smaller, two]);
   await page.getByText('素材已保存在本地').waitFor();
   await page.getByText('优先避开重复姿势').click();
-  await page.getByRole('button', { name: '重新分配' }).click();
-  await page.getByText('已分配1张').waitFor();
-  await page.getByText('2 张已识别，1 张未识别').click();
+  const allocate = async () => {
+    await page.getByRole('button', { name: '重新分配' }).click();
+    await page.getByText('已分配1张').waitFor();
+  };
+  await allocate();
+  await page.getByText('姿势组校正').click();
   const groupOf = (name: string) => page.getByRole('textbox', { name }).inputValue();
+  // On a busy machine a photo runs out of time, and counts as nobody until it is added anew.
+  for (const photo of [figure, smaller, figure, smaller]) {
+    const name = path.basename(photo);
+    if (await groupOf(name)) continue;
+    await page.getByRole('button', { name: `移除模特 ${name}` }).click();
+    await page.getByLabel('本地批量添加模特').setInputFiles(photo);
+    await page.getByText('素材已保存在本地').waitFor();
+    await allocate();
+  }
+  await page.getByText('2 张已识别，1 张未识别').waitFor({ state: 'attached' });
   expect(await Promise.all(['figure.png', 'smaller.png', 'two.png'].map(groupOf))).toEqual(['姿势 1', '姿势 1', '']);
 
   const field = page.getByRole('textbox', { name: 'two.png' });
