@@ -219,13 +219,18 @@ test('a lost reply bars the same photo and nothing else; the request is never se
 });
 
 test.each([
-  [503, '服务暂时不可用。'],
-  [502, '模型分析异常。'],
-])('a %i that may have lost its analysis doesn’t advise to try the same again', async (status, reason) => {
+  [new ApiRequestError(503, {}, ''), '服务暂时不可用。'],
+  [new ApiRequestError(502, {}, ''), '模型分析异常。'],
+  // Nobody has answered for 20 minutes.
+  [transportError('request_timeout'), '服务响应超时，任务可能仍在后台处理中，请到任务记录查看。'],
+])('after %s the seller isn’t advised to try the same again, and can order his own prompts', async (error, reason) => {
   const { page, work } = await openWithPhoto();
-  page.answers.analyse = () => Promise.reject(new ApiRequestError(status, {}, ''));
+  for (let index = 1; index <= 4; index += 1) work.updateSetItem(index, '我自己写的');
+  page.answers.analyse = () => Promise.reject(error);
   await work.startAnalysis();
-  expect(says(work)[1]).toBe(`${reason}${wayOn}`);
+  expect(says(work)).toEqual(['analysis_failed', `${reason}${wayOn}`]);
+  await Promise.all([work.startSetGeneration(), page.pass(30)]);
+  expect([says(work)[0], page.sentOlder.length]).toEqual(['all_success', 4]);
 });
 
 test('prompts that were out of date can be used when the reply to a new analysis is lost', async () => {

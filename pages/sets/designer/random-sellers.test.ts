@@ -1,9 +1,9 @@
-import { test } from 'vitest';
+import { expect, test } from 'vitest';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { canContinue, generationBlocker } from './button-rules.ts';
-import { designerPage, materialOf } from './designer.fixture.ts';
+import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
 import { isSending } from './designer-state.ts';
 import { remakeWarning } from './remake-warning.ts';
 import { setDraftKey } from './set-request.ts';
@@ -114,3 +114,109 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   'no seller with %s pays again, unread, for what is there, and nothing of it is hidden',
   (model) => tryHundredSellers((seed) => randomSeller(seed, model)),
 );
+
+/** Writes, has prompts written, and changes the number of pictures meanwhile. Gives what he has read or sent by mistake. */
+async function writingSeller(seed: number) {
+  const random = numbersOf(seed);
+  const oneOf = <Value>(...values: readonly Value[]) => values[Math.floor(random() * values.length)] as Value;
+  const page = designerPage();
+  /** By place, as he knows them. */
+  const known = Array<string>(12).fill('');
+  /** Places where an analysis has written: that goes with the size of its set, until it is his own. */
+  const written = new Set<number>();
+  /** The analysis that he waits for, and where he has typed since. */
+  let asked = { id: '', count: 0, typed: new Set<number>() };
+  const counts = new Map<string, number>();
+  page.answers.analyse = ({ image_count: count }) => {
+    const id = `a${page.analyses.length}`;
+    counts.set(id, Number(count));
+    asked = { id, count: Number(count), typed: new Set() };
+    return { task_id: id, status: 'running' };
+  };
+  page.answers.queryAnalysis = (id) => {
+    const items = Array.from({ length: counts.get(id) ?? 0 }, (_, place) => ({ prompt: `${id} 第 ${place + 1} 屏` }));
+    return random() < 0.5 ? { status: 'running' } : analysisReply(0, { data: { analysis_id: id, items } });
+  };
+
+  let work = page.open();
+  const state = () => work.view.getState();
+  const faults: unknown[] = [];
+  async function pass(seconds: number): Promise<void> {
+    await page.pass(seconds);
+    if (state().analysisId !== asked.id || !asked.id) return;
+    written.clear();
+    for (let place = 0; place < asked.count; place += 1) {
+      if (asked.typed.has(place) && known[place]) continue;
+      known[place] = `${asked.id} 第 ${place + 1} 屏`;
+      written.add(place);
+    }
+    asked.id = '';
+  }
+  async function begin(): Promise<void> {
+    await pass(1);
+    work.updateMaterials(() => [materialOf('cup', 'product')]);
+  }
+  let texts = 0;
+  function write(place: number, isEmptied = false): void {
+    texts += 1;
+    const text = oneOf('按1:1比例冲泡\n杯子比例 3:4', '装饰画布尺寸：40x60cm', '晨光');
+    known[place] = isEmptied ? '' : `${text} ${texts}`;
+    written.delete(place);
+    asked.typed.add(place);
+    work.updateSetItem(place + 1, known[place]);
+  }
+  const acts = {
+    wait: () => pass(3),
+    type: () => write(Math.floor(random() * state().count)),
+    'type more': () => acts.type(),
+    'take away': () => write(Math.floor(random() * state().count), true),
+    'change the number'() {
+      for (const place of written) known[place] = '';
+      written.clear();
+      work.changeSetCount(oneOf(...[3, 4, 6].filter((count) => count !== state().count)));
+    },
+    async analyse() {
+      void work.startAnalysis();
+      await pass(1);
+    },
+    'change the kind'() {
+      known.fill('');
+      written.clear();
+      work.changeSetMode(state().mode === 'main_image_set' ? 'detail_page_set' : 'main_image_set');
+    },
+    'write by hand'() {
+      written.clear();
+      work.writeByHand();
+    },
+    async order() {
+      for (const { index, prompt } of state().rows) if (!prompt) write(index - 1);
+      if (generationBlocker(state(), setDraftKey(state(), work.ownerKey))) return;
+      const read = state().rows.map(({ prompt }) => prompt);
+      void work.startSetGeneration();
+      await pass(20);
+      const sent = page.set().images.map(({ regenerateRequest }) => regenerateRequest?.payload.prompt);
+      if (sent.join() !== read.join()) faults.push({ read, sent });
+    },
+    async restart() {
+      page.leave(work);
+      written.clear();
+      work = page.open();
+      await begin();
+    },
+  };
+  await begin();
+  const did: string[] = [];
+  while (did.length < 30 && faults.length === 0) {
+    const [name, act] = oneOf(...Object.entries(acts));
+    did.push(name);
+    await act();
+    const read = state().rows.map(({ prompt }) => prompt);
+    if (read.some((prompt, place) => prompt !== known[place])) faults.push({ read, known });
+  }
+  page.leave(work);
+  return faults.map((fault) => ({ seed, did, fault }));
+}
+
+test('every seller reads what he has typed last or an analysis has written since, and orders just that', async () => {
+  for (let seed = 1; seed <= 100; seed += 1) expect(await writingSeller(seed)).toEqual([]);
+});

@@ -83,10 +83,9 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     const { analysisId = '', items } = record;
     base.set({ pending: record, analysisId });
     if (!isSetMode(mode) || !isEcommerceSetCount(count)) return;
-    const prompts = mode === base.state().mode ? base.state().prompts : [];
     const own = items.filter(isPromptItem);
-    const rows = own.length > 0 ? own : setPromptItems({ mode, count }, prompts);
-    base.set({ mode, count, ratio, model, resolution, format, prompts, rows });
+    const rows = own.length > 0 ? own : setPromptItems({ mode, count }, base.state().prompts);
+    base.set({ mode, count, ratio, model, resolution, format, rows });
   }
 
   /** Asks for the tasks that the page waits for no longer. Whatever fails is asked again. */
