@@ -166,7 +166,7 @@ test('a film whose save was cut off is fetched once the network is back, and tri
   expect(triedAt.slice(0, 4)).toEqual([0, 0.5, 1, 1.5]);
   expect(triedAt.slice(-3).map((minute, place, times) => minute - (times[place - 1] ?? minute))).toEqual([0, 5, 5]);
   // Its place in the lists goes by its time.
-  expect(stored()).toEqual(before);
+  expect(stored()).toEqual({ ...before, isUnfetched: true });
   isBack = true;
   now += 300_000;
   await sweep();

@@ -134,13 +134,20 @@ export function createLegacySweep(
     let isNews = false;
     const describe = (outcome: SaveOutcome) => {
       const fields = restored(outcome);
-      const hasOtherReason = Boolean(outcome.isUnfetched) !== Boolean(task.isUnfetched);
-      isNews = outcome.complete || hasOtherReason || (outcome.savedCount > 0 && fields.message !== task.message);
+      isNews = outcome.complete || (outcome.savedCount > 0 && fields.message !== task.message);
       return fields;
     };
-    const note = (fields: Partial<StoredGenerationTask>) => isNews && tasks.patchGenerationTask(task.id, fields);
+    const note = (fields: Partial<StoredGenerationTask>) =>
+      isNews ? tasks.patchGenerationTask(task.id, fields) : noteReason(task, fields.isUnfetched);
     const sources = [latestImages(client, task, reply, clock)];
     return (await saveTaskResults(task, reply, { ...parts, sources, describe, note }))?.complete === true;
+  }
+
+  /** The disk may be full by now, or empty again: where the picture goes when the seller chooses a folder depends on it. */
+  function noteReason({ id, isUnfetched: before }: StoredGenerationTask, isUnfetched?: boolean): void {
+    if (Boolean(before) === Boolean(isUnfetched)) return;
+    const listed = tasks.loadGenerationTasks();
+    tasks.writeGenerationTasks(listed.map((task) => (task.id === id ? { ...task, isUnfetched } : task)));
   }
 
   /** Asks for a request that got no reply; gives its record as it is once the service has a task for it. */
