@@ -397,6 +397,7 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
 );
 
 test.each([
+  ['at once', 0],
   ['while it was still being looked for', 5],
   ['after it was given up', 25],
 ])(
@@ -413,7 +414,10 @@ test.each([
         vi.setSystemTime(page.clock.now());
       }
     };
-    const order = () => work.submitImageRequest(submission('image_nanoBanana2', { count: 1 }));
+    const order = async () => {
+      await work.submitImageRequest(submission('image_nanoBanana2', { count: 1 }));
+      vi.setSystemTime(page.clock.now());
+    };
     const takes = page.answers.submitOlder;
     page.answers.submitOlder = () => {
       throw transportError('network_error');
@@ -422,6 +426,7 @@ test.each([
     await sweepFor(minutes);
     page.answers.submitOlder = takes;
     await order();
+    await sweepFor(3);
     // From now on nobody remembers what was ordered.
     shell = await page.restart();
     page.open();

@@ -13,7 +13,7 @@ import { hasOwnResult, ownResults } from '../saving/reply-images.ts';
 import type { SaveOutcome } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
 import { normalizeStoredTaskForRecovery } from '../saving/stored-task-spec.ts';
-import { isUnsaved, notFoundSince } from '../store/task-records.ts';
+import { isUnsaved, lostSince, notFoundSince } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';
 import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent, isSaveCutOff } from './lost-task.ts';
@@ -186,13 +186,13 @@ export function createLegacySweep(
 
   /** It may still be on its way. After a while the seller needn't wait for it, and it is asked for all the same. */
   function noteNotFound(lost: StoredGenerationTask): void {
-    const { id, details } = lost;
+    const { id, details, updatedAt = '' } = lost;
     const since = details?.[notFoundSince];
     if (!since) {
       tasks.patchGenerationTask(id, {
         status: '等待恢复',
         message: '提交状态同步中',
-        details: { ...details, [notFoundSince]: new Date(now()).toISOString() },
+        details: { ...details, [notFoundSince]: new Date(now()).toISOString(), [lostSince]: updatedAt },
       });
     } else if (!isAt(lost, 'failed') && now() - Date.parse(since) >= longestWayMs) {
       const message = '服务端没有收到，可重新生成';

@@ -61,10 +61,12 @@ export const isHeldElsewhere = ({ generationRoute, page }: StoredGenerationTask)
 
 /** The detail of a record that says since when the service, when asked, doesn't know its request. */
 export const notFoundSince = 'notFoundSince';
+/** The detail that says when its reply got lost, up to a few minutes earlier. */
+export const lostSince = 'lostSince';
 
-/** Undefined unless a request seems to have got lost on its way. */
+/** Since when a request seems to have got lost on its way. Undefined of others. */
 export const missedSince = ({ taskId, generationSubmissionState: state, details }: StoredGenerationTask) =>
-  !taskId && state === 'unknown' ? details?.[notFoundSince] : undefined;
+  !taskId && state === 'unknown' ? (details?.[lostSince] ?? details?.[notFoundSince]) : undefined;
 
 /** Without its record it is neither sent nor followed, nor does the seller get what he has paid for. */
 const mustStay = (task: StoredGenerationTask) =>
