@@ -16,6 +16,7 @@ import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { startPublicServer } from '../download/public-server.fixture.ts';
 import type { Lookup } from '../download/resolve-public-url.ts';
 import { saveBytes } from '../files/save-bytes.ts';
+import { sellerFiles } from '../files/seller-files.ts';
 import { localPreviewUrl } from '../links/local-preview.ts';
 import { saveGeneratedImages } from './save-generated-images.ts';
 import { isPayloadTooLong, type SaveTools, saveOneResult, saveTools } from './save-one-result.ts';
@@ -313,7 +314,8 @@ test.each([
     await expect.poll(arrived).toBe(piece * film.length);
     for (let second = 0; second < minutesBetween * 60; second++) {
       vi.advanceTimersByTime(1_000);
-      await new Promise(setImmediate);
+      // Were the time to run ahead of the disk, that would count as gone.
+      await sellerFiles.stat(outputDir);
     }
   }
   reply?.end();
