@@ -2,6 +2,7 @@ import type { PoseAssetUploadReceipt } from '../../../bridge/pose.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { refuseUnreadablePictures } from '../../core/tasks/uploads/unreadable-pictures.ts';
+import { withPictureType } from '../../forms/images/picked-pictures.ts';
 
 export const poseImageTypes = ['image/jpeg', 'image/png', 'image/avif'];
 /** The service takes no larger pose picture. */
@@ -19,7 +20,11 @@ interface Upload {
 }
 
 /** Brings a picture of a pose into the seller's private store. */
-export async function uploadPoseReference(file: File, { uploadAsset }: Upload): Promise<{ referenceAssetId: string }> {
+export async function uploadPoseReference(
+  picked: File,
+  { uploadAsset }: Upload,
+): Promise<{ referenceAssetId: string }> {
+  const file = withPictureType(picked);
   const problem = poseReferenceFileProblem(file);
   refuseUnless(!problem, problem);
   await refuseUnreadablePictures([file]);

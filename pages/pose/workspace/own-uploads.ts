@@ -1,6 +1,7 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
+import { withPictureType } from '../../forms/images/picked-pictures.ts';
 import { mostPoseBytes, poseImageTypes, uploadPoseReference } from '../assets/own-picture.ts';
 import type { ConfirmationReceipt } from '../own-poses/mannequin-receipts.ts';
 import { isTakingLonger, takesLonger } from '../own-poses/prepare-mannequin.ts';
@@ -95,7 +96,9 @@ export function createOwnUploads(
 
   function refusalOf(files: readonly File[]): string {
     if (files.length > mostFiles) return `一次最多上传 ${mostFiles} 张姿势参考图；其余请下一次选择。`;
-    const areUsable = files.every(({ type, size }) => poseImageTypes.includes(type) && size <= mostPoseBytes);
+    const areUsable = files
+      .map(withPictureType)
+      .every(({ type, size }) => poseImageTypes.includes(type) && size <= mostPoseBytes);
     return areUsable ? '' : '参考图须为 JPEG、PNG 或 AVIF，且每张不超过 20 MiB。';
   }
 

@@ -730,8 +730,9 @@ describe("a pose of the seller's own", () => {
     const work = await open();
     work.openPoseLibrary();
     await settled();
-    await work.uploadPoseReferences([picture()]);
-    expect(work.shown().draftSelection).toEqual(['receipt:pm_asset-walk.png']);
+    // Some computers know no type for it.
+    await work.uploadPoseReferences([new File(['pose'], 'walk.jfif')]);
+    expect(work.shown().draftSelection).toEqual(['receipt:pm_asset-walk.jfif']);
     expect(work.shown().preparations).toEqual([]);
   });
 

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { movedFile } from '../../core/api/uploads/moved-file.fixture.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { uploadMaterials } from './upload-material.ts';
 
 test.each([
@@ -18,4 +21,21 @@ test.each([
   await uploadMaterials(client, [film]);
   await uploadMaterials(client, [film]);
   expect(uploads).toBe(times);
+});
+
+test.each([
+  ['素材格式不支持或文件内容不匹配：走秀.mkv', new File(['x'], '走秀.mkv')],
+  ['文件已被移动或修改，请重新选择：走秀.mp4', movedFile('走秀.mp4')],
+])('of several films the seller reads which one does not arrive: %s', async (said, file) => {
+  const client = {
+    fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
+    async uploadViaServer(_address: string, { name }: File) {
+      if (name === file.name) throw new ApiRequestError(415, {}, '');
+      return { url: `https://media.example/${name}` };
+    },
+  } as unknown as ApiClient;
+  const films = [new File(['x'], '转身.mp4'), file].map((film) => ({
+    ...{ id: film.name, kind: 'video', name: film.name, file: film },
+  })) as Parameters<typeof uploadMaterials>[1];
+  expect(messageForSeller(await uploadMaterials(client, films).catch((error: unknown) => error))).toBe(said);
 });

@@ -1,5 +1,6 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { uploadMaterialFile } from '../../core/api/uploads/upload-material.ts';
+import { uploadNamed } from '../../core/api/uploads/upload-named.ts';
 import { idText } from '../../core/base/reply-readers.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isPublicHttpUrl, isStrictHttpsAddress } from '../../core/contracts/web-address.ts';
@@ -49,7 +50,9 @@ async function uploadOne(client: ApiClient, file: File, kind: MaterialKind): Pro
     const [uploaded] = await uploadFiles(client, [file], 'reference', { includeAssetIds: true });
     if (uploaded) return uploaded;
   }
-  const reply = await uploadMaterialFile(client, file, `${kind}_reference`, { respectDirectSizeLimits: true });
+  const reply = await uploadNamed(file, () =>
+    uploadMaterialFile(client, file, `${kind}_reference`, { respectDirectSizeLimits: true }),
+  );
   const url = uploadedUrlFromResponse(reply);
   refuseUnless(url !== '', withoutAddress);
   const assetId = idText(reply.asset_id);

@@ -60,8 +60,9 @@ export function uploadFailureError(error?: unknown): Error {
 
 function objectionToFile(error: unknown): string {
   const text = uploadErrorText(error);
-  if (/file too large|文件过大/.test(text)) return '素材文件过大，请压缩后重试';
+  const status = errorHttpStatus(error);
+  if (/file too large|文件过大/.test(text) || status === 413) return '素材文件过大，请压缩后重试';
   if (/unsupported kind|素材类型不支持/.test(text)) return '当前素材类型不支持上传';
-  const isUnfit = /content type not allowed|格式不支持|文件内容不匹配/.test(text) || errorHttpStatus(error) === 415;
+  const isUnfit = /content type not allowed|格式不支持|文件内容不匹配/.test(text) || status === 415;
   return isUnfit ? '素材格式不支持或文件内容不匹配' : '';
 }

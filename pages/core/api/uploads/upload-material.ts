@@ -3,7 +3,6 @@ import { Refusal } from '../../base/refusal.ts';
 import { recordOrEmpty } from '../../base/reply-readers.ts';
 import { retry } from '../../base/retry.ts';
 import type { uploadMethods } from '../client/uploads.ts';
-import { refuseMovedFile } from './moved-file.ts';
 import { type UploadedAssetRef, uploadedAssetRef } from './reply-fields.ts';
 import { cachedUploadConfig, formatByteLimit, type UploadConfig } from './settings.ts';
 import { withContentType } from './storage-headers.ts';
@@ -40,7 +39,6 @@ export async function uploadMaterialFile(
   kind: string,
   options: UploadOptions = {},
 ): Promise<UploadedAssetRef> {
-  await refuseMovedFile(file);
   const config = await cachedUploadConfig(client, options.config);
   const kinds = [...new Set([kind, ...(options.prepareKinds ?? [])].map((name) => name.trim()).filter(Boolean))];
   const isTooLargeForServer = Boolean(options.respectDirectSizeLimits) && exceedsServerLimit(file, kind, config);
@@ -82,8 +80,6 @@ export async function uploadMaterialFile(
     if (asset) return asset;
   }
   if (isTooLargeForServer) throw new Refusal('素材超过服务器代理上传上限，直传当前不可用，请稍后重试');
-  // A film takes minutes, and may have been moved meanwhile.
-  await refuseMovedFile(file);
   throw uploadFailureError(failure);
 }
 

@@ -91,7 +91,7 @@ test('a JPEG of the web goes under an ending that the service knows', async () =
 test.each<[objection: string, status: number, shown: string]>([
   ['content type not allowed', 400, '素材格式不支持或文件内容不匹配：3.jfif'],
   ['Unsupported Media Type', 415, '素材格式不支持或文件内容不匹配：3.jfif'],
-  ['文件过大', 413, '素材文件过大，请压缩后重试：3.jfif'],
+  ['Request Entity Too Large', 413, '素材文件过大，请压缩后重试：3.jfif'],
   ['busy', 409, '素材上传失败，请检查网络后重试'],
 ])('"%s" about one of several files reads %s %s', async (objection, status, shown) => {
   const service = serviceWith({});

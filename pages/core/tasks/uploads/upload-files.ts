@@ -1,8 +1,8 @@
 import type { ApiClient } from '../../api/client/create-client.ts';
-import { refuseMovedFile } from '../../api/uploads/moved-file.ts';
 import { withKnownEnding } from '../../api/uploads/sent-file.ts';
 import { pageUploadConfig } from '../../api/uploads/settings.ts';
 import { uploadMaterialFile } from '../../api/uploads/upload-material.ts';
+import { uploadNamed } from '../../api/uploads/upload-named.ts';
 import { isHttpUrl } from '../../base/http-url.ts';
 import { inBothSpellings } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
@@ -54,16 +54,7 @@ export async function uploadFiles(
   if (!isFree) await refuseUnreadablePictures(files);
   const upload = role === 'recharge_proof' ? proofUpload(client) : await materialUpload(client, role);
   const uploaded: UploadedFile[] = [];
-  for (const file of files) {
-    await refuseMovedFile(file);
-    const arrival = upload(file).catch(async (error: unknown) => {
-      // It may have been moved during its upload.
-      await refuseMovedFile(file);
-      // Of thirty photos the seller has to know which one is refused.
-      throw error instanceof Refusal ? new Refusal(`${error.message}：${file.name}`, { cause: error }) : error;
-    });
-    uploaded.push(await arrival);
-  }
+  for (const file of files) uploaded.push(await uploadNamed(file, () => upload(file)));
   if (includeAssetIds) return uploaded;
   const addresses = uploaded.map(({ url }) => url);
   // Any other address is left out of the request, and the pictures that are paid for show an invented product.
