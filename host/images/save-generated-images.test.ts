@@ -329,6 +329,27 @@ test('a disk that fills up while a film comes is told as what it is', async () =
   expect(reply.results).toEqual([{ index: 0, ok: false, path: '', error, errorCode: 'ENOSPC', stage: 'download' }]);
 });
 
+test.each([
+  ['a broken connection', failingWith('ECONNRESET')],
+  ['a download of which nothing comes any more', failingWith('download_timeout')],
+  ['a drive that does not answer', () => Promise.reject(new Error('The drive does not answer'))],
+])('a drive that goes in mid-download is told as what it is, though it may look like %s', async (_name, download) => {
+  let isGone = false;
+  const files = {
+    mkdir: (...args: Parameters<typeof fs.mkdir>) => (isGone ? failingWith('ENOENT')() : fs.mkdir(...args)),
+  };
+  const tools = {
+    ...withFiles(files),
+    download() {
+      isGone = true;
+      return download();
+    },
+  };
+  const reply = await save({ images: ['https://a.example/film.mp4'] }, tools);
+  const error = '第 1 个结果：无法创建保存目录';
+  expect(reply.results).toEqual([{ index: 0, ok: false, path: '', error, errorCode: 'ENOENT', stage: 'directory' }]);
+});
+
 test('a payload is measured before it is decoded', () => {
   expect([715_827_884, 715_827_885].map(isPayloadTooLong)).toEqual([false, true]);
 });

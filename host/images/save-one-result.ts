@@ -78,7 +78,11 @@ export async function saveOneResult(
     const saved = await publishTemporary(temporary, { folder, name, extension, onlyOnce }, files);
     return { index, ok: true, path: saved, error: '' };
   } catch (error) {
-    return saveFailure(index, stage, error);
+    // A drive that goes meanwhile may look like a broken connection.
+    return files.mkdir(folder, { recursive: true }).then(
+      () => saveFailure(index, stage, error),
+      (lost) => saveFailure(index, 'directory', lost),
+    );
   } finally {
     if (temporary) cleanUps.push(removeWorkFile(temporary, files));
   }
