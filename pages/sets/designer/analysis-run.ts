@@ -21,10 +21,12 @@ import { patienceMs, type SetTaskFollower } from './set-task-follower.ts';
  * same one, and is never sent again.
  */
 export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower, parking: Parking) {
-  /** The request that the service hasn't answered yet. */
+  /** The request whose answer the seller waits for. He may stop waiting, and go on with other work. */
   let submittingId = '';
-  /** The seller waits for its answer no longer. */
-  let isLetGo = false;
+
+  /** Whether its answer belongs onto the page: no other sign-in and no other work has moved it aside. */
+  const isOfPage = ({ clientRequestId }: EcommerceSetPendingTask): boolean =>
+    base.isWanted() && !base.state().parked.some((record) => record.clientRequestId === clientRequestId);
 
   function refusal(): string {
     const state = base.state();
@@ -56,11 +58,10 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
       deadlineAt: now + patienceMs,
     };
     submittingId = clientRequestId;
-    isLetGo = false;
     try {
       await submit(record, analysisRequest(state, clientRequestId));
     } finally {
-      submittingId = '';
+      if (submittingId === clientRequestId) submittingId = '';
     }
   }
 
@@ -91,14 +92,15 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     const taskId = replyTaskId(reply);
     if (isFailedReply(reply) || hasAnalysis(reply)) ended(record, reply);
     else if (taskId) accepted(record, taskId);
-    else if (isLetGo || !base.isWanted()) deferWithTaskId(record);
+    else if (submittingId !== record.clientRequestId || !isOfPage(record)) deferWithTaskId(record);
     else follower.failPendingSetTask(record, new Refusal(unclearAnalysisText));
   }
 
   /** Its task is known: from now on it is only asked about. */
   function accepted(record: EcommerceSetPendingTask, taskId: string): void {
-    if (!base.isWanted()) deferWithTaskId(record, taskId);
-    else if (isLetGo) follower.rest({ ...record, taskId }, '任务仍在后台处理中，结果会自动更新');
+    if (!isOfPage(record)) deferWithTaskId(record, taskId);
+    else if (submittingId !== record.clientRequestId)
+      follower.rest({ ...record, taskId }, '任务仍在后台处理中，结果会自动更新');
     else {
       base.showStatus('analyzing', '分析中，任务已进入后台处理');
       void follower.pollSetTask(withPollingTaskId(record, taskId));
@@ -111,7 +113,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     if (taskId) accepted(record, taskId);
     // It broke off at the work, and has nothing that could still come.
     else if (errorHttpStatus(error) === 500) ended(record, error);
-    else if (!base.isWanted()) deferWithTaskId(record);
+    else if (!isOfPage(record)) deferWithTaskId(record);
     else {
       // It may not be tried again, whatever the sentence advises.
       const text = setDesignerErrorText(error, 'analysis').replace(/，[^，。]*重试.*$/, '。');
@@ -123,7 +125,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
   /** With prompts, or without. */
   function ended(record: EcommerceSetPendingTask, outcome: unknown): void {
     const hasPrompts = !(outcome instanceof Error) && hasAnalysis(outcome) && !isFailedReply(outcome);
-    if (!base.isWanted()) {
+    if (!isOfPage(record)) {
       const snapshot = hasPrompts ? analysisSnapshot(outcome) : failureSnapshot(outcome);
       if (base.markPendingAnalysisCompleted(record, snapshot)) base.announceLateAnswer();
       else base.updateParkedSetTask({ ...record, status: 'completed_analysis', analysisSnapshot: snapshot });
@@ -131,7 +133,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     else follower.failPendingSetTask(record, outcome);
   }
 
-  /** Another sign-in may have ordered something else meanwhile: that stays. */
+  /** Something else may have been ordered meanwhile: that stays. */
   function deferWithTaskId(record: EcommerceSetPendingTask, taskId = ''): void {
     const deferred = withPollingTaskId(record, taskId, true);
     if (base.replacePendingSetTask(deferred)) base.announceLateAnswer();
@@ -146,7 +148,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     stopForegroundWait(): void {
       const { pending } = base.state();
       if (!pending) return;
-      isLetGo = pending.clientRequestId === submittingId;
+      if (pending.clientRequestId === submittingId) submittingId = '';
       follower.letGo();
       follower.rest(pending, '已停止前台等待，任务仍在后台处理中');
     },

@@ -301,6 +301,39 @@ test('waiting can be given up before the service has answered, too', async () =>
   expect([says(work)[0], page.analyses.length]).toEqual(['analysis_success', 1]);
 });
 
+test.each([
+  ['with its task', { task_id: 'an1' }],
+  ['with its prompts', analysisReply(4)],
+  ['never', transportError('request_timeout')],
+])('who waits no longer for an answer goes on with other work, and it comes %s', async (_, reply) => {
+  const { page, work } = await openWithPhoto();
+  let answer = () => {};
+  page.answers.analyse = () =>
+    new Promise((resolve, reject) => (answer = () => (reply instanceof Error ? reject(reply) : resolve(reply))));
+  void work.startAnalysis();
+  await page.pass(1);
+  work.stopForegroundWait();
+  const answerFirst = answer;
+  for (let index = 1; index <= 4; index += 1) work.updateSetItem(index, '我自己写的');
+  await Promise.all([work.startSetGeneration(), page.pass(30)]);
+  work.updateMaterials(() => [materialOf('kettle', 'product')]);
+  void work.startAnalysis();
+  await page.pass(1);
+  expect([page.sentOlder.length, page.analyses.length, says(work)[0]]).toEqual([4, 2, 'submitting']);
+  answerFirst();
+  await page.pass(3);
+  // The page has begun to wait for another one.
+  expect([says(work)[0], prompts(work)[0]]).toEqual(['submitting', '我自己写的']);
+  await work.startAnalysis();
+  expect(page.analyses).toHaveLength(2);
+  answer();
+  await page.pass(3);
+  await work.sweepParked();
+  // The first photo may be analysed again once its answer is known.
+  work.updateMaterials(() => [materialOf('cup', 'product')]);
+  expect(analysisBlocker(work.view.getState())).toBe(reply instanceof Error ? wayOn : '');
+});
+
 test('an analysis goes on after a restart, without its photos', async () => {
   const { page, work } = await openWithPhoto();
   page.answers.queryAnalysis = () => ({ status: 'running' });

@@ -4,7 +4,7 @@ import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-ord
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { canContinue, generationBlocker } from './button-rules.ts';
 import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
-import { isSending } from './designer-state.ts';
+import { isBusy, isSending } from './designer-state.ts';
 import { remakeWarning } from './remake-warning.ts';
 import { setDraftKey } from './set-request.ts';
 
@@ -127,11 +127,13 @@ async function writingSeller(seed: number) {
   /** The analysis that he waits for, and where he has typed since. */
   let asked = { id: '', count: 0, typed: new Set<number>() };
   const counts = new Map<string, number>();
+  const unanswered = new Set<() => void>();
   page.answers.analyse = ({ image_count: count }) => {
     const id = `a${page.analyses.length}`;
     counts.set(id, Number(count));
     asked = { id, count: Number(count), typed: new Set() };
-    return { task_id: id, status: 'running' };
+    const reply = { task_id: id, status: 'running' };
+    return random() < 0.5 ? reply : new Promise((resolve) => unanswered.add(() => resolve(reply)));
   };
   page.answers.queryAnalysis = (id) => {
     const items = Array.from({ length: counts.get(id) ?? 0 }, (_, place) => ({ prompt: `${id} 第 ${place + 1} 屏` }));
@@ -171,6 +173,7 @@ async function writingSeller(seed: number) {
     'type more': () => acts.type(),
     'take away': () => write(Math.floor(random() * state().count), true),
     'change the number'() {
+      if (isBusy(state())) return;
       for (const place of written) known[place] = '';
       written.clear();
       work.changeSetCount(oneOf(...[3, 4, 6].filter((count) => count !== state().count)));
@@ -180,13 +183,21 @@ async function writingSeller(seed: number) {
       await pass(1);
     },
     'change the kind'() {
+      if (isBusy(state())) return;
       known.fill('');
       written.clear();
       work.changeSetMode(state().mode === 'main_image_set' ? 'detail_page_set' : 'main_image_set');
     },
     'write by hand'() {
+      if (isBusy(state())) return;
       written.clear();
       work.writeByHand();
+    },
+    'stop waiting': () => work.stopForegroundWait(),
+    async 'get an answer'() {
+      for (const answer of unanswered) answer();
+      unanswered.clear();
+      await pass(1);
     },
     async order() {
       for (const { index, prompt } of state().rows) if (!prompt) write(index - 1);
