@@ -254,11 +254,16 @@ test('a script that stands in the prompt and then on a card that feeds the film 
   expect(ordered()).toEqual([{ prompt: '镜头慢慢推近', pictures: [] }]);
 });
 
-test('a script from whose prompt a film was made gives way to the next one after a restart, too', async () => {
+test.each([
+  ['restart', () => {}],
+  // It had no record of what stood in the prompt.
+  ['update', () => computer.storage.setItem(`plrn.canvas.prompts.v2:${computer.canvasId}:account:actor-1001`, '[]')],
+])('a script from whose prompt a film was made gives way to the next one after a %s, too', async (_case, update) => {
   refuseCards(2);
   await canvas.placeScript(film, scriptOf([]));
   await canvas.runSelectedNode();
   await computer.passUntil(() => cardOf(canvas, film).status === 'ready');
+  update();
   canvas = await computer.restart();
   await canvas.placeScript(film, { ...scriptOf([]), scriptText: '转到侧面' });
   await canvas.runSelectedNode();

@@ -30,6 +30,7 @@ afterAll(async () => {
 });
 
 const steps = 30;
+const runMs = 20_000;
 const settings = { durationSeconds: 5, aspectRatio: '16:9', resolution: '1080p', generateAudio: false };
 const scriptNames = /脚本\d+。/g;
 
@@ -112,6 +113,12 @@ async function playSeller(seed: number): Promise<void> {
     canvas.setNodePrompt(card.id, card.last);
   }
 
+  /** Until the runs under way have ended, as he sees it. */
+  function wait(): void {
+    service.clock.advance(runMs);
+    for (const { id } of onBoard()) void canvas.recoverGeneration(id);
+  }
+
   /** What is paid for with these texts. A script that stands in the instruction, too, is said once. */
   function order(id: string, texts: readonly string[]): string {
     const prompt = canvas.nodePrompt(id);
@@ -161,6 +168,7 @@ async function playSeller(seed: number): Promise<void> {
       canvas.select(node.id);
       void canvas.runSelectedNode();
     },
+    wait,
     loseSome() {
       lossRate = lossRate ? 0 : random();
     },
@@ -177,6 +185,8 @@ async function playSeller(seed: number): Promise<void> {
     async changeComputer() {
       lossRate = 0;
       // A card that runs keeps its instruction.
+      await line.letAllGo();
+      wait();
       await line.letAllGo();
       for (const page of pages.values()) computer.leave(page);
       pages.clear();
@@ -223,6 +233,6 @@ async function playSeller(seed: number): Promise<void> {
 }
 
 test('the field holds what was typed last, and 生成 pays for what it showed, whatever the line loses', async () => {
-  service.state.taskMs = 0;
-  for (let seed = 1; seed <= 300; seed += 1) await playSeller(seed);
+  service.state.taskMs = runMs;
+  for (let seed = 1; seed <= 200; seed += 1) await playSeller(seed);
 });

@@ -241,7 +241,6 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     async reload() {
       // The seller may have typed in the other market since.
       showPrompts();
-      document.forgetRevision();
       await Promise.all([document.reload(), groups.refresh()]);
     },
     clearNotice(from) {

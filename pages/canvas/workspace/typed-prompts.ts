@@ -55,8 +55,7 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
   function setNodePrompt(nodeId: string, text: string, newScript?: string): void {
     const record = typed(nodeId);
     const script = newScript ?? record?.script;
-    // Whoever types before the canvas has been read again has the last word: what that brings gives way, too.
-    const began = record?.began ?? (document.isOutdated() ? [] : [onCard(nodeId)]);
+    const began = record?.began ?? [onCard(nodeId)];
     keep(nodeId, { text, began, ...(script && text.includes(script) && { script }) });
   }
 
@@ -68,7 +67,10 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
 
   /** The record goes once the card has its text. Typing may have gone on since that was sent. */
   function settle(nodeId: string): void {
-    if (!document.isWanted() || document.isOutdated() || !document.isHeld(currentId(nodeId))) return;
+    const id = currentId(nodeId);
+    if (!document.isWanted() || document.isOutdated() || !document.isHeld(id)) return;
+    // The run that is being prepared puts something else there.
+    if (document.state.getState().submittingNodeIds.has(id)) return;
     const record = typed(nodeId);
     const now = onCard(nodeId);
     if (record && now !== withoutSaidScript(nodeId, record.text)) return;
@@ -128,8 +130,7 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
         if (!isBeingMade(id)) keep(id);
         continue;
       }
-      if (record.began.length === 0) keep(id, { ...record, began: [onCard(id)] });
-      else if (isOpening && !record.began.includes(onCard(id))) keep(id);
+      if (isOpening && !record.began.includes(onCard(id))) keep(id);
       settle(id);
     }
     const isSaidWithOthers = ([id, { script = '' }]: [string, UnsavedText]) =>
