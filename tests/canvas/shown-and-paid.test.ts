@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { gestureFor } from '../../pages/canvas/board/gestures/idle.ts';
 import { createMediaFitRecord } from '../../pages/canvas/board/media-fit-record.ts';
 import type { CanvasDraftImage, CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import { sellerWords } from '../../pages/shell/navigation/word-service.fixture.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
 import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
@@ -61,6 +62,12 @@ async function expectRefusal(reason: string, run: Promise<unknown> = generate(ca
   await run;
   expect([paid(), noticeOf(canvas)]).toEqual([[], reason]);
 }
+
+test('the service gets what the seller has written, on text cards too', async () => {
+  await canvas.saveCardText(text, sellerWords);
+  await generate(canvas, picture, sellerWords);
+  expect(paid()).toEqual([{ ...asShown, prompt: `${sellerWords}\n${sellerWords}` }]);
+});
 
 test('a run that is pressed while undo draws lines anew is fed by all of them', async () => {
   canvas.takeUndoSnapshot();

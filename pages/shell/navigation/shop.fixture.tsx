@@ -3,6 +3,10 @@ import { beforeEach, vi } from 'vitest';
 import type { ImportAssetsRequest } from '../../../bridge/assets.ts';
 import type { SaveImagesReply, SaveImagesRequest } from '../../../bridge/images.ts';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { detailCollageSubmission } from '../../core/api/legacy-generation/detail-collage.ts';
+import { legacySubmission } from '../../core/api/legacy-generation/dispatch.ts';
+import { gptWhiteBackgroundSubmission } from '../../core/api/legacy-generation/white-background.ts';
+import { poseSubmitBody } from '../../core/api/pose/requests.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { PageId } from '../../core/base/page-id.ts';
@@ -17,6 +21,7 @@ import { render } from '../../ui/render.fixture.ts';
 import { motionCapability } from '../../video/motion/motion-capability.fixture.ts';
 import { photo } from './order-pages.fixture.ts';
 import type { PageInputs } from './page-inputs.ts';
+import { wordService } from './word-service.fixture.ts';
 import { WorkspacePageRouter } from './workspace-page-router.tsx';
 
 /** Another seller each time: what has been tried for one isn't tried again. */
@@ -37,6 +42,8 @@ const newShop = () => ({
   saving: undefined as Promise<void> | undefined,
   /** By request of the older route: how it stood when it was taken. */
   taken: new Map<string, 'running' | 'completed'>(),
+  /** Bodies of what was ordered, as they have reached the service. */
+  received: [] as Fields[],
   /** Addresses of what the service has made or will make. */
   made: [] as string[],
   files: [] as { image: string; path: string }[],
@@ -135,14 +142,17 @@ function service(): ApiClient {
   };
   answers.query = async (id) => taskReply(id, await stateOf(drawn));
   answers.lookup = (id) => lookupAnswer(id, shop.charges.includes(id) ? 'accepted' : 'not_found');
-  const submitGeneration = async (body: Fields, onBody?: (body: Fields) => void) => {
-    await onBody?.(body);
-    const id = String(body.client_request_id);
-    const status = take(id);
-    shop.taken.set(id, status);
-    shop.made.push(olderAddress(id));
-    return olderReply(id, status);
-  };
+  const submitOlder =
+    (form: (request: Fields) => { body: Fields }) => async (request: Fields, onBody?: (body: Fields) => void) => {
+      const { body } = form(request);
+      await onBody?.(body);
+      shop.received.push(body);
+      const id = String(body.client_request_id);
+      const status = take(id);
+      shop.taken.set(id, status);
+      shop.made.push(olderAddress(id));
+      return olderReply(id, status);
+    };
   return {
     ...api,
     fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
@@ -161,12 +171,21 @@ function service(): ApiClient {
     fetchAccountHistory: async () => ({}),
     fetchMotionTransferOptions: async () => ({ data: motionCapability }),
     submitMotionTransfer: (body: Fields, _capability: unknown, onBody: (body: Fields) => void) =>
-      submitGeneration(body, onBody),
+      submitOlder(() => ({ body }))(body, onBody),
     ...toolService(),
-    submitGeneration,
-    submitWhiteBgGpt: submitGeneration,
-    submitDetailGeneration: submitGeneration,
-    generateContentPackage: async ({ client_request_id: id }: Fields) => take(String(id)) && { body: '很好看' },
+    ...wordService((body) => shop.received.push(body)),
+    submitGenerationV2: (form: Fields, onBody?: (body: object) => void) =>
+      api.submitGenerationV2(form, (body) => {
+        shop.received.push({ ...body });
+        return onBody?.(body);
+      }),
+    submitGeneration: submitOlder(legacySubmission),
+    submitWhiteBgGpt: submitOlder(gptWhiteBackgroundSubmission),
+    submitDetailGeneration: submitOlder(detailCollageSubmission),
+    async generateContentPackage(body: Fields) {
+      shop.received.push(body);
+      return take(String(body.client_request_id)) && { body: '很好看' };
+    },
     queryTask: async (taskId: string, route?: 'v2') =>
       route === 'v2' ? api.queryTask(taskId, route) : olderTask(taskId.slice('of-'.length)),
   } as unknown as ApiClient;
@@ -205,6 +224,7 @@ function poseService() {
   return {
     ...api,
     async submitPose(...request: Parameters<typeof api.submitPose>) {
+      shop.received.push({ ...poseSubmitBody(request[0]) });
       const reply = await api.submitPose(...request);
       shop.made.push(`https://media.example/${reply.mainTaskId}.png`);
       return reply;
