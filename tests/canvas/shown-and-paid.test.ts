@@ -65,8 +65,8 @@ async function expectRefusal(reason: string, run: Promise<unknown> = generate(ca
 
 test('the service gets what the seller has written, on text cards too', async () => {
   await canvas.saveCardText(text, sellerWords);
-  await generate(canvas, picture, sellerWords);
-  expect(paid()).toEqual([{ ...asShown, prompt: `${sellerWords}\n${sellerWords}` }]);
+  await generate(canvas, picture, `夜景：${sellerWords}`);
+  expect(paid()).toEqual([{ ...asShown, prompt: `夜景：${sellerWords}\n${sellerWords}` }]);
 });
 
 test('a run that is pressed while undo draws lines anew is fed by all of them', async () => {
