@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { movedFile } from '../../core/api/uploads/moved-file.fixture.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
@@ -447,6 +448,8 @@ test('a photo that keeps the others back is named', async () => {
   const files = ['好图.png', '坏图.jpg'].map((name) => new File(name.startsWith('好') ? ['x'] : [], name));
   await page.addFiles('garment', files);
   expect([page.message(), page.form().garments]).toEqual(['请选择有效的图片文件：坏图.jpg', []]);
+  await page.addFiles('garment', [movedFile('连衣裙.jpg')]);
+  expect(page.message()).toBe('文件已被移动或修改，请重新选择：连衣裙.jpg');
 
   await page.arrange(2, 2, 1);
   page.computer.library.delete('衣服1');

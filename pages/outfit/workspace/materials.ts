@@ -1,4 +1,5 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import { refuseMovedFile } from '../../core/api/uploads/moved-file.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
@@ -42,6 +43,7 @@ export async function importPicture(
   type: 'image_model' | 'image_product',
   otherwise: string,
 ): Promise<LibraryAsset> {
+  await refuseMovedFile(file);
   const bytes = new Uint8Array(await file.arrayBuffer());
   const files = [{ name: file.name, mimeType: file.type, bytes }];
   const { ok, items, errors } = await importAssets({ type, source: 'imported', files });

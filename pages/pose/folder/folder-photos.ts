@@ -1,3 +1,4 @@
+import { refuseMovedFile } from '../../core/api/uploads/moved-file.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { withPictureType } from '../../forms/images/picked-pictures.ts';
@@ -65,6 +66,7 @@ export async function scanFolderPhotos(files: readonly File[]): Promise<ScannedP
 }
 
 async function digestOf(file: File): Promise<string> {
+  await refuseMovedFile(file);
   const digest = await crypto.subtle.digest('SHA-256', await file.arrayBuffer());
   return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }

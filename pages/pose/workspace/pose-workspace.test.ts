@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { quotaChangedEventName } from '../../core/api/transport/quota-event.ts';
+import { movedFile } from '../../core/api/uploads/moved-file.fixture.ts';
 import { noFolder, sellerWhoChooses } from '../../core/tasks/saving/saving-host.fixture.ts';
 import type { PoseFolderBatch } from '../folder/folder-batch.ts';
 import { broken, folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
@@ -574,6 +575,13 @@ describe('a folder', () => {
       '格式不支持，已略过 2 个文件；文件为空，已略过 1 个文件；单张超过 20 MiB，已略过 1 个文件',
     );
     expect(notice).toBeUndefined();
+  });
+
+  it('names a photo that was moved while the others were read', async () => {
+    const work = await open();
+    const moved = Object.assign(movedFile('b.png', 'image/png'), { webkitRelativePath: '模特/b.png' });
+    await work.readModelFolder([...photos.slice(0, 1), moved]);
+    expect(work.shown().notice?.text).toBe('文件已被移动或修改，请重新选择：b.png');
   });
 
   it('shows what it is ordered with, whatever was chosen for a single photo meanwhile', async () => {
