@@ -36,6 +36,8 @@ export interface BinaryDownloadRequest {
   headers?: Record<string, string>;
   /** Absent: 30 s for the whole download. */
   timeoutMs?: number;
+  /** Ends it earlier, once nothing has come for so long. */
+  stallMs?: number;
   /** Absent: 100 MiB. */
   maxBytes?: number;
 }

@@ -14,6 +14,9 @@ export interface SliceImageRequest {
   baseName?: string;
 }
 
+/** For a collage. On a phone's hotspot it takes minutes; it is given up when nothing comes any more. */
+export const sheetLimits = { timeoutMs: 30 * 60_000, stallMs: 30_000 };
+
 export interface SliceImageResult {
   ok: boolean;
   sourceSize?: { width: number; height: number };

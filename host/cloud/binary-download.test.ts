@@ -52,10 +52,10 @@ test('a caller that expects films names its own limits', async () => {
   const download = vi.fn<typeof fetchPublicHttpAsset>(() => Promise.reject(new Error('not now')));
   const ask = (limits: object) =>
     downloadBinary({ url: 'https://a.example/film', ...limits }, { folder: () => '/nowhere' }, download);
-  await ask({ timeoutMs: 600_000, maxBytes: 512 });
-  await ask({ timeoutMs: '600', maxBytes: -1 });
+  await ask({ timeoutMs: 600_000, stallMs: 9, maxBytes: 512 });
+  await ask({ timeoutMs: '600', stallMs: 0, maxBytes: -1 });
   expect(download.mock.calls.map(([, options]) => options)).toEqual([
-    { headers: undefined, timeoutMs: 600_000, maxBytes: 512 },
+    { headers: undefined, timeoutMs: 600_000, stallMs: 9, maxBytes: 512 },
     { headers: undefined },
   ]);
 });

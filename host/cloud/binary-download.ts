@@ -10,7 +10,7 @@ const unknownType = 'application/octet-stream';
 
 /** Downloads a public media file for a page. Every outcome is a reply. */
 export async function downloadBinary(
-  { url, headers, timeoutMs, maxBytes }: Record<string, unknown>,
+  { url, headers, timeoutMs, stallMs, maxBytes }: Record<string, unknown>,
   platform: Pick<Platform, 'folder'>,
   download: typeof fetchPublicHttpAsset,
 ): Promise<BinaryDownloadReply> {
@@ -18,7 +18,11 @@ export async function downloadBinary(
   if (address && !isWebAddress(address)) return failure('invalid-url');
   try {
     if (!address) throw new TypeError('Invalid URL');
-    const limits = { ...(isLimit(timeoutMs) && { timeoutMs }), ...(isLimit(maxBytes) && { maxBytes }) };
+    const limits = {
+      ...(isLimit(timeoutMs) && { timeoutMs }),
+      ...(isLimit(stallMs) && { stallMs }),
+      ...(isLimit(maxBytes) && { maxBytes }),
+    };
     const asset = await download(address.href, { headers: headers as Record<string, string>, ...limits });
     const { status, statusText, bytes } = asset;
     if (shouldDebugApi(address, status)) {

@@ -85,6 +85,22 @@ test('ends with its deadline and with its cancellation', async () => {
   await expect(download).rejects.toThrow('资源下载已取消');
 });
 
+test('with a limit for silence, what goes on coming arrives, and what stands still is given up', async () => {
+  const { address, lookup } = await serve((request, reply) => {
+    if (request.url === '/silent') return;
+    reply.write('a');
+    if (request.url === '/half') return;
+    const more = setInterval(() => reply.write('a'), 100);
+    setTimeout(() => reply.end(), 1_500);
+    reply.on('finish', () => clearInterval(more));
+  });
+  const get = (path: string) => fetchPublicHttpAsset(address(path), { lookup, stallMs: 800 });
+  const [whole, ...others] = await Promise.allSettled([get('/slow'), get('/half'), get('/silent')]);
+  expect(whole).toMatchObject({ status: 'fulfilled' });
+  const timeout = { reason: { code: 'download_timeout' } };
+  expect(others).toMatchObject([timeout, timeout]);
+});
+
 test('another transport gets checked addresses only', async () => {
   const asked: string[] = [];
   const fetcher = async (url: string) => {

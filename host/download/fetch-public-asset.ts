@@ -23,13 +23,15 @@ type AssetFetcher = (
   init: { headers: Record<string, string>; redirect: 'manual'; signal: AbortSignal },
 ) => Promise<Response>;
 
-interface FetchAssetOptions {
+export interface FetchAssetOptions {
   attempts?: number;
   /** Redirects followed in one attempt. */
   maxRedirects?: number;
   maxBytes?: number;
   /** One deadline for the whole call, all attempts included. */
   timeoutMs?: number;
+  /** Over a slow line a file may take long. One of which nothing has come for so long is given up. */
+  stallMs?: number;
   /** Refuses http, also after a redirect. */
   httpsOnly?: boolean;
   signal?: AbortSignal;
@@ -65,16 +67,17 @@ export async function fetchPublicHttpAsset(address: string, options: FetchAssetO
 }
 
 async function fetchOnce(address: string, deadline: number, options: FetchAssetOptions): Promise<PublicAsset> {
-  const { signal, lookup, httpsOnly, fetcher } = options;
+  const { signal, lookup, httpsOnly, fetcher, stallMs } = options;
   const maxRedirects = Math.max(0, options.maxRedirects ?? 5);
   const maxBytes = Math.max(1, options.maxBytes ?? 100 * 1024 * 1024);
-  const resolve = resolverWithin(deadline, { httpsOnly, lookup, signal });
+  const resolve = (place: string, base?: URL) =>
+    resolverWithin(Math.min(deadline, deadlineIn(stallMs ?? Infinity)), { httpsOnly, lookup, signal })(place, base);
 
   let headers = options.headers ?? {};
   let target = await resolve(address);
   for (let redirects = 0; ; redirects++) {
     const reply = await withinDownloadDeadline(deadline, signal, (stop) => {
-      const request = { maxBytes, timeoutMs: remainingDeadlineMs(deadline), headers, signal: stop };
+      const request = { maxBytes, timeoutMs: remainingDeadlineMs(deadline), stallMs, headers, signal: stop };
       return fetcher ? readFetchResponse(fetcher, target, request) : requestPinnedHttpAsset(target, request);
     });
     const { status, statusText, contentType, bytes } = reply;

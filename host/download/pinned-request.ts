@@ -11,6 +11,8 @@ import type { ResolvedAddress } from './resolve-public-url.ts';
 interface PinnedRequestOptions {
   maxBytes: number;
   timeoutMs: number;
+  /** Gives up once nothing has come for so long. */
+  stallMs?: number | undefined;
   /** A path where nothing exists yet; the body is written there instead of into memory. */
   outputPath?: string;
   headers?: Record<string, string> | undefined;
@@ -52,6 +54,7 @@ export async function requestPinnedHttpAsset(
     agent: false,
     family,
     lookup,
+    timeout: options.stallMs,
     headers: { ...assetRequestHeaders, ...options.headers, Host: url.host },
   });
   request.on('error', () => {}); // a broken connection may report itself once more after the reply has been dealt with
@@ -64,6 +67,7 @@ export async function requestPinnedHttpAsset(
     request.destroy(reason);
   };
   const timer = setTimeout(() => stop(downloadTimeout()), options.timeoutMs);
+  request.on('timeout', () => stop(downloadTimeout()));
   const release = onCancelled(options.signal, stop);
   try {
     // A server that wants another protocol makes no ordinary response, and its status is all that matters then.

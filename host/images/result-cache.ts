@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { CachedAssetReply } from '../../bridge/images.ts';
 import { fieldsOf } from '../bridge/read-arguments.ts';
-import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
+import { type FetchAssetOptions, fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
 import { isWebAddress } from '../download/public-address.ts';
 import { localPathOf } from '../files/image-source.ts';
 import { extensionFromAsset } from '../files/media-type.ts';
@@ -27,11 +27,11 @@ interface FetchedAsset {
 }
 
 /** Reads a local file, or downloads from the public internet. */
-export async function fetchAssetBuffer(source: string): Promise<FetchedAsset> {
+export async function fetchAssetBuffer(source: string, limits?: FetchAssetOptions): Promise<FetchedAsset> {
   const file = localPathOf(source);
   if (file !== undefined) return { bytes: await sellerFiles.readFile(file), contentType: '' };
   if (!isWebAddress(new URL(source))) throw new Error('invalid asset url');
-  return fetchPublicHttpAsset(source);
+  return fetchPublicHttpAsset(source, limits);
 }
 
 /** The extension of a cached result. Results are pictures, so an unknown one is taken for a PNG. */

@@ -1,10 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import type { ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import sharp, { type Sharp } from 'sharp';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
+import { startPublicServer } from '../download/public-server.fixture.ts';
 import { localPreviewUrl } from '../links/local-preview.ts';
 import { cacheGeneratedAsset } from './result-cache.ts';
 import { sliceGeneratedImage } from './slice-collage.ts';
@@ -179,6 +182,33 @@ test.each([
   [7, 'Invalid URL'],
 ])('refuses the source %j', async (url, error) => {
   expect(await slice(Buffer.from(''), { url })).toMatchObject({ ok: false, error });
+});
+
+test('a collage that takes minutes over a slow line is cut all the same', async () => {
+  const collage = await (await fourColours()).png().toBuffer();
+  let reply: ServerResponse | undefined;
+  const { address, lookup, close } = await startPublicServer((_request, response) => {
+    reply = response;
+    response.write(collage.subarray(0, 9));
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    reply?.destroy();
+    close();
+  });
+  const cutting = sliceGeneratedImage(
+    { url: address('/sheet'), rows: 2, cols: 2 },
+    {
+      platform: { folder: () => root },
+      cacheRoot,
+      fetchAsset: (url, limits) => fetchPublicHttpAsset(url, { ...limits, lookup }),
+    },
+  );
+  await expect.poll(() => reply).toBeDefined();
+  vi.advanceTimersByTime(10 * 60_000);
+  reply?.end(collage.subarray(9));
+  expect(await cutting).toMatchObject({ ok: true, paths: Array(4).fill(expect.any(String)) });
 });
 
 test('caches a whole result', async () => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import type { SliceImageResult } from '../../bridge/images.ts';
+import { type SliceImageResult, sheetLimits } from '../../bridge/images.ts';
 import { appendApiDebug } from '../cloud/debug-log.ts';
 import { localPreviewUrl } from '../links/local-preview.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -21,7 +21,7 @@ interface SliceTools {
   machine?: SliceMachine;
 }
 
-/** A batch may bring sixty collages at once. Each has only half a minute to arrive, so they share the line in turn. */
+/** A batch may bring sixty collages at once. On a slow line none would arrive in time if all came together. */
 const fetchInTurn = createTurns(8);
 /**
  * The image library works on the threads that also read all files and look up all names, and unpacked a collage takes tens
@@ -64,7 +64,7 @@ async function slice(order: SliceOrder, { platform, cacheRoot, fetchAsset = fetc
   folders.catch(() => {}); // awaited below, unless an earlier step fails
 
   const fetchStart = performance.now();
-  const asset = await fetchAsset(url);
+  const asset = await fetchAsset(url, sheetLimits);
   if (order.isBuyerShow && imageExifOrientation(asset.bytes) !== 1) {
     throw new Error('RESULT_IMAGE_REQUIRES_ORIENTATION_NORMALIZATION');
   }

@@ -1,5 +1,6 @@
 import { adjustedSliceGrid, cropRectToRatio, exactGridCells, gridCells } from '../../../../bridge/collage-geometry.ts';
 import type { DesktopBridge } from '../../../../bridge/desktop-bridge.ts';
+import { sheetLimits } from '../../../../bridge/images.ts';
 import { desktopBridge } from '../../base/desktop.ts';
 import { Refusal } from '../../base/refusal.ts';
 import { resultUrlsFromResponse } from '../../base/result-addresses.ts';
@@ -82,7 +83,7 @@ async function downloadResultImage(address: string, bridge: SliceBridge | undefi
       if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
       return await reply.blob();
     }
-    const { ok, status, bytes, contentType } = await bridge.downloadBinary({ url: address });
+    const { ok, status, bytes, contentType } = await bridge.downloadBinary({ url: address, ...sheetLimits });
     if (!ok) throw new Error(`HTTP ${status}`);
     return new Blob([new Uint8Array(bytes)], { type: contentType || 'image/png' });
   } catch (cause) {
