@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../base/account-scope.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { memoryStorage } from '../store/memory-storage.fixture.ts';
 import { storedTask } from '../store/stored-task.fixture.ts';
 import { loadGenerationTasks, upsertGenerationTasks } from '../store/task-store.ts';
@@ -49,6 +50,29 @@ test('saves that their drive does not answer hold up none on another drive', asy
   answer();
   await held;
   expect(host.saveGeneratedImages).toHaveBeenCalledTimes(2);
+});
+
+test('films come one after the other, and pictures wait for none of them', async () => {
+  const host = savingHost();
+  const arrivals: (() => void)[] = [];
+  const save = (task: Partial<StoredGenerationTask>) =>
+    saveTaskResults(storedTask({ outputDir: 'D:\\out', ...task }), undefined, {
+      images: ['https://media.example/result'],
+      save: async (files) => {
+        if (task.page === 'video') await new Promise<void>((arrive) => arrivals.push(arrive));
+        return host.save(files);
+      },
+    });
+  const films = ['a', 'b', 'c'].map((id) => save({ id, page: 'video' }));
+  const picture = save({ id: 'picture', page: 'white' });
+  await expect.poll(() => host.saveGeneratedImages.mock.calls).toHaveLength(1);
+  await picture;
+  for (const film of films) {
+    await expect.poll(() => arrivals).toHaveLength(1);
+    arrivals.pop()?.();
+    await film;
+  }
+  expect(host.saveGeneratedImages).toHaveBeenCalledTimes(4);
 });
 
 test.each([

@@ -1,13 +1,16 @@
 import { driveOf } from '../../../../bridge/drive-name.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { isAt } from '../../base/task-states.ts';
+import { makesFilms } from '../page-facts.ts';
 import { whileClaimed } from '../poll-claims.ts';
 
-const mostAtOnce = 3;
+/** Over a slow line a film takes up to half an hour if it comes alone, and never arrives beside others. */
+const mostAtOnce = { film: 1, picture: 3 };
 
 interface Turn {
   taskId: string;
   drive: string;
+  kind: keyof typeof mostAtOnce;
   begin?: () => void;
 }
 
@@ -19,7 +22,8 @@ function start(turn: Turn): void {
   turn.begin?.();
 }
 
-const hasRoom = ({ drive }: Turn) => [...runningSaves].filter((turn) => turn.drive === drive).length < mostAtOnce;
+const hasRoom = ({ drive, kind }: Turn) =>
+  [...runningSaves].filter((turn) => turn.drive === drive && turn.kind === kind).length < mostAtOnce[kind];
 
 function startFirst(isMeant: (turn: Turn) => boolean): void {
   const place = waiting.findIndex(isMeant);
@@ -28,14 +32,15 @@ function startFirst(isMeant: (turn: Turn) => boolean): void {
 
 /**
  * What is saved by itself takes turns, over all pages: each task has only so long for its downloads, and on a slow line
- * none would arrive in time if all came at once. Whatever runs out is asked for in here, such as an address. A drive that
- * doesn't answer holds up only what is saved there.
+ * none would arrive in time if all came at once. Pictures wait for no film. Whatever runs out is asked for in here, such as
+ * an address. A drive that doesn't answer holds up only what is saved there.
  */
 export async function inSavingTurn<Result>(
-  { taskId = '', outputDir = '' }: Pick<StoredGenerationTask, 'taskId' | 'outputDir'>,
+  task: Partial<Pick<StoredGenerationTask, 'taskId' | 'outputDir' | 'page' | 'workspace'>>,
   save: () => Promise<Result>,
 ): Promise<Result> {
-  const turn: Turn = { taskId, drive: driveOf(outputDir) };
+  const { taskId = '', outputDir = '' } = task;
+  const turn: Turn = { taskId, drive: driveOf(outputDir), kind: makesFilms(task) ? 'film' : 'picture' };
   if (hasRoom(turn)) start(turn);
   else await new Promise<void>((begin) => waiting.push(Object.assign(turn, { begin })));
   try {
