@@ -68,11 +68,11 @@ export function createNodeExports(parts: NodeExportParts): NodeExports {
         say('请选择已有结果的图片或视频节点');
         return;
       }
-      flights.setState({ savingMedia: true });
+      flights.setState({ savingMedia: to });
       try {
         await (to === 'download' ? saveToFolder(assets) : saveToLibrary(assets));
       } finally {
-        flights.setState({ savingMedia: false });
+        flights.setState({ savingMedia: null });
       }
     },
 

@@ -12,10 +12,10 @@ export function CanvasMultiSelectionToolbar() {
   const canvas = useCanvas();
   const nodes = useSelectedNodes();
   const isGrouping = useStore(canvas.groupList, ({ busy }) => busy);
-  const isAtWork = useStore(canvas.flights, ({ savingMedia, arranging }) => savingMedia || arranging);
+  const { savingMedia, arranging } = useStore(canvas.flights);
   const { isRunning, error, run } = useOneAction();
   if (nodes.length === 0) return null;
-  const isOff = isGrouping || isAtWork || isRunning;
+  const isOff = isGrouping || arranging || isRunning;
   return (
     <FloatAt
       className={s.bar}
@@ -40,7 +40,12 @@ export function CanvasMultiSelectionToolbar() {
         删除
       </Button>
       <hr />
-      <Button kind="quiet" size="s" disabled={isOff} onClick={() => run(() => canvas.saveNodeMedia(nodes, 'library'))}>
+      <Button
+        kind="quiet"
+        size="s"
+        disabled={isOff || savingMedia !== null}
+        onClick={() => run(() => canvas.saveNodeMedia(nodes, 'library'))}
+      >
         保存到资产库
       </Button>
       <Message tone="danger" className={s.error}>

@@ -87,21 +87,23 @@ function MediaButtons({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
   const { savingMedia, settingCover } = useStore(canvas.flights);
   const isCover = useDocument(({ record }) => record?.cover_node_id === node.id);
-  const isOff = savingMedia || !canvasNodeAsset(node);
+  const isOff = !canvasNodeAsset(node);
   return (
     <>
       <IconButton
         icon={Download}
         size="s"
         label="下载产出"
-        disabled={isOff}
+        busy={savingMedia === 'download' && '正在下载'}
+        disabled={isOff || savingMedia === 'library'}
         onClick={() => void canvas.saveNodeMedia([node], 'download')}
       />
       <IconButton
         icon={FolderPlus}
         size="s"
         label="保存到资产库"
-        disabled={isOff}
+        busy={savingMedia === 'library' && '正在保存'}
+        disabled={isOff || savingMedia === 'download'}
         onClick={() => void canvas.saveNodeMedia([node], 'library')}
       />
       <IconButton

@@ -1,5 +1,4 @@
 import { ChevronDown } from 'lucide-react';
-import { useStore } from 'zustand';
 import { Button, Icon, Menu, type MenuItems } from '../../ui/index.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { canvasNodeAsset } from '../media/node-asset.ts';
@@ -15,14 +14,12 @@ const charged = '处理可能扣点，以实际扣点为准';
 export function VideoButtons({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
   const refusal = canvas.scriptAssistRefusal();
-  const isSaving = useStore(canvas.flights, ({ savingMedia }) => savingMedia);
   const isAssisting = useScreen(({ textWork }) => textWork?.mode === 'assist' && textWork.nodeId === node.id);
   return (
     <>
       <VideoActionButton
         node={node}
         action="video_script_breakdown"
-        disabled={isSaving}
         description={`把这个视频拆成脚本。${charged}`}
         onClick={() => void canvas.runDerivative(node.id, 'video_script_breakdown')}
       >
@@ -41,7 +38,6 @@ export function VideoButtons({ node }: { node: CanvasNode }) {
       <VideoActionButton
         node={node}
         action="video_keyframe_grid"
-        disabled={isSaving}
         description={`每秒抽一帧，拼成一张大图。${charged}`}
         onClick={() => void canvas.runDerivative(node.id, 'video_keyframe_grid')}
       >
@@ -50,22 +46,21 @@ export function VideoButtons({ node }: { node: CanvasNode }) {
       <VideoActionButton
         node={node}
         action="video_shot_clips"
-        disabled={isSaving}
         description={`识别画面切点，每个镜头生成一张视频卡片并保留原声；渐变转场可能无法识别。${charged}`}
         onClick={() => void canvas.runDerivative(node.id, 'video_shot_clips')}
       >
         按镜头拆分
       </VideoActionButton>
-      <ProcessingMenu node={node} isSaving={isSaving} />
+      <ProcessingMenu node={node} />
     </>
   );
 }
 
 const unavailable = '视频处理暂不可用';
 
-function ProcessingMenu({ node, isSaving }: { node: CanvasNode; isSaving: boolean }) {
+function ProcessingMenu({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
-  const isOff = useIsOccupied(node) || isSaving || !canvasNodeAsset(node);
+  const isOff = useIsOccupied(node) || !canvasNodeAsset(node);
   const trimRefusal = useDocument(({ models }) => actionRefusal(models, 'video_trim', '当前裁剪能力未开通'));
   const soundRefusal = useDocument(({ models }) =>
     actionRefusal(models, 'video_audio_separate', '当前音轨分离能力未开通'),

@@ -91,7 +91,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
   const link = createStore<LinkState>(() => ({ preview: null, candidateId: null, drop: null }));
   const flights = createStore<FlightState>(() => ({
     uploadingNodeId: '',
-    savingMedia: false,
+    savingMedia: null,
     settingCover: false,
     savingText: false,
     arranging: false,

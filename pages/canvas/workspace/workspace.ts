@@ -125,11 +125,15 @@ export interface Notice {
   hasFailed: boolean;
 }
 
+/** Where the media of cards are saved: into the folder or the library of this computer. */
+export type SaveGoal = 'download' | 'library';
+
 /** Work of the screen that is under way. */
 export interface FlightState {
   /** '' while nothing is uploaded. */
   uploadingNodeId: string;
-  savingMedia: boolean;
+  /** A film may take half an hour over a slow line, so nothing else waits for it. */
+  savingMedia: SaveGoal | null;
   settingCover: boolean;
   savingText: boolean;
   arranging: boolean;
@@ -284,7 +288,7 @@ export interface CanvasWorkspace {
   placeHistoryAsset: (asset: LibraryAsset) => Promise<void>;
   /** Into the folder of the canvas. */
   downloadHistoryAssets: (assets: readonly LibraryAsset[], isStillWanted: () => boolean) => Promise<Downloads>;
-  saveNodeMedia: (nodes: readonly CanvasNode[], to: 'download' | 'library') => Promise<void>;
+  saveNodeMedia: (nodes: readonly CanvasNode[], to: SaveGoal) => Promise<void>;
   setCanvasCoverNode: (node: CanvasNode) => Promise<void>;
   showMediaPreview: (node: CanvasNode) => void;
 
