@@ -18,7 +18,6 @@ async function openWithPhoto(name = 'cup') {
   return { page, work };
 }
 
-const pendingKey = `${ecommerceSetPendingTaskKey}:domestic`;
 const prompts = (work: DesignerWork) => work.view.getState().rows.map(({ prompt }) => prompt);
 const says = (work: DesignerWork) => {
   const { status, message } = work.view.getState();
@@ -335,46 +334,13 @@ test.each([
   expect(analysisBlocker(work.view.getState())).toBe(reply instanceof Error ? wayOn : '');
 });
 
-test('an analysis belongs to its market: neither page shows or forgets that of the other', async () => {
-  const { page, work } = await openWithPhoto();
-  const counts = new Map<string, number>();
-  let isDone = false;
-  page.answers.analyse = ({ image_count: count }) => {
-    counts.set(`an${page.analyses.length}`, Number(count));
-    return { task_id: `an${page.analyses.length}`, status: 'running' };
-  };
-  page.answers.queryAnalysis = (id) => (isDone ? analysisReply(counts.get(id) ?? 0) : { status: 'running' });
-  void work.startAnalysis();
-  await page.pass(3);
-  const abroad = page.open('crossBorder');
-  await page.pass(3);
-  expect(says(abroad)).toEqual(['idle', '']);
-  abroad.updateMaterials(() => [materialOf('mug', 'product')]);
-  abroad.changeSetCount(6);
-  void abroad.startAnalysis();
-  await page.pass(3);
-  page.leave(abroad);
-  page.leave(work);
-  isDone = true;
-  const later = [page.open(), page.open('crossBorder')];
-  await page.pass(3);
-  expect(later.map(prompts).map(({ length }) => length)).toEqual([4, 6]);
-  expect(later.map(says).map(([status]) => status)).toEqual(['analysis_success', 'analysis_success']);
-});
-
-test.each([
-  ['this', pendingKey],
-  ['an earlier', ecommerceSetPendingTaskKey],
-])('an analysis of %s version goes on after a restart, without its photos', async (_, key) => {
+test('an analysis goes on after a restart, without its photos', async () => {
   const { page, work } = await openWithPhoto();
   page.answers.queryAnalysis = () => ({ status: 'running' });
   work.changeSetCount(6);
   void work.startAnalysis();
   await page.pass(3);
   page.leave(work);
-  const record = page.storage.getItem(pendingKey) ?? '';
-  page.storage.removeItem(pendingKey);
-  page.storage.setItem(key, record);
   page.answers.queryAnalysis = () => analysisReply(6);
   const later = page.open();
   expect(says(later)).toEqual(['analyzing', '正在恢复未完成的分析任务']);
@@ -467,7 +433,7 @@ test('typed prompts outlive a restart, and a damaged store of earlier requests l
     '本地任务记录无法读取，新任务暂未提交',
     0,
   ]);
-  expect(page.storage.getItem(pendingKey)).toBeNull();
+  expect(page.storage.getItem(ecommerceSetPendingTaskKey)).toBeNull();
 });
 
 test('a prompt that was typed or changed is known as such, also after a restart and a failed analysis', async () => {

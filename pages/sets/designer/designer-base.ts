@@ -40,7 +40,7 @@ export interface DesignerSetup extends WorkSetup<DesignerParts> {
 export function createDesignerBase({ account, apiClient, businessMode, parts, page }: DesignerSetup) {
   const view = createStore<DesignerState>(() => firstState);
   const ownerKey = account.accountScope.replace('actor-', '');
-  const pendingTasks = createPendingTasks(parts.storage, businessMode);
+  const pendingTasks = createPendingTasks(parts.storage);
   let isOpen = false;
 
   /** Its sentences end once what they speak of changes: unless given, anything that the seller chooses. */

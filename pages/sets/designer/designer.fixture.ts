@@ -1,6 +1,5 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
-import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
@@ -95,11 +94,11 @@ export function designerPage() {
   const tasks = createTaskStore({ storage, now: clock.now, announce: () => pages.at(-1)?.followTasks() });
 
   /** The page as it is after a start of the program, or after signing in again. */
-  function open(businessMode: BusinessMode = 'domestic'): DesignerWork {
+  function open(): DesignerWork {
     const work = createDesignerWork({
       account,
       apiClient: api as unknown as ApiClient,
-      businessMode,
+      businessMode: 'domestic',
       page: () => ({ session, outputDir: page.outputDir }),
       parts: {
         tasks,

@@ -1,4 +1,3 @@
-import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import { taskIdOf } from '../../core/base/task-status.ts';
 import {
@@ -14,19 +13,17 @@ import {
 export const lateAnswerEvent = 'plrn-ecommerce-set-late-answer';
 
 /**
- * The one analysis of each owner whose outcome his page hasn't shown yet. The pages of both markets may be open, and each
- * waits for its own. Nothing here fails: a full store costs only what a restart would find.
+ * The one analysis of each owner whose outcome his page hasn't shown yet. Nothing here fails: a full store costs only what
+ * a restart would find.
  */
-export function createPendingTasks(storage: TextStore, businessMode: BusinessMode) {
-  const key = `${ecommerceSetPendingTaskKey}:${businessMode}`;
-  // Earlier versions had one for both markets.
-  const stored = () => storage.getItem(key) ?? storage.getItem(ecommerceSetPendingTaskKey);
+export function createPendingTasks(storage: TextStore) {
+  const stored = () => storage.getItem(ecommerceSetPendingTaskKey);
 
   /** True when it was written. */
   function attempt(change: () => PendingTaskChange): boolean {
     try {
       const { raw, changed } = change();
-      if (changed) storage.setItem(key, raw);
+      if (changed) storage.setItem(ecommerceSetPendingTaskKey, raw);
       return changed;
     } catch {
       return false;

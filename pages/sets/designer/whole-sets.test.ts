@@ -101,7 +101,7 @@ const reply = (status: string, ...names: string[]) => ({
 test('a whole set that the page waits for is shown as it comes, and saved once', async () => {
   const page = designerPage();
   page.put([localTask]);
-  createPendingTasks(page.storage, 'domestic').writePendingSetTask(record);
+  createPendingTasks(page.storage).writePendingSetTask(record);
   page.answers.querySet = () => reply('running', 'a', 'b');
   const work = page.open();
   await page.pass(8);
