@@ -142,7 +142,8 @@ export function designerPage() {
     put: (records: readonly StoredGenerationTask[]) => tasks.upsertGenerationTasks(records),
     /** The record of the newest set, and its images in their order. */
     set() {
-      const all = tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id));
+      const orderOf = ({ createdAt, id }: StoredGenerationTask) => `${createdAt} ${id}`;
+      const all = tasks.loadGenerationTasks().toSorted((one, other) => orderOf(one).localeCompare(orderOf(other)));
       const set = all.filter(({ id, generationBatchId }) => id === generationBatchId).at(-1);
       return {
         set,

@@ -188,6 +188,11 @@ async function writingSeller(seed: number) {
       written.clear();
       work.changeSetMode(state().mode === 'main_image_set' ? 'detail_page_set' : 'main_image_set');
     },
+    'change the photos': () =>
+      work.updateMaterials(() => [materialOf(oneOf('cup', 'kettle'), 'product'), ...oneOf([], [materialOf('room')])]),
+    'change the model'() {
+      if (!isBusy(state())) work.changeSetModel(oneOf('image_gpt', 'image_gpt_2_5'));
+    },
     'write by hand'() {
       if (isBusy(state())) return;
       written.clear();
