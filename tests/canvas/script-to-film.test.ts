@@ -293,10 +293,26 @@ test('a script that came without a connection stands in the prompt of its film w
   computer.leave(canvas);
   canvas = await computer.restart();
   expect([canvas.nodePrompt(film), noticeOf(canvas)]).toEqual(['晨光\n转到侧面', otherTexts]);
+  // Whoever has it made all the same has read it.
+  canvas.select(film);
+  await canvas.runSelectedNode();
+  await computer.passUntil(() => cardOf(canvas, film).status === 'ready');
+  canvas = await computer.restart();
+  expect(noticeOf(canvas)).toBe('');
   await canvas.placeScript(film, { ...scriptOf([]), scriptText: '绕到背后' });
   canvas.select(film);
   await canvas.runSelectedNode();
-  expect(ordered()).toEqual([{ prompt: '晨光\n绕到背后', pictures: [] }]);
+  expect(ordered().map(({ prompt }) => prompt)).toEqual(['晨光\n转到侧面\n镜头慢慢推近', '晨光\n绕到背后']);
+});
+
+test('a script leaves a typed line of its film alone, also while a text card is getting the same one', async () => {
+  const text = (await canvas.addNode('markdown', { x: 0, y: 900 }))?.id ?? '';
+  canvas.setNodePrompt(film, '左边放：\n红色杯子');
+  await canvas.savePrompts();
+  const saving = canvas.saveCardText(text, '红色杯子');
+  await canvas.placeScript(film, scriptOf([]));
+  await saving;
+  expect(canvas.nodePrompt(film)).toBe('左边放：\n红色杯子');
 });
 
 test.each([

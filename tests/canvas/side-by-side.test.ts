@@ -7,6 +7,7 @@ import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixtu
 import { type Service, startService } from '../../service/service.ts';
 import { until } from '../program/until.ts';
 import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
+import { fileNamed, uploadsOnCall } from './uploads-on-call.ts';
 
 let service: Service;
 let computer: CanvasComputer;
@@ -608,6 +609,57 @@ test('an instruction can be typed and saved while the page store is full', async
   expect(canvas.nodePrompt(picture)).toBe('晨光');
   await canvas.savePrompts();
   expect([kept()?.nodes[0]?.editor_state?.message, canvas.nodePrompt(picture)]).toEqual(['晨光', '晨光']);
+
+  // A card that runs can't take it yet.
+  computer.storage.room = 5_000_000;
+  await paidPrompt(canvas, picture);
+  computer.storage.room = 0;
+  canvas.setNodePrompt(picture, '暮光');
+  const other = await computer.open(computer.client, {}, 'crossBorder');
+  computer.leave(canvas);
+  canvas = await computer.open();
+  expect([other, canvas].map((open) => open.nodePrompt(picture))).toEqual(['暮光', '暮光']);
+});
+
+test('what is typed after an instruction that ended with a line break is saved, and gives way to newer words', async () => {
+  const picture = await add('image');
+  canvas.setNodePrompt(picture, '晨光\n');
+  expect([await paidPrompt(canvas, picture), canvas.nodePrompt(picture)]).toEqual(['晨光', '晨光\n']);
+  canvas.setNodePrompt(picture, '暮光\n');
+  service.clock.advance(20_000);
+  await until(() => cardOf(canvas, picture).status === 'ready');
+  await canvas.savePrompts();
+  expect([kept()?.nodes[0]?.editor_state?.message, noticeOf(canvas)]).toEqual(['暮光', '']);
+  const { editor_state: settings } = cardOf(canvas, picture);
+  await canvas.patchNode(picture, { editor_state: { ...settings, message: '木桌' } });
+  expect(canvas.nodePrompt(picture)).toBe('木桌');
+});
+
+test('what was typed into a card that undo hides is there again with the card', async () => {
+  canvas.takeUndoSnapshot();
+  const picture = await add('image');
+  canvas.setNodePrompt(picture, '晨光');
+  await canvas.undoCanvas();
+  await canvas.rename('夏季上新');
+  await canvas.redoCanvas();
+  expect(canvas.nodePrompt(picture)).toBe('晨光');
+});
+
+test('words saved in the other market while a photo is on its way into a run stay in the field, and the run has those of the press', async () => {
+  const picture = await add('image');
+  const { upload, arrive } = uploadsOnCall();
+  canvas = await computer.restart(computer.client, { upload });
+  const other = await computer.open(computer.client, {}, 'crossBorder');
+  canvas.setNodePrompt(picture, '晨光');
+  canvas.select(picture);
+  canvas.addReferenceImages([fileNamed('photo.png')]);
+  const paying = paidPrompt(canvas, picture);
+  await other.reload();
+  other.setNodePrompt(picture, '暮光');
+  await other.savePrompts();
+  await canvas.reload();
+  await arrive('photo.png');
+  expect([await paying, canvas.nodePrompt(picture)]).toEqual(['晨光', '暮光']);
 });
 
 test('an instruction that the last version has kept shows in its field', async () => {

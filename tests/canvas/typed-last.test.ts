@@ -108,7 +108,7 @@ async function playSeller(seed: number): Promise<void> {
   function type(card: Card): void {
     words += 1;
     const before = canvas.nodePrompt(card.id);
-    card.last = oneOf([`字${words}。`, `${before}字${words}。`, `左边：\n红色杯子\n字${words}。`, '', before]);
+    card.last = oneOf([`字${words}。`, `${before}字${words}。`, `左边：\n红色杯子\n字${words}。\n`, '', before]);
     tell(cards.indexOf(card), card.last);
     canvas.setNodePrompt(card.id, card.last);
   }

@@ -9,7 +9,12 @@ export interface UnsavedText {
   began: readonly string[];
   /** What of it is a script that lacks a card of its own. */
   script?: string;
+  /** A film was ordered with this script: the seller has seen what feeds it beside that. */
+  isOrdered?: boolean;
 }
+
+type Entry = readonly [nodeId: string, text: UnsavedText];
+type Entries = readonly Entry[];
 
 interface UnsavedTextsSetup {
   /** Where they are kept. */
@@ -24,17 +29,26 @@ interface UnsavedTextsSetup {
 /** Paid requests need room in the store, too. */
 const mostTexts = 200;
 
+/** What the store had no room for, by its key. Until the program ends, whoever opens the canvas reads it here. */
+const unstored = new Map<string, Entries>();
+
 /** They show in their fields again when the canvas was left or the program has ended. Whoever has the canvas open reads the same. */
 export function createUnsavedTexts({ name, earlierNames = [], account, canvasId, store }: UnsavedTextsSetup) {
-  const keyOf = (one: string) => accountScopedKey(`${one}:${encodeURIComponent(canvasId)}`, account);
-  /** What the store had no room for. */
-  let unstored: readonly [string, UnsavedText][] | undefined;
+  const [key = '', ...earlierKeys] = [name, ...earlierNames].map((one) =>
+    accountScopedKey(`${one}:${encodeURIComponent(canvasId)}`, account),
+  );
+  /** Every letter that is typed asks several times, and the texts may be long. */
+  let last: { json: string; entries: Entries } | undefined;
 
-  const stored = (one: string) => readStoredJson(store(), keyOf(one));
+  const entriesIn = (keys: readonly string[]): Entries => [
+    ...new Map(keys.flatMap((one) => readStoredJson(store(), one)).filter(isEntry)),
+  ];
 
-  function read(): readonly [string, UnsavedText][] {
-    const list = unstored ?? stored(name) ?? earlierNames.flatMap(stored);
-    return Array.isArray(list) ? [...new Map(list.filter(isEntry))] : [];
+  function read(): Entries {
+    const json = store().getItem(key);
+    if (unstored.has(key) || json === null) return unstored.get(key) ?? entriesIn(earlierKeys);
+    if (json !== last?.json) last = { json, entries: entriesIn([key]) };
+    return last.entries;
   }
 
   const of = (nodeId: string): UnsavedText | undefined => new Map(read()).get(nodeId);
@@ -44,8 +58,9 @@ export function createUnsavedTexts({ name, earlierNames = [], account, canvasId,
     const all = read();
     const others = all.filter(([id]) => id !== nodeId);
     if (!text && others.length === all.length) return;
-    const next = text ? [...others, [nodeId, text] as [string, UnsavedText]].slice(-mostTexts) : others;
-    unstored = writeStoredJson(store(), keyOf(name), next) ? undefined : next;
+    const next = text ? [...others, [nodeId, text] as const].slice(-mostTexts) : others;
+    if (writeStoredJson(store(), key, next)) unstored.delete(key);
+    else unstored.set(key, next);
   }
 
   return {
@@ -68,7 +83,7 @@ export type UnsavedTexts = ReturnType<typeof createUnsavedTexts>;
 
 const isText = (value: unknown) => typeof value === 'string';
 
-function isEntry(entry: unknown): entry is [string, UnsavedText] {
+function isEntry(entry: unknown): entry is Entry {
   const [nodeId, kept] = Array.isArray(entry) ? entry : [];
   if (!isText(nodeId) || !isRecord(kept) || !isText(kept.text) || !isText(kept.script ?? '')) return false;
   return Array.isArray(kept.began) && kept.began.every(isText);

@@ -3,10 +3,11 @@ import { deletedForGood } from '../document/node-reading.ts';
 import { reconnecting } from '../runs/follow-runs.ts';
 import { busyCard } from '../runs/open-runs.ts';
 import { underWay } from '../runs/send-run.ts';
+import { otherTexts } from './typed-prompts.ts';
 import { hiddenForNow } from './undo-history.ts';
 import type { CanvasWorkspace, Notice } from './workspace.ts';
 
-const calm: readonly string[] = [reconnecting, underWay, busyCard, deletedForGood, hiddenForNow];
+const calm: readonly string[] = [reconnecting, underWay, busyCard, deletedForGood, hiddenForNow, otherTexts];
 
 /** What the canvas has to say, the newest first. When that goes, the one before it shows again. */
 export function createNotices({

@@ -131,6 +131,13 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     return earlier().some(({ type }) => type === 'markdown');
   }
 
+  /** What was typed into another text card isn't among them. */
+  const waitingScripts = () =>
+    unsavedTexts
+      .all()
+      .filter(([id]) => document.nodeOf(id)?.editor_state?.from_script ?? !document.nodeOf(id))
+      .map(([, { text }]) => text);
+
   /** Its card is still to be made, after that of the script which has failed now. */
   const hasNewerScript = (filmId: string) =>
     parts.upstreamReferenceNodes(filmId).some(({ id, type }) => type === 'markdown' && isLocalNode(id));
@@ -160,8 +167,7 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
       const pictures = film ? takeSettings(film, script) : script.imageRefs;
       const written = { markdown: scriptText, text: scriptText };
       const text = showCard({ type: 'markdown', size: canvasNodeDefaultSize, current_payload: written }, film);
-      const waiting = unsavedTexts.all().map(([, kept]) => kept.text);
-      if (film) parts.setScript(film.id, '', waiting);
+      if (film) parts.setScript(film.id, '', waitingScripts());
       // It was paid for, and the program may end at any moment: it is kept until its card has it.
       unsavedTexts.keep(text.id, { text: scriptText, began: [''] });
       const cards = pictures.map((picture) => showCard(pictureCard(picture), film));

@@ -38,7 +38,7 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
   /** Undefined: the card's own shows. So it does when the card has had what was typed, and has something else by now. */
   function typed(nodeId: string): UnsavedText | undefined {
     const record = records.of(currentId(nodeId));
-    return record && isSaved(record) && !record.began.includes(onCard(nodeId)) ? undefined : record;
+    return record && isSaved(record) && !isOneOf(record.began, onCard(nodeId)) ? undefined : record;
   }
 
   const nodePrompt = (nodeId: string): string => typed(nodeId)?.text ?? onCard(nodeId);
@@ -47,34 +47,41 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
     upstreamNodes(document.state.getState(), currentId(nodeId)).map(nodeDocumentText);
 
   /** As the card gets it: a script that has a text card by now isn't said twice. */
-  function withoutSaidScript(nodeId: string, prompt: string): string {
+  function asSent(nodeId: string, prompt: string): string {
     const { script } = typed(nodeId) ?? {};
-    return script && textsFor(nodeId).some((text) => text.includes(script)) ? withoutScript(prompt, script) : prompt;
+    const isSaid = script && textsFor(nodeId).some((text) => text.includes(script));
+    return (isSaid ? withoutScript(prompt, script) : prompt).trim();
   }
 
   function setNodePrompt(nodeId: string, text: string, newScript?: string): void {
     const record = typed(nodeId);
     const script = newScript ?? record?.script;
-    const began = record?.began ?? [onCard(nodeId)];
-    keep(nodeId, { text, began, ...(script && text.includes(script) && { script }) });
+    const { began = [onCard(nodeId)], isOrdered } = record ?? {};
+    const ofScript = script && text.includes(script) && { script, isOrdered: isOrdered && !newScript };
+    keep(nodeId, { text, began, ...ofScript });
   }
 
-  /** Before it leaves: the program may end at any moment. */
-  function noteSending(nodeId: string, text: string): void {
-    const record = typed(nodeId);
-    if (record) keep(nodeId, { ...record, began: [...new Set([...record.began, text])] });
+  /** Before it leaves: the program may end at any moment. Newer words from the other market stay in the field, too. */
+  function noteSending(nodeId: string, text: string, isOrder = false): void {
+    const shown = nodePrompt(nodeId);
+    const record = typed(nodeId) ?? (shown === text ? undefined : { text: shown, began: [shown] });
+    if (!record) return;
+    const began = [...new Set([...record.began, text])];
+    keep(nodeId, { ...record, began, ...(isOrder && record.script && { isOrdered: true }) });
   }
 
   /** The record goes once the card has its text. Typing may have gone on since that was sent. */
   function settle(nodeId: string): void {
     const id = currentId(nodeId);
-    if (!document.isWanted() || document.isOutdated() || !document.isHeld(id)) return;
+    if (!document.isWanted() || document.isOutdated() || !document.isHeld(id) || !nodeOf(id)) return;
     // The run that is being prepared puts something else there.
     if (document.state.getState().submittingNodeIds.has(id)) return;
     const record = typed(nodeId);
     const now = onCard(nodeId);
-    if (record && now !== withoutSaidScript(nodeId, record.text)) return;
-    keep(nodeId, record?.script ? { ...record, began: [now] } : undefined);
+    if (record && now !== asSent(nodeId, record.text)) return;
+    // Behind a blank he may be about to write on.
+    const isNeeded = record?.script || (record && record.text !== now);
+    keep(nodeId, isNeeded ? { ...record, began: [now] } : undefined);
   }
 
   /** Runs are made from the settings of a card: those of one that runs stay as they are. */
@@ -91,11 +98,11 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
     // Undo of a card that is gone for good has said so.
     if (!node || !record || !document.isHeld(node.id)) return false;
     const now = onCard(nodeId);
-    if (now === withoutSaidScript(nodeId, record.text)) return false;
-    const isRunning = isBeingRun(node);
+    if (now === asSent(nodeId, record.text)) return false;
+    const [isRunning, isKnown] = [isBeingRun(node), isOneOf(record.began, now)];
     if (isRunning) say(runsNow, hintMs);
-    else if (!record.began.includes(now)) say(writtenElsewhere);
-    return !isRunning && record.began.includes(now);
+    else if (!isKnown) say(writtenElsewhere);
+    return !isRunning && isKnown;
   }
 
   /** For use inside a turn. What stands in the field by now is sent. */
@@ -104,7 +111,7 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
       '生成指令未能保存',
       (mark) => {
         const { id = '', editor_state } = nodeOf(nodeId) ?? {};
-        const message = withoutSaidScript(nodeId, nodePrompt(nodeId));
+        const message = asSent(nodeId, nodePrompt(nodeId));
         noteSending(nodeId, message);
         const settings = { ...editor_state, message };
         return document.apiClient.patchCanvasNode(document.canvasId, id, { editor_state: settings, ...mark });
@@ -127,14 +134,15 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
   function readAgain(isOpening: boolean): void {
     for (const [id, record] of records.all()) {
       if (!nodeOf(id)) {
-        if (!isBeingMade(id)) keep(id);
+        // Undo may have hidden it.
+        if (!isBeingMade(id) && !document.isHeld(id)) keep(id);
         continue;
       }
-      if (isOpening && !record.began.includes(onCard(id))) keep(id);
+      if (isOpening && !isOneOf(record.began, onCard(id))) keep(id);
       settle(id);
     }
-    const isSaidWithOthers = ([id, { script = '' }]: [string, UnsavedText]) =>
-      script && textsFor(id).some((text) => text.trim() !== '' && !text.includes(script));
+    const isSaidWithOthers = ([id, { script = '', isOrdered }]: readonly [string, UnsavedText]) =>
+      script && !isOrdered && textsFor(id).some((text) => text.trim() !== '' && !text.includes(script));
     if (isOpening && records.all().some(isSaidWithOthers)) say(otherTexts);
   }
 
@@ -150,10 +158,11 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
     /** What a run puts on its card, now that its turn has come. `pressed`: the card as it was at the press. */
     promptToOrder(pressed: CanvasNode, prompt: string): string {
       // Nobody has typed the one that showed, and by now the card has a newer one.
-      const isOld = prompt === cardPrompt(pressed) && prompt !== onCard(pressed.id) && !typed(pressed.id);
+      const shown = prompt.trim();
+      const isOld = shown === cardPrompt(pressed) && shown !== onCard(pressed.id) && !typed(pressed.id);
       if (isOld) throw new Error(changedElsewhere);
-      const ordered = withoutSaidScript(pressed.id, prompt);
-      noteSending(pressed.id, ordered);
+      const ordered = asSent(pressed.id, prompt);
+      noteSending(pressed.id, ordered, true);
       return ordered;
     },
 
@@ -189,9 +198,11 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
 
 export type TypedPrompts = ReturnType<typeof createTypedPrompts>;
 
-/** What stands on the card itself. */
+/** What stands on the card itself. Runs leave it there without the blanks around it, so these never count. */
 const cardPrompt = (node: CanvasNode | undefined): string =>
-  [node?.editor_state?.message, node?.current_payload?.prompt].find((text) => typeof text === 'string') ?? '';
+  ([node?.editor_state?.message, node?.current_payload?.prompt].find((text) => typeof text === 'string') ?? '').trim();
+
+const isOneOf = (texts: readonly string[], text: string) => texts.some((one) => one.trim() === text.trim());
 
 /** The seller may have written on right behind the script. */
 function withoutScript(prompt: string, script = ''): string {
@@ -206,4 +217,4 @@ function withoutScript(prompt: string, script = ''): string {
 
 /** Nothing was typed since the card had it. */
 const isSaved = ({ text, began, script }: UnsavedText) =>
-  began.length === 1 && [text, withoutScript(text, script)].includes(began[0] ?? '');
+  began.length === 1 && isOneOf([text, withoutScript(text, script)], began[0] ?? '');
