@@ -104,6 +104,25 @@ test('undo takes back a phrase of several lines, and a cancelled one leaves the 
   await expectPrompt('红色[鞋]丙');
 });
 
+test('a phrase that begins with a line break while it is being composed stands there once, and so does what follows', async () => {
+  show({ start: '红色[鞋]木桌', externalImageRefs: [{ id: 'a', label: '鞋' }] });
+  await write('{ArrowLeft}{ArrowLeft}');
+  const draw = (text: string) =>
+    cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  await draw('\n满 199');
+  await draw('\n满 199\n减 20');
+  await cdp().send('Input.insertText', { text: '\n满 199\n减 20' });
+  await userEvent.keyboard('！');
+  await expectPrompt('红色[鞋]\n满 199\n减 20！木桌');
+  await draw('\n甲');
+  await draw('');
+  await userEvent.keyboard('乙');
+  await expectPrompt('红色[鞋]\n满 199\n减 20！乙木桌');
+  await draw('\n丙');
+  (editor.element() as HTMLElement).blur();
+  await expectPrompt('红色[鞋]\n满 199\n减 20！乙\n丙木桌');
+});
+
 test('a pointer that rests where the menu opens chooses nothing', async () => {
   show({ externalImageRefs: ['鞋', '杯', '灯'].map((label) => ({ id: label, label })) });
   await editor.click({ position: { x: 40, y: 56 } });

@@ -58,7 +58,9 @@ export function PromptEditor(props: PromptEditorProps) {
   const { ref, placeholder, prompt, images, history, editable, takesFocus, rules = promptRules, onChange } = props;
   const box = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
+  /** Writes in place of what an input method has half written, which is `composed`. */
   const composer = useRef<Writer>(undefined);
+  const composed = useRef('');
   const { menu, ...mention } = useReferenceMenu(images, insertReference);
 
   useLayoutEffect(() => {
@@ -78,6 +80,10 @@ export function PromptEditor(props: PromptEditorProps) {
   // React's own event of this name doesn't tell what is going to happen.
   const beforeInput = useEffectEvent((event: InputEvent) => {
     const editor = box.current;
+    if (editor && event.inputType === 'insertText' && !event.isComposing && endLost(editor, event.data ?? '')) {
+      event.preventDefault();
+      return;
+    }
     const text = textToWrite(event);
     const range = editor && (event.getTargetRanges()[0] ?? editorSelection(editor));
     if (text === undefined || !range) return;
@@ -90,6 +96,19 @@ export function PromptEditor(props: PromptEditorProps) {
     editor?.addEventListener('beforeinput', listen);
     return () => editor?.removeEventListener('beforeinput', listen);
   }, []);
+
+  /**
+   * The browser loses sight of a composition that begins with a line break, and never tells its end. What an input method
+   * writes next takes its place.
+   */
+  function endLost(editor: HTMLElement, words: string): boolean {
+    const write = composer.current;
+    if (!write) return false;
+    isComposing.current = false;
+    composer.current = undefined;
+    apply(editor, write(words));
+    return true;
+  }
 
   function insertReference(image: ComposerImage) {
     if (!box.current || !editable) return;
@@ -158,7 +177,10 @@ export function PromptEditor(props: PromptEditorProps) {
         contentEditable={editable ? 'plaintext-only' : false}
         data-placeholder={placeholder}
         spellCheck={false}
-        onBlur={mention.close}
+        onBlur={({ currentTarget }) => {
+          endLost(currentTarget, composed.current);
+          mention.close();
+        }}
         onPointerDown={mention.close}
         onKeyDown={onKeyDown}
         onInput={({ currentTarget, timeStamp }) => {
@@ -167,7 +189,10 @@ export function PromptEditor(props: PromptEditorProps) {
         onCompositionStart={({ currentTarget }) => {
           isComposing.current = true;
           const range = editorSelection(currentTarget);
-          composer.current = range && writerAt(currentTarget, range, rules.normalize);
+          composer.current ??= range && writerAt(currentTarget, range, rules.normalize);
+        }}
+        onCompositionUpdate={({ data }) => {
+          composed.current = data;
         }}
         onCompositionEnd={({ currentTarget, timeStamp, data }) => {
           isComposing.current = false;
