@@ -23,7 +23,7 @@ const states: Readonly<Record<string, StoredChanges>> = {
   // The service has failed after some of its pictures.
   broken: { status: '生成失败', taskId: 't', resultImages: ['https://img.example/1.png'] },
   // The seller may order it once more, and it is looked for all the same.
-  askedFor: { status: '提交失败', generationSubmissionState: 'unknown' },
+  askedFor: { status: '提交失败', taskId: undefined, generationSubmissionState: 'unknown' },
   // The service didn't know it when it was asked.
   missed: {
     status: '等待恢复',
@@ -33,7 +33,7 @@ const states: Readonly<Record<string, StoredChanges>> = {
   running: { status: '生成中', taskId: 't' },
   // As earlier versions wrote down what the service looks at by hand.
   reviewed: { status: '操作失败，请稍后重试', taskId: 't' },
-  lost: { status: '等待恢复', generationSubmissionState: 'unknown' },
+  lost: { status: '等待恢复', taskId: undefined, generationSubmissionState: 'unknown' },
   leaving: { status: '上传素材', generationSubmissionState: 'unconfirmed' },
   onItsWay: { status: '提交中', generationSubmissionState: 'unknown' },
   unsent: { status: '等待继续生成', generationSubmissionState: 'unconfirmed', generationRoute: 'v2' },
@@ -312,12 +312,14 @@ test('what was made good shows again once the service has it after all, and its 
 });
 
 test.each([
-  ['pictured', true],
-  ['failed', false],
-  ['unsaved', false],
-])('what sums up three clones, one of which was ordered again: the last is %s, so it goes: %s', (last, goes) => {
+  ['failed', 'pictured', true],
+  ['failed', 'failed', false],
+  ['failed', 'unsaved', false],
+  // It is given up while nobody follows the orders, as on the home page after a restart.
+  ['lost', 'pictured', true],
+])('of three clones one is %s and ordered again, the last is %s, so their sum goes: %s', (second, last, goes) => {
   const { follow, note } = createLastOrders(tasks);
-  follow();
+  const end = follow();
   const placed = (id: string) => storedTask({ id, ...states.running, createdAt: new Date().toISOString() });
   const ids = ['a', 'b', 'c'];
   note(
@@ -329,9 +331,13 @@ test.each([
     ...ids.map((id, place) => ({ ...placed(id), details: cloneDetails('whole', place) })),
   ]);
   list('a', 'pictured');
-  list('b', 'failed');
+  list('b', second);
   note([{ thing: 'b', id: 'again' }], '晨光');
   tasks.upsertGenerationTask(placed('again'));
+  if (second === 'lost') {
+    end();
+    list('b', 'askedFor');
+  }
   const hidden = () => tasks.loadGenerationTasks().flatMap((task) => (isMadeGood(task) ? task.id : []));
   expect(hidden()).toEqual(['b']);
   list('c', last);

@@ -4,10 +4,9 @@ import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { hasEnded, isAt, taskStateOf } from '../base/task-states.ts';
 import { isUnsent } from './image-requests/pending-request.ts';
 import type { OrderStanding } from './repeated-order.ts';
-import { missingCount } from './saving/part-of-order.ts';
+import { missingCount, missingText } from './saving/part-of-order.ts';
 import { batchStorageGroupId } from './store/batch-rows.ts';
-import { wholeMadeGoodBy } from './store/summed-up.ts';
-import { isHeldElsewhere, missedSince } from './store/task-records.ts';
+import { inVainSince, isHeldElsewhere, isInVain } from './store/task-records.ts';
 import * as pageTasks from './store/task-store.ts';
 
 /**
@@ -147,13 +146,12 @@ export function withMadeGood(
   // Asked at every change of the list.
   if (!tasks.some((task) => isInVain(task) && !task.madeGoodBy)) return tasks;
   const madeGood = madeGoodNow(known, tasks);
-  const marked = tasks.map((task) => withMark(task, madeGood.get(task.id)));
-  const all = marked.map((task) => withMark(task, wholeMadeGoodBy(task, marked)));
-  return all.some((task, place) => task !== tasks[place]) ? all : tasks;
+  const marked = tasks.map((task) => {
+    const madeGoodBy = madeGood.get(task.id);
+    return madeGoodBy === task.madeGoodBy ? task : { ...task, madeGoodBy };
+  });
+  return marked.some((task, place) => task !== tasks[place]) ? marked : tasks;
 }
-
-const withMark = (task: StoredGenerationTask, madeGoodBy = task.madeGoodBy): StoredGenerationTask =>
-  madeGoodBy === task.madeGoodBy ? task : { ...task, madeGoodBy };
 
 /** By failure: the request that has made it good, now or before. */
 function madeGoodNow(known: KnownOrders, tasks: readonly StoredGenerationTask[]): ReadonlyMap<string, string> {
@@ -197,12 +195,6 @@ function madeGoodNow(known: KnownOrders, tasks: readonly StoredGenerationTask[])
 const picturesOf = (requests: readonly StoredGenerationTask[]): number =>
   requests.reduce((sum, { outputCount }) => sum + (Number(outputCount) || 1), 0);
 
-/**
- * What the service doesn't know is said to have failed only after a while, and by then its page may have forgotten what was
- * ordered. Should the service have it after all, its record shows again.
- */
-const isInVain = (task: StoredGenerationTask): boolean => isAt(task, 'failed') || missedSince(task) !== undefined;
-
 /** The seller orders anew what reads like a failure, and waits for what is still being looked for. */
 const shownFirst = (one: StoredGenerationTask, other: StoredGenerationTask): number =>
   Number(isAt(other, 'failed')) - Number(isAt(one, 'failed'));
@@ -218,7 +210,7 @@ const hasLeft = (task: StoredGenerationTask): boolean =>
 /** Orders that ran at the same time were both wanted. Some records name the second of their order alone: all of it counts. */
 function hadEnded(task: StoredGenerationTask, { createdAt = '' }: StoredGenerationTask): boolean {
   const orderedAt = Date.parse(createdAt) + (createdAt.includes('.') ? 0 : 999);
-  return Date.parse(missedSince(task) ?? task.updatedAt ?? '') <= orderedAt;
+  return Date.parse(inVainSince(task)) <= orderedAt;
 }
 
 /** As a draft keeps them. Drafts of earlier versions have the last order alone, with the one before in it. */
@@ -266,10 +258,15 @@ function asListed(known: KnownOrders, tasks: readonly StoredGenerationTask[]): K
 function stateOf(task: StoredGenerationTask): RequestState {
   const { taskId, generationSubmissionState: submission, resultIndex = 0, resultImages = [] } = task;
   const state = taskStateOf(task);
+  const isPart =
+    state === 'partly' ||
+    (state === 'failed' && resultImages.length > 0) ||
+    // Whoever orders the others needn't save these first.
+    (state === 'unsaved' && missingText(task) !== '');
+  // Each picture that came has a record that says how many are missing.
+  if (isPart && resultIndex === 0) return `partly:${Math.max(missingCount(task), 1)}`;
   if (state === 'unsaved') return state;
-  // Each picture that came has a record that says so.
-  if (state === 'partly' || (state === 'failed' && resultImages.length > 0))
-    return resultIndex === 0 ? `partly:${Math.max(missingCount(task), 1)}` : 'made';
+  if (isPart) return 'made';
   if (state !== 'failed' && isUnsent(task) && isHeldElsewhere(task)) return 'unsent';
   if (state === 'failed' || state === 'cancelled') return 'failed';
   if (state === 'saved') return 'made';

@@ -280,11 +280,19 @@ test.each([
   expect(page.tasks()[0]?.status).toBe(cards[0]?.[0]);
 });
 
-test.each(['image_nanoBanana2', 'image_nanoBanana2_1', 'image_ombrix2_5', 'image_ombrix3_1'])(
-  'of four images of %s two come: to order the other two makes nothing again, also once the cards are closed',
-  async (model) => {
+test.each([
+  ['image_nanoBanana2', ''],
+  ['image_nanoBanana2', fullDisk],
+  ['image_nanoBanana2_1', ''],
+  ['image_ombrix2_5', ''],
+  ['image_ombrix2_5', fullDisk],
+  ['image_ombrix3_1', ''],
+])(
+  'of four images of %s two come (%s): to order the other two makes nothing again, also once the cards are closed',
+  async (model, reason) => {
     const page = imagePage();
     const work = page.open();
+    page.answers.save = () => reason;
     page.answers.queryOlder = (task_id) => ({ task_id, status: 'completed', result_urls: threeImages.slice(1) });
     const shown = (count: number) =>
       submission(model, { count, resolution: model === 'image_ombrix2_5' ? '2K' : '1K' });
@@ -397,12 +405,13 @@ test.each(['image_nanoBanana2', 'image_gpt'])(
 );
 
 test.each([
-  ['at once', 0],
-  ['while it was still being looked for', 5],
-  ['after it was given up', 25],
+  ['at once, just before a restart', 0, 0],
+  ['at once', 0, 3],
+  ['while it was still being looked for', 5, 3],
+  ['after it was given up', 25, 3],
 ])(
   'what never reached the service and was ordered anew %s is no failure, unless it has come after all',
-  async (_, minutes) => {
+  async (_, minutes, minutesLeft) => {
     vi.useFakeTimers({ toFake: ['Date'] });
     const page = imagePage();
     let shell = await page.restart();
@@ -426,7 +435,7 @@ test.each([
     await sweepFor(minutes);
     page.answers.submitOlder = takes;
     await order();
-    await sweepFor(3);
+    await sweepFor(minutesLeft);
     // From now on nobody remembers what was ordered.
     shell = await page.restart();
     page.open();

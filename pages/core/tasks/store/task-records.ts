@@ -46,9 +46,12 @@ const isPartlyUnsaved = (task: StoredGenerationTask) =>
 const isOwed = (task: StoredGenerationTask) =>
   mayHaveLeft(task) && (isTaskRunning(task) || isUnsaved(task) || isPartlyUnsaved(task));
 
+/** Sent, and nobody knows whether the service has it. */
+const isUnanswered = ({ taskId, generationSubmissionState }: StoredGenerationTask) =>
+  !taskId && generationSubmissionState === 'unknown';
+
 /** The seller was told that the service hasn't got it. It is asked for all the same, and only its record leads to it. */
-export const isStillAskedFor = (task: StoredGenerationTask) =>
-  !task.taskId && task.generationSubmissionState === 'unknown' && isAt(task, 'failed');
+export const isStillAskedFor = (task: StoredGenerationTask) => isUnanswered(task) && isAt(task, 'failed');
 
 const isUnsent = (task: StoredGenerationTask) =>
   !task.taskId &&
@@ -64,9 +67,16 @@ export const notFoundSince = 'notFoundSince';
 /** The detail that says when its reply got lost, up to a few minutes earlier. */
 export const lostSince = 'lostSince';
 
-/** Since when a request seems to have got lost on its way. Undefined of others. */
-export const missedSince = ({ taskId, generationSubmissionState: state, details }: StoredGenerationTask) =>
-  !taskId && state === 'unknown' ? (details?.[lostSince] ?? details?.[notFoundSince]) : undefined;
+/**
+ * Nothing has come of it, as far as anybody knows. What got lost on its way is said to have failed only after a while, and by
+ * then its page may have forgotten what was ordered since.
+ */
+export const isInVain = (task: StoredGenerationTask): boolean =>
+  isAt(task, 'failed') || (isAt(task, 'lost') && isUnanswered(task));
+
+/** Since when. To look for it changes its record. */
+export const inVainSince = ({ taskId, details, updatedAt = '' }: StoredGenerationTask): string =>
+  (!taskId && (details?.[lostSince] ?? details?.[notFoundSince])) || updatedAt;
 
 /** Without its record it is neither sent nor followed, nor does the seller get what he has paid for. */
 const mustStay = (task: StoredGenerationTask) =>

@@ -13,7 +13,8 @@ import { accountKeys } from '../../base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { runtimeLogsForStoredTask } from '../stored-run-steps.ts';
 import { changedSummaries } from './clone-summary.ts';
-import { isGenerationTaskFresh, isMadeGood, keptGenerationTasks, withStorableImages } from './task-records.ts';
+import { wholeMadeGoodBy } from './summed-up.ts';
+import { isGenerationTaskFresh, isInVain, keptGenerationTasks, withStorableImages } from './task-records.ts';
 
 /** Window events without details: whoever shows tasks reads the list again. */
 export const taskStoreChangeEvent = 'plrn-task-store-change';
@@ -98,15 +99,18 @@ export function createTaskStore(parts: TaskStoreParts) {
   function changed(task: StoredGenerationTask, changes: TaskChanges): StoredGenerationTask {
     const next = withRunSteps({ ...task, ...changes, updatedAt: new Date(parts.now()).toISOString() });
     // The service has it after all, or it was ordered anew under its own id: how it ends now is told again.
-    return isMadeGood(next) ? next : { ...next, madeGoodBy: undefined };
+    return isInVain(next) ? next : { ...next, madeGoodBy: undefined };
   }
 
   function summedUp(tasks: readonly StoredGenerationTask[]): readonly StoredGenerationTask[] {
     const states = new Map(changedSummaries(tasks).map(({ id, state }) => [id, state]));
-    if (states.size === 0) return tasks;
-    return tasks.map((task) => {
+    const now = tasks.map((task) => {
       const state = states.get(task.id);
       return state ? changed(task, state) : task;
+    });
+    return now.map((task) => {
+      const madeGoodBy = wholeMadeGoodBy(task, now);
+      return madeGoodBy ? { ...task, madeGoodBy } : task;
     });
   }
 
