@@ -4,7 +4,7 @@ import type { PageId } from '../../core/base/page-id.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { createLegacySweep } from '../../core/tasks/older-requests/legacy-sweep.ts';
-import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
+import { isMadeGood, isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { taskParts } from '../../core/tasks/task-parts.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
@@ -63,7 +63,9 @@ test.each(cases)('%s: what has failed for want of points is gone once it was mad
   const before = shop.charges.length;
   await retry.click();
   await expect.poll(() => shop.charges.length).toBeGreaterThan(before);
-  await expect.poll(() => loadGenerationTasks().filter(isTaskRunning)).toEqual([]);
+  // Of two products one may leave when the other one is made.
+  const isOpen = (task: StoredGenerationTask) => isTaskRunning(task) || (isAt(task, 'failed') && !isMadeGood(task));
+  await expect.poll(() => loadGenerationTasks().filter(isOpen)).toEqual([]);
   // The cards of 模特换姿 stay.
   if (id === 'pose_studio') await expect.element(page.getByText('请只补做这一张')).not.toBeInTheDocument();
   else await expect.poll(failures).toBe(0);
