@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { loadBrowserImage } from '../decode-image.ts';
+import { Unfetched } from '../unfetched.ts';
 import { slicedImagesFromResult } from './slice-result.ts';
 import { legacySliceSpec } from './slice-spec.ts';
 
@@ -86,8 +87,10 @@ test('a collage that cannot be cut or read fails with the reason', async () => {
   await expect(slicedImagesFromResult(reply, buyerShow, noPicture)).rejects.toThrow('结果图片读取失败，请稍后重试');
   const bytes = new TextEncoder().encode('<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"/>');
   // The browser takes the last of several types.
-  for (const contentType of ['image/svg+xml', 'image/png, image/svg+xml']) {
-    const drawing = { downloadBinary: async () => ({ ...refused, ok: true, contentType, bytes }) };
-    await expect(slicedImagesFromResult(reply, buyerShow, drawing)).rejects.toThrow('结果图片读取失败，请稍后重试');
+  for (const contentType of ['image/svg+xml', 'image/png, image/svg+xml', 'text/html; charset=utf-8']) {
+    const other = { downloadBinary: async () => ({ ...refused, ok: true, contentType, bytes }) };
+    const cut = slicedImagesFromResult(reply, buyerShow, other);
+    await expect(cut).rejects.toThrow('结果图片读取失败，请稍后重试');
+    await expect(cut).rejects.toBeInstanceOf(Unfetched);
   }
 });

@@ -54,8 +54,8 @@ async function slicedByHost(
 
 async function slicedInPage(collage: string, spec: SliceSpec, bridge: SliceBridge | undefined): Promise<ResultImages> {
   const picture = await downloadResultImage(collage, bridge);
-  // A short one can keep the window drawing for ever.
-  if (picture.type.includes('image/svg')) throw new Refusal('结果图片读取失败，请稍后重试');
+  // Media hosts may send a page in place of a picture that they can't give. A short drawing can keep the window busy for ever.
+  if (/^text\/|json|xml/.test(picture.type)) throw new Unfetched('结果图片读取失败，请稍后重试');
   return withDecodedImage(picture, (image) => {
     const { tileRatio, displayOutputCount } = spec;
     const size = { width: image.naturalWidth, height: image.naturalHeight };
