@@ -59,13 +59,13 @@ export function batchOrder(photos: readonly string[], { settings: own, materials
 /** The pages for batches without their screens, on a clock that moves when it is told to. */
 export function batchPages() {
   beginAccountScope(session);
-  vi.stubGlobal('localStorage', memoryStorage());
+  const storage = memoryStorage();
+  vi.stubGlobal('localStorage', storage);
   const sliceGeneratedImage = async ({ displayOutputCount = 1 }) => ({
     ok: true,
     previewUrls: Array.from({ length: displayOutputCount }, (_, index) => `plrn-local://tile/${index}.png`),
   });
   vi.stubGlobal('window', { pelorin: { sliceGeneratedImage }, addEventListener() {}, dispatchEvent() {} });
-  const storage = memoryStorage();
   const { clock, pass, passWhile } = movedClock();
   const sent: Fields[] = [];
   const saved: ResultsToSave[] = [];
@@ -142,12 +142,12 @@ export function batchPages() {
     };
   }
 
-  /** The same seller; what has lost its page is looked after by the new sweep. */
-  function signInAnew() {
-    beginAccountScope(session);
-    return createLegacySweep(api, session.actor_user_id, parts);
+  /** The same seller, or another one; what has lost its page is looked after by the new sweep. */
+  function signInAnew(actor_user_id = session.actor_user_id) {
+    beginAccountScope({ ...session, actor_user_id });
+    return createLegacySweep(api, actor_user_id, parts);
   }
 
   const lines = () => parts.tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id));
-  return { answers, sent, saved, uploaded, queried, parts, lines, start, signInAnew, pass, passWhile };
+  return { api, answers, sent, saved, uploaded, queried, parts, lines, start, signInAnew, pass, passWhile };
 }

@@ -16,6 +16,8 @@ const failures: Partial<Record<string, Partial<SaveItemResult>>> = {
   [noDownload]: { stage: 'download', errorCode: 'download_failed' },
   [fullDisk]: { stage: 'download', errorCode: 'ENOSPC' },
 };
+export const failureOf = (error: string): Partial<SaveItemResult> =>
+  failures[error] ?? { stage: 'write', errorCode: 'ENOENT' };
 
 /** Others are being saved there, and whoever comes now waits for his turn until the function that comes back is called. */
 export function takeAllTurns(outputDir = 'D:\\out'): () => void {
@@ -44,8 +46,7 @@ export function savingHost(refusalOf: (image: string, index: number, folder: str
     const savedPaths = reasons.map((reason, index) => (reason ? '' : `${outputDir}\\${name}_${index}.png`));
     const savedCount = savedPaths.filter(Boolean).length;
     const results = reasons.map((error, index): SaveItemResult => {
-      const failure = failures[error] ?? { stage: 'write', errorCode: 'ENOENT' };
-      return { index, ok: !error, path: savedPaths[index] ?? '', error, ...(error && failure) };
+      return { index, ok: !error, path: savedPaths[index] ?? '', error, ...(error && failureOf(error)) };
     });
     return { savedPaths, results, failures: reasons.filter(Boolean), savedCount, expectedCount: images.length };
   });
