@@ -6,6 +6,7 @@ import { imageModelRatioOptions, imageModelResolutionOptions } from '../../core/
 import { gptSizeForTierAndRatio } from '../../core/contracts/multi-image/pixel-sizes.ts';
 import { isPresent } from '../../core/contracts/record.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { stripMarketLanguageLine } from '../../core/contracts/request-rules/parameters.ts';
 import { isStrictHttpsAddress } from '../../core/contracts/web-address.ts';
 import { isUsableReferenceUrl } from '../../core/tasks/image-requests/reference-addresses.ts';
 import { isOutfitModel, newerModel, outfitGpt2kSizes } from '../outfit-models.ts';
@@ -79,6 +80,8 @@ interface Reading {
 type Meaning = Omit<OutfitLegacyCanonicalRequest, 'model'>;
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+/** Before it leaves, the client of the service takes out what the program itself says of market and language. */
+const sentPrompt = ({ prompt }: Fields): string => stripMarketLanguageLine(prompt).trim();
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 const hasNoRoles = (params: Fields) => Object.keys(recordOrEmpty(params.reference_roles)).length === 0;
 const offers = (options: readonly { value: string }[], chosen: string) => options.some(({ value }) => value === chosen);
@@ -128,7 +131,7 @@ function readPoster({ request, params, urls, ratio }: Reading): Meaning {
     !isPresent(request, 'product_urls') &&
     !isPresent(request, 'reference_image_ids');
   refuseUnless(isComplete, '批量换装原普通图片请求的素材、提示词或尺寸不完整');
-  return { workflow: 'poster', urls, ratio, size, prompt: textOf(request.prompt).trim() };
+  return { workflow: 'poster', urls, ratio, size, prompt: sentPrompt(request) };
 }
 
 function readMultiImage({ request, params, model, urls, ratio }: Reading): Meaning {
@@ -141,7 +144,7 @@ function readMultiImage({ request, params, model, urls, ratio }: Reading): Meani
     (!isPresent(params, 'task_type') || params.task_type === 'multi_image') &&
     hasNoRoles(params);
   refuseUnless(isComplete, '批量换装原普通图生图请求的提示词、清晰度或比例不完整');
-  return { workflow: 'multi_image', urls, ratio, size, prompt: textOf(request.prompt).trim() };
+  return { workflow: 'multi_image', urls, ratio, size, prompt: sentPrompt(request) };
 }
 
 /** '' for a mode that nobody knows. */

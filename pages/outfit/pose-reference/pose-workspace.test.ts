@@ -45,7 +45,8 @@ test.each(['image_gpt_2_5', 'image_gpt', 'image_ombrix3_1'])(
   'with %s each picture takes a pose, and is named after its piece',
   async (model) => {
     const page = await openPage();
-    await page.arrange([2, 3, 0], { model, mode: 'sequence' });
+    // Older models don't get the sentence about the market. That is no reason to hold the order back.
+    await page.arrange([2, 3, 0], { model, mode: 'sequence', prompt: '自然光\n面向跨境电商，文案语言：English。' });
     await page.generate();
     await page.passMinutes(2);
     const { saved, sent, sentIds, uploaded } = page.computer;
