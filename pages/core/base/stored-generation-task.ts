@@ -83,7 +83,7 @@ export interface StoredGenerationTask {
   readonly generationRoute?: 'v2';
   readonly generationSubmissionState?: GenerationSubmissionState;
   readonly generationQueryPath?: string;
-  /** Of a failure: the later request for the same, once that had left. */
+  /** Of what has failed, or seems to have got lost: the later request for the same, once that had left. */
   readonly madeGoodBy?: string;
   /**
    * Of results that could not be saved: their download has failed, which says nothing against their folder. Earlier versions

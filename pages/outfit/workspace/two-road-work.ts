@@ -5,7 +5,8 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
-import { ordersOfTasks, withMadeGood } from '../../core/tasks/last-orders.ts';
+import { ordersOfTasks } from '../../core/tasks/last-orders.ts';
+import { withMadeGood } from '../../core/tasks/made-good.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import type { SavePress } from '../../core/tasks/saving/save-press.ts';
 import { hasComeSince } from '../../core/tasks/saving/saving-turns.ts';
