@@ -40,7 +40,12 @@ const choice = page.getByLabelText('模板', { exact: true });
 async function save(name: string) {
   await page.getByText('保存模板').click();
   await page.getByPlaceholder('模板名称').fill(name);
-  await page.getByText('确认保存').click();
+  // The dialog closes with it. The browser's driver may not have heard of its click by then, and would look for the button.
+  await expect.element(page.getByText('确认保存')).toBeEnabled();
+  page
+    .getByText('确认保存')
+    .element()
+    .dispatchEvent(new MouseEvent('click', { bubbles: true }));
 }
 
 test('the form in use becomes a template, which fills it again', async () => {
@@ -49,10 +54,8 @@ test('the form in use becomes a template, which fills it again', async () => {
   await page.getByText('取消').click();
 
   await prompt.fill('白底棚拍');
-  // It closes by itself, perhaps before a busy machine has told the end of the click.
-  const isSaved = expect.element(page.getByText('已保存：棚拍，云端稍后同步')).toBeVisible();
   await save('棚拍');
-  await isSaved;
+  await expect.element(page.getByText('已保存：棚拍，云端稍后同步')).toBeVisible();
   await expect.poll(() => document.querySelector('[role=dialog]')).toBeNull();
   const [template] = loadSavedTemplates();
   expect(template).toMatchObject({
