@@ -158,7 +158,9 @@ async function playSeller(seed: number): Promise<void> {
       void canvas.placeScript(film, { scriptText: `脚本${scripts}。`, imageRefs: [], settings });
     },
     run() {
-      const node = canvas.nodeOf(oneOf(onBoard()).id);
+      const card = oneOf(onBoard());
+      if (random() < 0.5) type(card);
+      const node = canvas.nodeOf(card.id);
       if (!node || canvas.runRefusal(node)) return;
       const texts = canvas.upstreamReferenceNodes(node.id).flatMap((one) => nodeDocumentText(one) || []);
       // An earlier script that still feeds the film gives way before its turn, or he has read that it can't.
@@ -168,6 +170,11 @@ async function playSeller(seed: number): Promise<void> {
       canvas.select(node.id);
       void canvas.runSelectedNode();
     },
+    runMore: () => hands.run(),
+    takeSnapshot: () => canvas.takeUndoSnapshot(),
+    undo: () => void canvas.undoCanvas(),
+    redo: () => void canvas.redoCanvas(),
+    rename: () => void canvas.rename(`画布${words}`),
     wait,
     loseSome() {
       lossRate = lossRate ? 0 : random();
