@@ -72,7 +72,9 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
     const countOf = ({ task }: Ordered) => Number(task.outputCount) || 1;
     const counts = new Map<number, number>();
     for (const [other, order] of ordered) {
-      const isSeen = states.has(other) || isAt(order.task, 'failed', 'lost');
+      // Of the older models whatever leaves is answered or looked for.
+      const isLeaving = order.task.generationSubmissionState === 'unknown' && order.task.generationRoute !== 'v2';
+      const isSeen = states.has(other) || isLeaving || isAt(order.task, 'failed', 'lost');
       if (!isSeen || order.picture !== failure?.picture || order.press <= failure.press) continue;
       counts.set(order.press, (counts.get(order.press) ?? 0) + countOf(order));
     }

@@ -240,7 +240,10 @@ function madeGoodOf(story: string): string[] {
       note(requests, wishes);
       const createdAt = new Date(now).toISOString();
       tasks.upsertGenerationTasks(
-        requests.map(({ id, outputCount }) => storedTask({ id, ...states.leaving, outputCount, createdAt })),
+        requests.map(({ id, state, outputCount }) => {
+          const { generationRoute } = states[state] ?? {};
+          return storedTask({ id, ...states.leaving, generationRoute, outputCount, createdAt });
+        }),
       );
       return requests;
     });
@@ -261,6 +264,8 @@ test.each([
   // The later card speaks for both.
   ['晨光:failed 晨光:failed', ['1a']],
   ['晨光:failed 晨光:failed 晨光:made', ['2a', '1a']],
+  // The program may end before the service has answered.
+  ['晨光:failed 晨光:onItsWay', ['1a']],
   // It hasn't left.
   ['晨光:failed 晨光:leaving', []],
   ['晨光:failed 晨光:unsent', []],

@@ -1,8 +1,9 @@
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { hasEnded, isAt } from '../base/task-states.ts';
+import { mayHaveLeft } from './image-requests/pending-request.ts';
 import type { KnownOrders, LastOrder } from './last-orders.ts';
 import { batchStorageGroupId } from './store/batch-rows.ts';
-import { inVainSince, isInVain } from './store/task-records.ts';
+import { inVainSince, isHeldElsewhere, isInVain } from './store/task-records.ts';
 
 /**
  * Once an order has left that was placed after a failure, for the same thing, with the same wishes and for as many pictures,
@@ -73,9 +74,12 @@ const shownFirst = (one: StoredGenerationTask, other: StoredGenerationTask): num
 /** Nothing of it was made. */
 const isFailure = (task: StoredGenerationTask): boolean => isInVain(task) && !task.resultImages?.length;
 
-/** While it is on its way it may still come back unsent, without a connection or after a change of price. */
+/** On its way, only what is held elsewhere may still come back unsent, without a connection or after a change of price. */
 const hasLeft = (task: StoredGenerationTask): boolean =>
-  Boolean(task.taskId) || isAt(task, 'lost') || (hasEnded(task) && !isAt(task, 'cancelled'));
+  Boolean(task.taskId) ||
+  isAt(task, 'lost') ||
+  (mayHaveLeft(task) && !isHeldElsewhere(task)) ||
+  (hasEnded(task) && !isAt(task, 'cancelled'));
 
 /** Orders that ran at the same time were both wanted. Some records name the second of their order alone: all of it counts. */
 function hadEnded(task: StoredGenerationTask, { createdAt = '' }: StoredGenerationTask): boolean {
