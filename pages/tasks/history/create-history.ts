@@ -70,7 +70,6 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
     if (isRefreshing) return;
     isRefreshing = true;
     try {
-      // Saving results may take minutes; the service's list needn't wait for it.
       if (apiClient.accessToken) await Promise.all([readItems(), followTasks()]);
       if (isCurrent()) showRefreshed();
     } finally {
@@ -95,15 +94,21 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   }
 
   async function followTasks(): Promise<void> {
-    for (const { id, taskId = '' } of loadTasks().filter(isOpenTask)) {
+    const taskIds = new Set(loadTasks().flatMap((task) => (isOpenTask(task) ? (task.taskId ?? '') : [])));
+    for (const taskId of taskIds) {
       if (!isCurrent()) return;
-      const follow = async () => {
-        // Whoever followed it until now may have ended it.
-        const task = storedTask(id);
-        if (task && isOpenTask(task)) await followOpenTask(work, task);
-      };
+      // A film may take half an hour, and a drive that has gone never ends. The others are still to be asked for.
+      await new Promise<void>((go) => void unlessClaimed(taskId, () => followTask(taskId, go)).finally(go));
+    }
+  }
+
+  /** Of the pictures of one order, each may have a record. */
+  async function followTask(taskId: string, onSaving: () => void): Promise<void> {
+    for (const { id } of loadTasks().filter((task) => task.taskId === taskId)) {
+      // Whoever followed it until now may have ended it.
+      const task = storedTask(id);
       // What fails stays open, and the next refresh asks again.
-      await unlessClaimed(taskId, follow).catch(() => false);
+      if (task && isOpenTask(task)) await followOpenTask(work, task, onSaving).catch(() => undefined);
     }
   }
 

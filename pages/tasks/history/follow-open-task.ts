@@ -23,9 +23,14 @@ export function isOpenTask(task: StoredGenerationTask): boolean {
 }
 
 /** Asks the service how far a task is, and saves its results once they are there. */
-export async function followOpenTask(work: HistoryWork, task: StoredGenerationTask): Promise<void> {
+export async function followOpenTask(
+  work: HistoryWork,
+  task: StoredGenerationTask,
+  onSaving: () => void,
+): Promise<void> {
   const { id, progress, generationRoute, generationTerminalReceipt: receipt } = task;
   if (isV2ImageRequest(task) || (generationRoute === 'v2' && receipt)) {
+    onSaving();
     await resaveHistoryTask(work, task);
     return;
   }
@@ -35,6 +40,7 @@ export async function followOpenTask(work: HistoryWork, task: StoredGenerationTa
   const hasResults =
     status === '' ? payloadHasResultUrls(reply) : isTaskFailed(status) && hasPartialResults(task, reply);
   if (isTaskDone(status) || hasResults) {
+    onSaving();
     await restoreCompletedStoredTask(task, reply, { sources: [latestImages(work.apiClient, task, reply, pageClock)] });
     return;
   }

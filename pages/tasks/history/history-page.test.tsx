@@ -101,3 +101,23 @@ test('a long list shows the rest when it is scrolled to, and a failure stays to 
   await row('任务 99.').getByRole('button').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('任务仍在处理中');
 });
+
+test('a film that takes long to save keeps neither the list nor the pictures after it waiting', async () => {
+  const film = 'https://img.example/1.mp4';
+  store({ taskId: 't2', id: 'picture', title: '白帆布鞋', status: '生成中' });
+  store({ taskId: 't1', id: 'film', title: '红帆布鞋', status: '生成中', page: 'video' });
+  saveGeneratedImages.mockImplementationOnce(() => new Promise(() => {}));
+  replies = {
+    '/client/generation/tasks/t1': { status: 2, result_urls: [film] },
+    '/client/generation/tasks/t2': { status: 2, result_urls: [image] },
+    '/account/history': { items: [{ id: '1', task_name: '白底图' }] },
+  };
+  show();
+  await expect.element(row('白帆布鞋')).toHaveTextContent('生成完成');
+  await expect.element(page.getByText(/^已刷新：/)).toBeVisible();
+
+  replies['/account/history'] = { items: [{ id: '2', task_name: '详情页' }] };
+  await page.getByRole('button', { name: '刷新状态' }).click();
+  await expect.element(row('详情页')).toBeInTheDocument();
+  await expect.element(page.getByText(/^已刷新：/)).toBeVisible();
+});
