@@ -6,13 +6,16 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
-import { unlessClaimed } from '../../core/tasks/poll-claims.ts';
+import { isFinishedReply } from '../../core/tasks/older-requests/restore-task.ts';
+import { activeBatchPollTaskIds, unlessClaimed } from '../../core/tasks/poll-claims.ts';
 import { nowText } from '../../core/tasks/run-steps.ts';
 import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { hasComeSince, whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { loadGenerationTasks, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
+import { queryStoredTask } from '../../core/tasks/task-route.ts';
 import { followOpenTask, isOpenTask } from './follow-open-task.ts';
 import type { HistoryEntry } from './history-rows.ts';
 import { type HistoryWork, resavedText, storedTask } from './history-work.ts';
@@ -120,12 +123,24 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
       row.source === 'local' ? [row.task] : loadGenerationTasks().filter((task) => task.taskId === taskId);
     const haveCome = () =>
       records.length > 0 && records.every((task) => hasComeSince(task, storedTask(task.id) ?? task));
-    const save = async () => (haveCome() ? resavedText(true) : saveRow(row));
-    const message = await whilePressed(taskId ?? '', save).then(
+    const save = async () => {
+      await assertMade(records);
+      return whilePressed(taskId ?? '', async () => (haveCome() ? resavedText(true) : saveRow(row)));
+    };
+    const message = await save().then(
       (text) => ({ text: `${text}：${nowText()}`, stays: true, hasFailed: text.includes('失败') }),
       (error) => ({ text: messageForSeller(error), stays: true, hasFailed: true }),
     );
     if (isCurrent()) view.setState({ savingKey: '', message });
+  }
+
+  /** Whoever follows a task holds it until the service has made it, which may take long, and saves it then. */
+  async function assertMade(records: readonly StoredGenerationTask[]): Promise<void> {
+    const followed = records.find(
+      (task) => activeBatchPollTaskIds.has(task.taskId ?? '') && isAt(storedTask(task.id) ?? task, 'open', 'lost'),
+    );
+    const isMade = !followed || isFinishedReply(await queryStoredTask(apiClient, followed));
+    refuseUnless(isMade, '任务仍在处理中，请稍后刷新历史记录');
   }
 
   async function saveRow(row: HistoryEntry): Promise<string> {

@@ -75,6 +75,16 @@ test('a press while the page that made a result still saves it waits for that, a
   expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
 });
 
+test('a press while the page still waits for the service says so at once', async () => {
+  store({ status: '生成中' });
+  acquireBatchPollTask('t1');
+  replies = { '/client/generation/tasks/t1': { status: 1 } };
+  show();
+  await row('红帆布鞋').getByRole('button', { name: '重新保存' }).click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('任务仍在处理中');
+  releaseBatchPollTask('t1');
+});
+
 test('what was made elsewhere meanwhile is listed as soon as the page shows again', async () => {
   vi.useFakeTimers({ toFake: ['setInterval'] });
   replies = { '/account/history': { items: [{ id: '1', task_name: '白底图' }] } };
