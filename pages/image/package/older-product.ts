@@ -175,7 +175,8 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     const { task_ids: taskIds, files } = came;
     // Where its first folder was gone, the pictures lie in another one, and the report beside them.
     const record = work.tasks.loadGenerationTasks().find(({ id }) => id === ends[0]?.id);
-    progress.takeFolder(productFolderOf(type, record?.outputDir) || undefined);
+    const folder = productFolderOf(type, record?.outputDir);
+    progress.takeFolder(folder || undefined);
     const failures = ends.filter(({ error }) => error !== undefined);
     // First what has to be ordered anew.
     const failed = failures.find(({ isUnsaved }) => !isUnsaved) ?? failures[0];
@@ -187,7 +188,8 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     }
     progress.show(type, '保存中', taskIds.length > 0 ? `任务 ID ${taskIds.join(', ')}` : '正在保存本地文件');
     progress.succeed(type, { ...came, ...(type === 'sku_images' && packs) });
-    await progress.writeReport();
+    // Pictures that the seller has saved elsewhere are there, even if the folder of the product has gone.
+    await (folder ? progress.writeReport() : report());
     progress.show(type, '已完成', files.length > 0 ? `已保存 ${files.length} 个文件` : '已完成');
   }
 

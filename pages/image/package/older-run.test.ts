@@ -181,6 +181,23 @@ test('a picture that is saved from its card while others are still made counts a
   expect(work.view.getState().rows.map(({ statuses }) => statuses.white_bg)).toEqual(['已完成', '已完成']);
 });
 
+test('a picture that the seller saves elsewhere is there, also when the folder with the report has gone', async () => {
+  const page = packagePage();
+  page.answers.save = () => '无法创建保存目录';
+  page.answers.report = () => Promise.reject(new Error('ENOENT: no such file or directory'));
+  const work = page.open();
+  await work.submit(packageOrder(['杯子'], { steps: ['white_bg'] }));
+  const { log } = work.view.getState();
+  for (const { id } of page.tasks.loadGenerationTasks()) {
+    const details = { 已保存路径: 'E:\\上架\\1.png' };
+    page.tasks.patchGenerationTask(id, { status: '已完成', outputDir: 'E:\\上架', details });
+  }
+  await page.pass(0);
+  const { rows, log: later } = work.view.getState();
+  expect(rows[0]).toMatchObject({ statuses: { white_bg: '已完成' }, details: { white_bg: '已保存 1 个文件' } });
+  expect(later).toEqual(log);
+});
+
 test('what an earlier start has left running is said before a press, also without photos', async () => {
   const page = packagePage();
   page.answers.submitOlder = () => {

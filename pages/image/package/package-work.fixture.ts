@@ -37,6 +37,7 @@ export function packagePage() {
     /** How long a file takes, or why it fails. */
     upload: async (_name: string): Promise<void> => undefined,
     prepare: async (folder: string): Promise<string> => folder,
+    report: async (): Promise<void> => undefined,
     /** The reason why an image can't be saved. */
     save: (_image: string, _index: number, _folder: string): string => '',
   });
@@ -80,6 +81,7 @@ export function packagePage() {
             outputDir: await answers.prepare(`${parentDir}\\${folderName}`),
           }),
           productPackageWriteFiles: async (request) => {
+            await answers.report();
             written.push(request);
             return { ok: true, written: request.files.map(({ relativePath }) => relativePath) };
           },
