@@ -602,6 +602,17 @@ test('a line of the instruction that a joined text card says as well is paid for
   expect(await paidPrompt(canvas, picture)).toBe(`${typed}\n红色杯子`);
 });
 
+test.each(['drop-request', 'drop-reply'] as const)(
+  'nobody reads of a broken connection (%s) when the instruction was saved all the same',
+  async (kind) => {
+    const picture = await add('image');
+    service.faults.order({ path: `nodes/${picture}`, kind });
+    canvas.setNodePrompt(picture, '晨光');
+    await canvas.savePrompts();
+    expect([kept()?.nodes[0]?.editor_state?.message, noticeOf(canvas)]).toEqual(['晨光', '']);
+  },
+);
+
 test('an instruction can be typed and saved while the page store is full', async () => {
   const picture = await add('image');
   computer.storage.room = 0;

@@ -170,6 +170,20 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
 
   const change: typeof changeInTurn = (...given) => turn(() => changeInTurn(...given));
 
+  /**
+   * For use inside a turn. The connection may break, or something else on the canvas change elsewhere: what fails gets a
+   * second try. When that succeeds, nobody needs to read of the first.
+   */
+  async function tryTwice(attempt: () => Promise<boolean>): Promise<boolean> {
+    const { notice: before } = state.getState();
+    if (await attempt()) return true;
+    const { notice: failure } = state.getState();
+    const isDone = await attempt();
+    const isMended = isDone && failure !== changedElsewhere && state.getState().notice === failure;
+    if (isMended) show({ notice: before });
+    return isDone;
+  }
+
   /** Undo can show a card that the service no longer has. Whoever works on it learns so, and the card goes. */
   function checkHeld(id: string): void {
     if (held.has(id)) return;
@@ -195,6 +209,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     nextChange,
     change,
     changeInTurn,
+    tryTwice,
     updateNode,
     unsavedPlaces,
     awaitingIds,

@@ -105,17 +105,16 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
 
   /** For use inside a turn. Whether the canvas has the card, with its content and its line. */
   async function saveCard(card: CanvasNode, filmId?: string): Promise<boolean> {
-    // The connection may break, or something else on the canvas change elsewhere: what fails gets a second try.
     const made = await local.persistOptimisticNode(card.id, changeTwice);
     if (!made) return false;
     const write = () => changes.inTurn.writeNodePayload(made.id, card.current_payload ?? {}, 'edit');
-    const isWritten = (await write()) || (await write());
+    const isWritten = await document.tryTwice(write);
     if (!isWritten) {
       const { current_payload = null } = document.heldNode(made.id) ?? {};
       document.updateNode(made.id, (node) => ({ ...node, current_payload }));
     }
     const join = () => changes.inTurn.addEdge(made.id, filmId ?? '', lineOf(card), localEdgeId(card.id));
-    const isJoined = !filmId || (await join()) || (await join());
+    const isJoined = !filmId || (await document.tryTwice(join));
     return isWritten && isJoined;
   }
 
@@ -126,7 +125,7 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     const ids = earlier().map(({ id }) => id);
     for (const { id, source_node_id: source, target_node_id: target } of state.getState().edges) {
       const isOld = target === filmId && ids.includes(source);
-      if (isOld && !(await changes.inTurn.removeEdge(id))) await changes.inTurn.removeEdge(id);
+      if (isOld) await document.tryTwice(() => changes.inTurn.removeEdge(id));
     }
     return earlier().some(({ type }) => type === 'markdown');
   }

@@ -61,10 +61,9 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
     keep(nodeId, { text, began, ...ofScript });
   }
 
-  /** Before it leaves: the program may end at any moment. Newer words from the other market stay in the field, too. */
+  /** Before it leaves: the program may end at any moment. */
   function noteSending(nodeId: string, text: string, isOrder = false): void {
-    const shown = nodePrompt(nodeId);
-    const record = typed(nodeId) ?? (shown === text ? undefined : { text: shown, began: [shown] });
+    const record = typed(nodeId);
     if (!record) return;
     const began = [...new Set([...record.began, text])];
     keep(nodeId, { ...record, began, ...(isOrder && record.script && { isOrdered: true }) });
@@ -116,17 +115,16 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
         const settings = { ...editor_state, message };
         return document.apiClient.patchCanvasNode(document.canvasId, id, { editor_state: settings, ...mark });
       },
-      (reply) => {
-        document.takeNode(reply);
-        return true;
-      },
+      document.takeNode,
       () => canBeSaved(nodeId),
     );
 
   const savePrompt = (nodeId: string) =>
     document.turn(async () => {
-      // Something else on the canvas may have changed elsewhere, so it gets a second try.
-      void ((await send(nodeId)) || (await send(nodeId)));
+      await document.tryTwice(async () => {
+        await send(nodeId);
+        return onCard(nodeId) === asSent(nodeId, nodePrompt(nodeId));
+      });
       settle(nodeId);
     });
 
@@ -162,6 +160,10 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
       const isOld = shown === cardPrompt(pressed) && shown !== onCard(pressed.id) && !typed(pressed.id);
       if (isOld) throw new Error(changedElsewhere);
       const ordered = asSent(pressed.id, prompt);
+      const now = onCard(pressed.id);
+      // The other market has saved newer words since the press. They stay in the field.
+      const isNewer = now !== cardPrompt(pressed) && now !== ordered && !typed(pressed.id);
+      if (isNewer) keep(pressed.id, { text: now, began: [now] });
       noteSending(pressed.id, ordered, true);
       return ordered;
     },
