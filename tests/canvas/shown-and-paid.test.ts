@@ -229,6 +229,22 @@ test('nothing is paid for without a photo whose deletion undo comes too late for
   expect(paid()).toEqual([{ ...asShown, pictures: [] }]);
 });
 
+test('whoever presses once a save of places has failed tries again, also while the next one still waits', async () => {
+  service.faults.order({ path: 'snapshot', kind: 'drop-request' });
+  service.faults.order({ path: `nodes/${text}`, kind: 'hold-reply' });
+  canvas.moveNodes(new Map([[picture, { position: { x: 900, y: 0 } }]]));
+  void canvas.flushLayout();
+  const renaming = canvas.patchNode(text, { title: '卖点' });
+  const waiting = canvas.flushLayout();
+  await until(() => service.faults.list().length === 0);
+  const run = generate(canvas, picture);
+  const deleting = canvas.removeNode(photo);
+  service.faults.release();
+  expect(await Promise.all([renaming, waiting, deleting])).toEqual([true, false, true]);
+  await run;
+  expect(paid()).toEqual([asShown]);
+});
+
 test('what is changed after the press comes after the run, and what was deleted before it comes before', async () => {
   await holdTheLine();
   const run = generate(canvas, picture);

@@ -13,6 +13,7 @@ export function createLayoutSaving(document: CanvasDocumentBase) {
   let isSelectionUnsaved = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let flight: Promise<boolean> | undefined;
+  let failureCount = 0;
 
   function saveSoon(): void {
     clearTimeout(timer);
@@ -59,6 +60,7 @@ export function createLayoutSaving(document: CanvasDocumentBase) {
       return true;
     } catch (error) {
       putBack();
+      failureCount += 1;
       document.handleFailure(error, '画布布局未能保存');
       return false;
     }
@@ -66,13 +68,13 @@ export function createLayoutSaving(document: CanvasDocumentBase) {
 
   /**
    * True when nothing is left unsaved. It takes its turn at once, so what is asked for next leaves after it. Who waits for a
-   * save that fails doesn't try again.
+   * save that fails doesn't try again; who asks later does.
    */
   function flushLayout(): Promise<boolean> {
-    const before = flight ?? Promise.resolve(document.isWanted());
-    if (!flight && !hasUnsaved()) return before;
+    if (!flight && !hasUnsaved()) return Promise.resolve(document.isWanted());
+    const countBefore = failureCount;
     const own = document
-      .turn(async () => (await before) && save())
+      .turn(async () => failureCount === countBefore && save())
       .finally(() => {
         if (flight === own) flight = undefined;
       });
