@@ -102,6 +102,25 @@ test('both pages begin with the last settings for films; pictures go with a chan
   await expect.element(page.getByRole('row', { name: /视频任务 02.*已填写脚本/ })).toBeVisible();
 });
 
+test.each([
+  ['普通匹配', '场景'],
+  ['精确匹配', '模特'],
+])('with %s a corrected choice of %s图 takes the place of the first one', async (match, kind) => {
+  show();
+  const photo = (name: string) => new File([''], name, { type: 'image/jpeg' });
+  await page.getByLabelText(/就创建多少条线路/).upload(photo('杯.jpg'));
+  await page.getByText(match, { exact: true }).click();
+  await page.getByLabelText(`${kind}图`, { exact: true }).upload([photo('错.jpg'), photo('也错.jpg')]);
+  const change = page.getByLabelText(`更换${kind}图`);
+  await change.upload(photo('对.jpg'));
+  await expect.element(page.getByTitle('对.jpg')).toBeVisible();
+  expect(page.getByTitle(/错.jpg/).elements()).toEqual([]);
+
+  await page.getByRole('button', { name: `删除${kind}1` }).click({ force: true });
+  await expect.element(page.getByLabelText(`${kind}图`, { exact: true })).toBeInTheDocument();
+  await expect.element(change).not.toBeInTheDocument();
+});
+
 test('a new default folder is used by both kinds of batch', async () => {
   rememberDefaultOutputRoot('D:\\旧');
   show();

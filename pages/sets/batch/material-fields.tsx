@@ -1,3 +1,4 @@
+import { Plus, Upload } from 'lucide-react';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { SectionHead, Segmented, Strip } from '../../ui/index.ts';
 import {
@@ -118,8 +119,10 @@ type CompactFilePickerProps = {
   onChange: (files: File[]) => void;
 };
 
+/** As with the products, what is chosen replaces what was there. */
 function CompactFilePicker({ kind, note, files, onChange }: CompactFilePickerProps) {
   const title = `${kind}图`;
+  const isEmpty = files.length === 0;
   return (
     <div className={s.kind}>
       <SectionHead title={title} end={note} />
@@ -132,7 +135,12 @@ function CompactFilePicker({ kind, note, files, onChange }: CompactFilePickerPro
             onRemove={() => onChange(files.filter((one) => one !== file))}
           />
         ))}
-        <PictureDropTarget tile title={title} onFiles={(added) => onChange([...files, ...added])} />
+        <PictureDropTarget
+          tile
+          title={isEmpty ? title : `更换${title}`}
+          icon={isEmpty ? Plus : Upload}
+          onFiles={onChange}
+        />
       </Strip>
     </div>
   );
