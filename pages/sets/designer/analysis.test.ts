@@ -166,7 +166,7 @@ test.each([
     () => Promise.reject(new ApiRequestError(429, {}, '请求过于频繁，请稍后重试')),
     '请求过于频繁，请稍后重试',
   ],
-  ['a 500', () => Promise.reject(new ApiRequestError(500, {}, '服务内部错误')), '服务内部错误'],
+  ['a 500', () => Promise.reject(new ApiRequestError(500, {}, 'Internal Server Error')), '操作失败，请稍后重试。'],
   ['no task', () => ({ status: 'ok' }), '分析结果暂无法确认，请重试；如仍失败请联系支持。'],
   [
     'items numbered 1, 3, 2',

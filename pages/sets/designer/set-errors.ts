@@ -1,7 +1,6 @@
 import { customerMessage, friendlyErrorText } from '../../core/api/error-texts/customer-message.ts';
 import { errorHttpStatus, errorPayloadOrSelf } from '../../core/api/error-texts/search-payload.ts';
 import { Refusal } from '../../core/base/refusal.ts';
-import { ApiRequestError } from '../../core/base/request-errors.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import { replyErrorText } from './service-replies.ts';
 
@@ -60,8 +59,6 @@ export function setDesignerErrorText(error: unknown, kind: Kind): string {
       ((status !== undefined && known.statuses?.includes(status)) || known.words?.test(text)),
   );
   if (rule) return rule.text;
-  // Failed calls bring a sentence of their own.
-  if (error instanceof ApiRequestError && error.message) return error.message;
   return friendlyErrorText(text.replace(/(?:请稍后重试[。.]?\s*){2,}/g, '请稍后重试。').trim());
 }
 
