@@ -70,6 +70,26 @@ test('on a laptop nothing in the head covers anything else, whether the prompts 
   expect(isTidy()).toBe(true);
 });
 
+test('a long note ends before the button that cites a photo', async () => {
+  const designer = designerPage();
+  const work = designer.open();
+  await designer.pass(1);
+  work.updateMaterials(() => [materialOf('cup', 'product')]);
+  work.changeNotes('保温杯 473 ml，8" 高，'.repeat(20));
+  render(
+    <Layer>
+      <PromptTable work={work} />
+    </Layer>,
+  );
+  const notes = page.getByRole('textbox', { name: '补充说明（支持 @ 图片引用）' });
+  await expect.element(notes).toHaveTextContent('473 ml');
+  const words = new Range();
+  words.selectNodeContents(notes.element());
+  const button = page.getByRole('button', { name: '引用图片候选' }).element().getBoundingClientRect();
+  const covered = [...words.getClientRects()].filter(({ right }) => right > button.left);
+  expect(covered).toEqual([]);
+});
+
 test('another kind of set asks before it empties what the seller has typed', async () => {
   render(
     <Layer>
