@@ -26,14 +26,14 @@ export function settingsFor(
   { duration, ratio, resolution }: Partial<FilmSettings>,
 ): FilmSettings {
   return {
-    duration: duration === undefined ? defaults.duration : nearest(durations, duration),
+    duration: duration === undefined ? defaults.duration : nearestLength(durations, duration),
     ratio: ratios.find((offered) => offered === ratio) ?? defaults.ratio,
     resolution: resolutions.find((offered) => isSameText(offered, resolution)) ?? defaults.resolution,
   };
 }
 
 /** A film that is a little shorter is nearer to the wish than the usual one. */
-function nearest(offered: readonly number[], wish: number): number {
+export function nearestLength(offered: readonly number[], wish: number): number {
   const distance = (seconds: number) => Math.abs(seconds - wish);
   return offered.toSorted((one, other) => distance(one) - distance(other))[0] ?? wish;
 }

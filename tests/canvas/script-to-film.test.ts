@@ -105,6 +105,23 @@ test('the card keeps the settings of the script, and its composer shows them', a
   });
 });
 
+test('whoever looks through the models finds the length and the sound of his film again', async () => {
+  await canvas.placeScript(film, scriptOf([], { generateAudio: true }));
+  const whole = { ...settings, generate_audio: true };
+  for (const [model, expected] of [
+    ['video_google_omni', whole],
+    ['video_minimax_h3', { ...settings, duration_seconds: 10 }],
+    ['video_motion_transfer', {}],
+    ['video_google_omni', whole],
+  ] as const) {
+    canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
+    await canvas.pickNodeModel(model);
+    expect(cardOf(canvas, film).editor_state).toMatchObject({ ...expected, logical_model_key: model });
+  }
+  await canvas.runSelectedNode();
+  expect(cardOf(canvas, film).editor_state).toMatchObject(whole);
+});
+
 test('what the model can’t take is named and left out, also photos beside those that the card has', async () => {
   canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
   await canvas.pickNodeModel('video_minimax_h3');

@@ -1,5 +1,6 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import { nearestLength } from '../../forms/film-settings.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from './model-routes.ts';
 import {
@@ -9,6 +10,7 @@ import {
   isModelField,
   isSchemaRoute,
   isUsableRoute,
+  takesSound,
   workflowImageModel,
 } from './spec-options.ts';
 
@@ -27,7 +29,7 @@ export function withoutModelFields(node: Settings, routes: readonly CanvasModelR
 /**
  * The settings of a card, with everything filled that its model asks for. `routes` are those of the card. Stored values
  * stay, also when the model no longer offers them: the seller is told so before a run. With `newModel` only what the new
- * model offers too is kept.
+ * model offers too is kept, and of a film's length what comes nearest.
  */
 export function normalizeCanvasSettings(
   node: Settings,
@@ -48,6 +50,8 @@ export function normalizeCanvasSettings(
   const { resolutions } = canvasSpecOptions(node, route, '', count);
   const resolution = keep(wantedResolution(node, model, route, base), resolutions) ?? resolutions[0] ?? '';
   const { ratios, durations } = canvasSpecOptions(node, route, resolution, count);
+  const seconds = base.duration_seconds ?? durations[0];
+  const hasSound = node.editor_state?.generate_audio === true && (!isSwitching || takesSound(route));
   const ratio = keep(base.aspect_ratio, ratios) ?? (ratios.includes('1:1') ? '1:1' : (ratios[0] ?? ''));
 
   return {
@@ -59,21 +63,23 @@ export function normalizeCanvasSettings(
     quality: isSwitching ? undefined : base.quality,
     generate_count: count,
     ...(node.type === 'video' && {
-      duration_seconds: isSwitching ? durations[0] : (base.duration_seconds ?? durations[0]),
-      generate_audio: !isSwitching && base.generate_audio === true,
+      duration_seconds: isSwitching && seconds ? nearestLength(durations, Number(seconds)) : seconds,
+      generate_audio: hasSound,
     }),
   };
 }
 
-/** The settings of a card for another model, which keeps the ratio and resolution of the form when it offers them, too. */
+/** The settings of a card for another model, which keeps of the form what it offers, too. */
 export function settingsForModel(
   node: Settings,
   routes: readonly CanvasModelRoute[],
-  { ratio, resolution }: CanvasGenerationForm,
+  { ratio, resolution, params }: CanvasGenerationForm,
   key: string,
 ): Fields {
+  const { duration_seconds, generate_audio } = params;
+  const film = node.type === 'video' && { duration_seconds, generate_audio };
   // The size is that of the last run.
-  const chosen = { ...node.editor_state, aspect_ratio: ratio, resolution, size: '' };
+  const chosen = { ...node.editor_state, aspect_ratio: ratio, resolution, size: '', ...film };
   return normalizeCanvasSettings({ ...node, editor_state: chosen }, routes, key);
 }
 

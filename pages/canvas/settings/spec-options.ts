@@ -13,6 +13,12 @@ const textsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isFilledTe
 
 export const isSchemaRoute = (route: CanvasModelRoute | undefined) => Boolean(route?.field_schema);
 
+/** Whether the seller chooses between a film with sound and one without. */
+export const takesSound = (route: CanvasModelRoute | undefined): boolean =>
+  route?.field_schema
+    ? 'generate_audio' in route.field_schema
+    : route?.request_fields?.includes('generate_audio') === true;
+
 /** For an image card the enabled ones, for a video card those that are still offered. */
 export const isUsableRoute = ({ type }: NodeKind, route: CanvasModelRoute) =>
   route.enabled === true && !(type === 'video' && isHiddenVideoModelId(route.key));

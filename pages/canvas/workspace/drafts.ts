@@ -125,8 +125,9 @@ export function createDrafts({ store, document, changes, preparation, prompts, s
       const isOffered = node && routesOf(node).some(({ key }) => key === modelKey);
       if (!isOffered || document.state.getState().submittingNodeIds.has(node.id)) return;
       const draft = draftOf(node);
-      const settings = settingsForModel(node, routesOf(node), draft.payload, modelKey);
-      setDraft(node.id, { ...draft, payload: canvasGenerationForm(settings, nodePrompt(node.id)) });
+      const { wished = draft.payload } = draft;
+      const settings = settingsForModel(node, routesOf(node), wished, modelKey);
+      setDraft(node.id, { ...draft, payload: canvasGenerationForm(settings, nodePrompt(node.id)), wished });
       await changes.patchSettings(node.id, settings);
     },
 

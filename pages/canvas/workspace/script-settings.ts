@@ -5,7 +5,7 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import { mostReferences } from '../runs/generation-preparation.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
 import { normalizeCanvasSettings } from '../settings/normalize-settings.ts';
-import { canvasSpecOptions } from '../settings/spec-options.ts';
+import { canvasSpecOptions, takesSound } from '../settings/spec-options.ts';
 
 /** What the model of a film's card takes of a script. */
 interface ScriptSettings {
@@ -54,7 +54,7 @@ function choicesOf(
   pictureCount: number,
 ): FilmChoices {
   const { resolutions, ratios, durations } = canvasSpecOptions(film, route, resolution);
-  const { display_name, key, field_schema: schema, request_fields, duration_source } = route;
+  const { display_name, key, field_schema: schema, duration_source } = route;
   // Without a list the seller types the length, unless it is that of a connected video.
   const isTyped = Boolean(schema) && durations.length === 0 && duration_source !== 'reference_video';
   return {
@@ -64,6 +64,6 @@ function choicesOf(
     resolutions,
     defaults: { duration: Number(params.duration_seconds), ratio, resolution },
     most: { image: Math.max(0, mostReferences(route) - pictureCount) },
-    takesSound: schema ? 'generate_audio' in schema : request_fields?.includes('generate_audio') === true,
+    takesSound: takesSound(route),
   };
 }

@@ -154,6 +154,8 @@ export interface CanvasDraftImage {
 export interface CanvasComposerDraft {
   payload: CanvasGenerationForm;
   images: readonly CanvasDraftImage[];
+  /** As it was before other models were looked at: the next one may take more of it. */
+  wished?: CanvasGenerationForm;
 }
 
 export interface DraftState {
