@@ -32,7 +32,7 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
     const state = base.state();
     if (!base.session()?.access_token) return '请先登录Pelorin';
     if (!mayAnalyse(state)) return '当前模型尚未开放所选套图数量或比例，请调整后重试';
-    return submittingId ? '任务提交中' : parking.parkCurrentRecord('analysis');
+    return state.isUnanswered ? '任务提交中' : parking.parkCurrentRecord('analysis');
   }
 
   async function startAnalysis(): Promise<void> {
@@ -58,9 +58,11 @@ export function createAnalysisRun(base: DesignerBase, follower: SetTaskFollower,
       deadlineAt: now + patienceMs,
     };
     submittingId = clientRequestId;
+    base.set({ isUnanswered: true });
     try {
       await submit(record, analysisRequest(state, clientRequestId));
     } finally {
+      base.set({ isUnanswered: false });
       if (submittingId === clientRequestId) submittingId = '';
     }
   }

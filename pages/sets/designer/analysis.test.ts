@@ -8,6 +8,8 @@ import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
 import { typedPrompts } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { wayOn } from './parking.ts';
+import { analysisWarning } from './remake-warning.ts';
+import { setDraftKey } from './set-request.ts';
 import { workMessage } from './shown-words.ts';
 
 async function openWithPhoto(name = 'cup') {
@@ -305,33 +307,68 @@ test.each([
   ['with its task', { task_id: 'an1' }],
   ['with its prompts', analysisReply(4)],
   ['never', transportError('request_timeout')],
-])('who waits no longer for an answer goes on with other work, and it comes %s', async (_, reply) => {
+])(
+  'who waits no longer for an answer orders his own prompts, and no other analysis until it comes %s',
+  async (_, reply) => {
+    const { page, work } = await openWithPhoto();
+    let answer = () => {};
+    page.answers.analyse = () =>
+      new Promise((resolve, reject) => (answer = () => (reply instanceof Error ? reject(reply) : resolve(reply))));
+    void work.startAnalysis();
+    await page.pass(1);
+    work.stopForegroundWait();
+    const blocker = () => analysisBlocker(work.view.getState());
+    expect(blocker()).toBe('任务提交中');
+    for (let index = 1; index <= 4; index += 1) work.updateSetItem(index, '我自己写的');
+    await Promise.all([work.startSetGeneration(), page.pass(30)]);
+    work.updateMaterials(() => [materialOf('kettle', 'product')]);
+    work.changeSetCount(6);
+    expect(blocker()).toBe('任务提交中');
+    await work.startAnalysis();
+    expect([page.sentOlder.length, page.analyses.length]).toEqual([4, 1]);
+    expect(work.remarked.getState().message).toBe('任务提交中');
+
+    answer();
+    await page.pass(3);
+    await work.sweepParked();
+    // It was for prompts that have given way.
+    expect([says(work)[0], prompts(work)[0], blocker()]).toEqual(['all_success', '我自己写的', '']);
+    // The first photo may be analysed again once its answer is known.
+    work.updateMaterials(() => [materialOf('cup', 'product')]);
+    work.changeSetCount(4);
+    expect(blocker()).toBe(reply instanceof Error ? wayOn : '');
+  },
+);
+
+test('who orders a set while its prompts are being analysed reads first that it takes those that stand there', async () => {
   const { page, work } = await openWithPhoto();
+  const read = () => {
+    const state = work.view.getState();
+    return analysisWarning(state, setDraftKey(state, work.ownerKey));
+  };
+  for (let index = 1; index <= 4; index += 1) work.updateSetItem(index, '昨天的女鞋');
   let answer = () => {};
-  page.answers.analyse = () =>
-    new Promise((resolve, reject) => (answer = () => (reply instanceof Error ? reject(reply) : resolve(reply))));
+  page.answers.analyse = () => new Promise((resolve) => (answer = () => resolve({ task_id: 'an1' })));
+  page.answers.queryAnalysis = () => ({ status: 'running' });
+  expect(read()).toBe('');
   void work.startAnalysis();
   await page.pass(1);
+  // Nothing can be ordered yet.
+  expect(read()).toBe('');
+  const warning = '商品图正在分析，现在生成会使用当前提示词，分析结果不再显示';
   work.stopForegroundWait();
-  const answerFirst = answer;
-  for (let index = 1; index <= 4; index += 1) work.updateSetItem(index, '我自己写的');
-  await Promise.all([work.startSetGeneration(), page.pass(30)]);
-  work.updateMaterials(() => [materialOf('kettle', 'product')]);
-  void work.startAnalysis();
-  await page.pass(1);
-  expect([page.sentOlder.length, page.analyses.length, says(work)[0]]).toEqual([4, 2, 'submitting']);
-  answerFirst();
-  await page.pass(3);
-  // The page has begun to wait for another one.
-  expect([says(work)[0], prompts(work)[0]]).toEqual(['submitting', '我自己写的']);
-  await work.startAnalysis();
-  expect(page.analyses).toHaveLength(2);
+  expect(read()).toBe(warning);
   answer();
+  await page.pass(10);
+  expect(read()).toBe(warning);
+  page.answers.queryAnalysis = () => analysisReply(4);
   await page.pass(3);
-  await work.sweepParked();
-  // The first photo may be analysed again once its answer is known.
-  work.updateMaterials(() => [materialOf('cup', 'product')]);
-  expect(analysisBlocker(work.view.getState())).toBe(reply instanceof Error ? wayOn : '');
+  expect([says(work)[0], read()]).toEqual(['analysis_success', '']);
+
+  page.answers.analyse = () => Promise.reject(transportError('request_timeout'));
+  await work.startAnalysis();
+  // Nothing more comes of it.
+  expect(read()).toBe('');
 });
 
 test('an analysis goes on after a restart, without its photos', async () => {

@@ -49,6 +49,7 @@ export function analysisBlocker(state: DesignerState): Reason {
   }
   if (state.isUploading) return '正在上传素材';
   if (!haveAddresses(state)) return '素材缺少有效上传凭证，请重新上传后分析';
+  if (state.isUnanswered) return '任务提交中';
   const open = openRequest(state, 'analysis');
   if (open && isLost(open)) return wayOn;
   return isBusy(state) || open ? openRequestText : '';

@@ -51,6 +51,8 @@ export interface DesignerState extends SetChoices, PromptOrigin {
 
   /** The analysis that the page waits for, or a whole set of an earlier version. */
   pending: EcommerceSetPendingTask | undefined;
+  /** The service hasn't answered to the last analysis: no other one leaves, also when the seller waits no longer. */
+  isUnanswered: boolean;
   /** Those that it waits for no longer. */
   parked: readonly EcommerceSetPendingTask[];
 
@@ -95,6 +97,7 @@ export const firstState: DesignerState = {
   slots: {},
   spec: undefined,
   pending: undefined,
+  isUnanswered: false,
   parked: [],
   isUploading: false,
   runningSetId: '',

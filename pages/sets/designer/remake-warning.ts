@@ -6,9 +6,20 @@ import { shownOrder } from './ordered-images.ts';
 
 const remakeText = '整套生成会重做已完成的图片并重新扣点';
 
+/** A press would order what is on the page. */
+const ordersNewSet = (state: DesignerState, draftKey: string): boolean =>
+  !generationBlocker(state, draftKey) && !canContinue(state, draftKey);
+
+/** A new set moves the analysis aside that the page waits for. One whose reply was lost brings nothing anyway. */
+export function analysisWarning(state: DesignerState, draftKey: string): string {
+  const { pending, isUnanswered } = state;
+  const isComing = pending?.kind === 'analysis' && (isUnanswered || pending.taskId);
+  return isComing && ordersNewSet(state, draftKey) ? '商品图正在分析，现在生成会使用当前提示词，分析结果不再显示' : '';
+}
+
 /** What the seller reads before a press that makes again what is paid for. It never bars the press. */
 export function remakeWarning(state: DesignerState, draftKey: string, lastOrders: LastOrders): string {
-  if (generationBlocker(state, draftKey) || canContinue(state, draftKey)) return '';
+  if (!ordersNewSet(state, draftKey)) return '';
   const order = shownOrder(state);
   const standing = lastOrders.standing(order);
   const { failed, added, running } = standing;

@@ -8,7 +8,7 @@ import { analysisHint, countUnsent, generationBlocker, generationHints } from '.
 import { type DesignerState, isBusy, isSending } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { openRequestText } from './parking.ts';
-import { remakeWarning } from './remake-warning.ts';
+import { analysisWarning, remakeWarning } from './remake-warning.ts';
 import { newerModel } from './set-choices.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
@@ -25,7 +25,7 @@ export function SetDock({ work, folder, onFolder }: SetDockProps) {
       <OpenRequests work={work} />
       <StateMessage work={work} />
       <SavedMessage work={work} />
-      <RemakeWarning work={work} />
+      <PressWarnings work={work} />
       <OutputFolderRow
         folder={folder}
         label="保存路径"
@@ -51,13 +51,20 @@ function useWithDraft<Value>(work: DesignerWork, read: (state: DesignerState, dr
   });
 }
 
-function RemakeWarning({ work }: { work: DesignerWork }) {
+/** What the seller should know before he orders a set. */
+function PressWarnings({ work }: { work: DesignerWork }) {
   useStore(work.lastOrders.known);
-  const warning = useWithDraft(work, (state, draftKey) => remakeWarning(state, draftKey, work.lastOrders));
+  const ofAnalysis = useWithDraft(work, analysisWarning);
+  const ofRemake = useWithDraft(work, (state, draftKey) => remakeWarning(state, draftKey, work.lastOrders));
   return (
-    <Message bare tone="warning">
-      {warning}
-    </Message>
+    <>
+      <Message bare tone="warning">
+        {ofAnalysis}
+      </Message>
+      <Message bare tone="warning">
+        {ofRemake}
+      </Message>
+    </>
   );
 }
 
