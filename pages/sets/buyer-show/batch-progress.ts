@@ -1,8 +1,10 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStateOf } from '../../core/base/task-states.ts';
+import type { Clock } from '../../core/tasks/clock.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState } from '../../core/tasks/image-requests/request-events.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
+import { isLostForLong } from '../../core/tasks/repeated-order.ts';
 import { type BatchRows, type RowChanges, waiting } from './batch-rows.ts';
 
 /** States in which only the next answer of the service shows how it goes on. */
@@ -34,14 +36,16 @@ function rowOfRecord(task: StoredGenerationTask): RowChanges {
 }
 
 /** Keeps the rows in step with the records of their requests. Requests may name rows that are gone with an earlier page. */
-export function createBatchProgress(rows: BatchRows) {
+export function createBatchProgress(rows: BatchRows, { now }: Pick<Clock, 'now'>) {
   /** By request: why nobody can say at the moment how far it is. */
   const interrupted = new Map<string, string>();
 
   function stateOf(task: StoredGenerationTask): RowChanges {
     const state = rowOfRecord(task);
-    const message = interrupted.get(task.id);
     const isOpen = ['提交中', '生成中', '等待恢复'].includes(state.status ?? '');
+    // The request may still turn up, so the row itself is never ordered anew.
+    const isLost = isOpen && isLostForLong(task, now());
+    const message = isLost ? '重新上传这张商品图可再次提交，会重新扣点' : interrupted.get(task.id);
     return message && isOpen ? { status: '等待恢复', message } : state;
   }
 

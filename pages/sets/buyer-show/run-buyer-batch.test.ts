@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
-import { taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { batchPage } from './buyer-batch.fixture.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -92,6 +92,27 @@ test('a lost reply holds its row, which is never sent again and finishes by itse
   page.answers.lookup = lookup;
   for (let times = 0; times < 5; times += 1) await page.pass(60_000);
   expect([batch.states(), page.sent.length, page.saved.length]).toEqual([['已完成', '已完成'], 2, 2]);
+});
+
+test('a request that never arrived holds its row for good, which says in the end how its photos can be had', async () => {
+  const page = batchPage();
+  const batch = await page.open();
+  batch.bring('杯.jpg');
+  const { submit } = page.answers;
+  page.answers.submit = () => {
+    throw transportError('request_timeout');
+  };
+  page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  await page.passWhile(batch.start());
+  await page.pass(19 * 60_000);
+  expect(batch.messages()).toEqual(['暂未查到原请求，稍后自动查询；不会重复提交']);
+  await page.pass(6 * 60_000);
+  expect([batch.states(), batch.messages()]).toEqual([['等待恢复'], ['重新上传这张商品图可再次提交，会重新扣点']]);
+
+  page.answers.submit = submit;
+  batch.bring('杯.jpg');
+  await page.passWhile(batch.start());
+  expect([batch.states(), page.sent.length]).toEqual([['等待恢复', '已完成'], 2]);
 });
 
 test('a request that the service has refused fails its row with the reason, and can be tried again', async () => {

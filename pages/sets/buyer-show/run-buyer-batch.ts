@@ -38,7 +38,7 @@ type BatchWorkflow = Pick<ImageGenerationWorkflow, 'capability' | 'busy' | 'begi
 /** The rows of a page and the runs that send them: one run at a time, one request for each row. */
 export function createBuyerBatch({ account, apiClient, businessMode, parts }: WorkSetup<BuyerBatchParts>) {
   const rows = createBatchRows();
-  const progress = createBatchProgress(rows);
+  const progress = createBatchProgress(rows, parts.clock);
   const view = createStore(() => ({ isRunning: false }));
   const notice = createNotice<BatchField>(parts.tasks);
   /** A press orders nothing again here. By these a failure is known that a later press has made good. */
