@@ -3,7 +3,14 @@ import { type ReactNode, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { NumberField, Options, onEnter, Segmented, Select, TextField } from './index.ts';
-import { render } from './render.fixture.ts';
+import { box, render } from './render.fixture.ts';
+
+/** An input method: letters that stand there until a word is chosen, or taken back with ''. */
+const compose = async (...texts: string[]) => {
+  for (const text of texts)
+    await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+};
+const choose = (text: string) => cdp().send('Input.insertText', { text });
 
 /** A form that holds one value. */
 function Form<T>({ start, children }: { start: T; children: (value: T, set: (value: T) => void) => ReactNode }) {
@@ -32,10 +39,10 @@ test('a form that reshapes its text does not break the composition of an input m
   const field = page.getByLabelText('名称');
   await field.click();
   for (const text of ['b', 'be', 'bei']) {
-    await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    await compose(text);
     await expect.element(field).toHaveValue(text);
   }
-  await cdp().send('Input.insertText', { text: '杯' });
+  await choose('杯');
   await expect.element(field).toHaveValue('杯');
   expect(seen).toEqual(['杯']);
   await userEvent.keyboard('{Enter}');
@@ -104,4 +111,79 @@ test('an optional number may be left empty', async () => {
   render(<NumberField label="种子" optional value={7} onChange={change} />);
   await page.getByRole('textbox', { name: '种子' }).fill('');
   expect(change.mock.lastCall?.[0]).toBeNull();
+});
+
+const { keyboard } = userEvent;
+
+test.each<[what: string, type: () => Promise<unknown>, number: number]>([
+  ['End goes to the end', () => keyboard('{End}{Backspace}6'), 6],
+  ['Home goes to the beginning', () => keyboard('{Home}2'), 25],
+  ['Shift and Home mark what stands before', () => keyboard('{End}0{ArrowLeft}{Shift>}{Home}{/Shift}7'), 70],
+  ['a word takes the place of what is marked', () => compose('s', 'sa', 'san').then(() => choose('三')), 3],
+  ['letters that are taken back leave it marked', () => compose('s', 'sa', 's', '').then(() => keyboard('3')), 3],
+  [
+    'a word that is no number leaves it marked',
+    async () => {
+      await compose('s', 'sh');
+      await choose('山');
+      await expect.element(page.getByText('共 5 秒')).toBeVisible();
+      await keyboard('4');
+    },
+    4,
+  ],
+  ['letters that are left standing change nothing', () => compose('s', 'sa'), 5],
+  ['a second decimal point changes nothing', () => keyboard('1.5').then(() => choose('。')), 1.5],
+])('in a number field, %s', async (_what, type, number) => {
+  render(
+    <Form start={5}>
+      {(seconds, setSeconds) => (
+        <>
+          <NumberField label="时长" min={0} max={100} value={seconds} onChange={setSeconds} />
+          <output>{`共 ${seconds} 秒`}</output>
+        </>
+      )}
+    </Form>,
+  );
+  const field = page.getByRole('textbox', { name: '时长' });
+  await userEvent.tripleClick(field);
+  await type();
+  await page.getByText(/^共/).click();
+  await expect.element(page.getByText(`共 ${number} 秒`)).toBeVisible();
+  await expect.element(field).toHaveValue(String(number));
+});
+
+test.each([
+  ['is inserted', () => choose('。')],
+  ['is composed', () => compose('。').then(() => choose('。'))],
+])('a Chinese full stop that %s is the decimal point of every number', async (_how, type) => {
+  render(
+    <Form start={{ speed: 1, total: '' }}>
+      {({ speed, total }, set) => (
+        <>
+          <NumberField label="语速" value={speed} onChange={(next) => set({ speed: next, total })} />
+          <TextField label="总额度" type="number" value={total} onChange={(next) => set({ speed, total: next })} />
+          <output>{`${speed} ${total}`}</output>
+        </>
+      )}
+    </Form>,
+  );
+  for (const label of ['语速', '总额度']) {
+    await userEvent.tripleClick(page.getByLabelText(label));
+    await keyboard('1');
+    await type();
+    await keyboard('2');
+  }
+  await expect.element(page.getByText('1.2 1.2')).toBeVisible();
+});
+
+test('the wheel scrolls the page and leaves the number under it alone', async () => {
+  box.style.height = '3000px';
+  render(<Form start="">{(text, set) => <TextField label="总额度" type="number" value={text} onChange={set} />}</Form>);
+  const field = page.getByLabelText('总额度');
+  await field.click();
+  await keyboard('100');
+  const { x, y } = field.element().getBoundingClientRect();
+  await cdp().send('Input.dispatchMouseEvent', { type: 'mouseWheel', x: x + 9, y: y + 9, deltaX: 0, deltaY: 100 });
+  await expect.poll(() => scrollY).toBeGreaterThan(0);
+  await expect.element(field).toHaveValue(100);
 });

@@ -1,5 +1,6 @@
 import { NumberField as Base } from '@base-ui/react/number-field';
 import type { CSSProperties } from 'react';
+import { useComposedNumber } from './composed-number.ts';
 import s from './field.module.css';
 import { Field, type FieldProps } from './field.tsx';
 
@@ -31,6 +32,7 @@ export function NumberField(props: NumberFieldProps) {
   const { label, note, hint, error, className, unit, placeholder, 'aria-label': name, ...rest } = props;
   const { optional, value, onChange, onFocus, whole = false, ...limits } = rest;
   const change = onChange as (value: number | null) => void;
+  const composed = useComposedNumber();
   return (
     <Field {...{ label, note, hint, error, className }}>
       {({ id, ...ids }) => (
@@ -42,7 +44,18 @@ export function NumberField(props: NumberFieldProps) {
           format={{ useGrouping: false, maximumFractionDigits: whole ? 0 : 10 }}
           onValueChange={(next) => (optional || next !== null) && change(next)}
         >
-          <Base.Input {...ids} aria-label={name} placeholder={placeholder} className={s.control} onFocus={onFocus} />
+          <Base.Input
+            {...ids}
+            {...composed}
+            aria-label={name}
+            placeholder={placeholder}
+            className={s.control}
+            onFocus={onFocus}
+            onKeyDown={(event) => {
+              // The library would take the smallest and the largest number.
+              if (event.key === 'Home' || event.key === 'End') event.preventBaseUIHandler();
+            }}
+          />
           {unit && <span className={s.unit}>{unit}</span>}
         </Base.Root>
       )}

@@ -2,6 +2,7 @@ import { Eye, EyeOff, Search } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
 import { IconButton } from './button.tsx';
 import { classes } from './classes.ts';
+import { withPointTyped } from './composed-number.ts';
 import { useComposedText } from './composed-text.ts';
 import s from './field.module.css';
 import { Field, type FieldProps, ownName } from './field.tsx';
@@ -70,5 +71,6 @@ export function SearchField({ className, ...rest }: Omit<TextFieldProps, keyof F
 
 function Input({ value, onChange, size, ...rest }: Omit<TextFieldProps, keyof FieldProps>) {
   const text = useComposedText(value, onChange);
-  return <input {...rest} {...text} className={s.control} data-size={size} />;
+  const typed = rest.type === 'number' ? withPointTyped(text) : text;
+  return <input {...rest} {...typed} className={s.control} data-size={size} />;
 }

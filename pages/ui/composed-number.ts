@@ -1,0 +1,70 @@
+import type { NumberField } from '@base-ui/react/number-field';
+import { type ComponentProps, type CompositionEvent, type InputEvent, useRef, useState } from 'react';
+import type { useComposedText } from './composed-text.ts';
+
+type Composing = CompositionEvent<HTMLInputElement>;
+type NumberInput = ComponentProps<typeof NumberField.Input>;
+
+/** Sellers with an input method type 。 for the decimal point. */
+export const withDecimalPoint = (text: string): string => text.replaceAll('。', '.');
+
+/** As if it came from the keyboard: at the caret, or in place of what is marked. */
+const type = (text: string) => document.execCommand('insertText', false, text);
+
+const digits = '[\\d０-９零〇一二三四五六七八九]*';
+const numberText = new RegExp(`^[-+]?${digits}[.．]?${digits}$`);
+
+/**
+ * For the text control of a number field. While an input method composes, the letters stay: refused one by one, they would
+ * break the composition. Then its word is typed at once, or what was there is back as it was marked.
+ */
+export function useComposedNumber() {
+  const before = useRef<{ text: string; marked: [from: number, to: number] }>(undefined);
+  const [composing, setComposing] = useState<string>();
+
+  function typeNumber({ value, selectionStart, selectionEnd }: HTMLInputElement, composed: string) {
+    const text = withDecimalPoint(composed);
+    const next = value.slice(0, selectionStart ?? 0) + text + value.slice(selectionEnd ?? 0);
+    if (text !== '' && numberText.test(next)) type(text);
+  }
+
+  return {
+    ...(composing !== undefined && { value: composing }),
+    onBeforeInput(event: InputEvent<HTMLInputElement>) {
+      if (before.current || !event.data.includes('。')) return;
+      event.preventDefault();
+      typeNumber(event.currentTarget, event.data);
+    },
+    onCompositionStart({ currentTarget: { value, selectionStart, selectionEnd } }: Composing) {
+      before.current = { text: value, marked: [selectionStart ?? 0, selectionEnd ?? 0] };
+    },
+    onChange(event) {
+      if (!before.current) return;
+      event.preventBaseUIHandler();
+      setComposing(event.currentTarget.value);
+    },
+    onCompositionEnd({ currentTarget: input, data }: Composing) {
+      if (!before.current) return;
+      const { text, marked } = before.current;
+      before.current = undefined;
+      setComposing(undefined);
+      input.value = text;
+      input.setSelectionRange(...marked);
+      typeNumber(input, data);
+    },
+  } satisfies NumberInput;
+}
+
+/** For fields of `type="number"`, which leave out 。 and don't say what is marked. */
+export const withPointTyped = (text: ReturnType<typeof useComposedText>) => ({
+  ...text,
+  onBeforeInput(event: InputEvent<HTMLInputElement>) {
+    if (!event.data.includes('。')) return;
+    event.preventDefault();
+    type(withDecimalPoint(event.data));
+  },
+  onCompositionEnd(event: Composing) {
+    text.onCompositionEnd(event);
+    if (event.data === '。') type('.');
+  },
+});
