@@ -23,8 +23,9 @@ test.each<[what: string, changes: Changes, badge: string, text: string]>([
   ['a quote that was given up costs nothing', v2('unconfirmed', '已放弃报价'), 'cancelled', '已取消'],
   ['nor does a request that was given up', v2('unconfirmed', '已取消生成'), 'cancelled', '已取消生成'],
   ['a new price waits for the seller', v2('quote_changed', '价格已更新'), 'wait', '价格已更新'],
-  ['a result that was found again is saved by itself', { status: '待保存结果', taskId: 't1' }, 'run', '生成中'],
+  ['a result that was found again is saved by itself', { status: '待保存结果', taskId: 't1' }, 'run', '保存中'],
   ['a batch says so', { page: 'outfit_batch', status: '待保存结果' }, 'run', '保存中'],
+  ['a film comes for long after it was made', { page: 'video', status: '保存中', taskId: 't1' }, 'run', '保存中'],
 ])('%s', (_what, changes, badge, text) => {
   const state = taskCardState(task(changes));
   expect([state.badge, state.statusText]).toEqual([badge, text]);

@@ -57,11 +57,9 @@ const isAwaitingRecovery = (task: StoredGenerationTask) => isAt(task, 'lost') &&
 
 function statusWord(task: StoredGenerationTask, awaitingRecovery: boolean): string {
   const { status = '', page } = task;
-  const isOutfit = page === 'outfit_batch';
-  if (awaitingRecovery || (isOutfit && isAt(task, 'lost'))) return '正在恢复连接';
-  if (makesFilms(task)) return publicTaskStatus(status);
-  if (isOutfit && isAt(task, 'made')) return '保存中';
-  return publicImageTaskStatus(status);
+  if (awaitingRecovery || (page === 'outfit_batch' && isAt(task, 'lost'))) return '正在恢复连接';
+  if (isAt(task, 'made')) return '保存中';
+  return makesFilms(task) ? publicTaskStatus(status) : publicImageTaskStatus(status);
 }
 
 function badgeOf(state: { cancelled: boolean; failed: boolean; isWaiting: boolean; completed: boolean }): BadgeState {

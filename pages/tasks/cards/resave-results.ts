@@ -2,7 +2,6 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope, isAccountScopeCurrent, taskAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt } from '../../core/base/task-states.ts';
-import { sameText } from '../../core/tasks/image-requests/request-steps.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { endOfSaving } from '../../core/tasks/saving/part-of-order.ts';
 import { imagesOfReply } from '../../core/tasks/saving/reply-images.ts';
@@ -10,9 +9,9 @@ import { copyUnlessMissing } from '../../core/tasks/saving/result-files.ts';
 import { pressedSave, type SavePress } from '../../core/tasks/saving/save-press.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
-import { collageOf } from '../../core/tasks/saving/stored-task-spec.ts';
 import { unsavedPartsOf } from '../../core/tasks/store/summed-up.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { isUncut } from '../is-uncut.ts';
 
 export type OnResave = (task: StoredGenerationTask, folder: string, press: SavePress) => unknown;
 
@@ -51,8 +50,6 @@ export async function resaveResults(
   }
 
   const { generationOriginalResultImages: originals = [] } = task;
-  // A picture that could not be fetched for cutting stands on the card as it is.
-  const isUncut = collageOf(task) !== undefined && sameText(images, originals);
   const isSettled = isAt(task, 'saved', 'partly') || isAboutSaving;
   // The reports of packages are made of these.
   const filesOf = ({ savedPaths }: SaveOutcome, outputDir: string) =>
@@ -63,7 +60,7 @@ export async function resaveResults(
   const outcome = await saveTaskResults({ ...task, outputDir: folder }, undefined, {
     press,
     sources: [
-      ...(isUncut ? [] : [async () => images]),
+      ...(isUncut(task, images) ? [] : [async () => images]),
       ...(originals.length > 0 ? [() => imagesOfReply(task, { result_urls: originals })] : []),
     ],
     copy: copyUnlessMissing(task, { baseName: `resave_${id.replace(/[^\w-]/g, '_')}`, isPlain: true }),

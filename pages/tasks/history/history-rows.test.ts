@@ -46,8 +46,8 @@ test('every market has its own rows, and what both sides know shows twice', () =
   const items = [{ task_id: 't1' }, { task_id: 't2', business_mode: 'cross' }];
   const keysOf = (mode: 'domestic' | 'crossBorder') =>
     historyRows(historyEntries([task], items), mode, '').map(({ key }) => key);
-  expect(keysOf('domestic')).toEqual(['local-r', 'server-t1-0']);
-  expect(keysOf('crossBorder')).toEqual(['server-t1-0', 'server-t2-1']);
+  expect(keysOf('domestic')).toEqual(['local-r', 'server-t1']);
+  expect(keysOf('crossBorder')).toEqual(['server-t1', 'server-t2']);
 });
 
 test.each([

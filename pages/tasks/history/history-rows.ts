@@ -4,6 +4,7 @@ import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { taskStatusFromRecord } from '../../core/base/task-replies.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { storedTaskCost, taskPointDisplay } from '../../core/tasks/cost-labels.ts';
 import { pageFacts } from '../../core/tasks/page-facts.ts';
 import {
@@ -80,7 +81,7 @@ export function localHistoryRows(tasks: readonly StoredGenerationTask[], busines
       const { title = '', taskId, outputCount = '', operator = '', status = '', message, outputDir } = task;
       const code = publicTaskCode(taskId);
       const isVideo = pageFacts(task.page).makesFilms === true;
-      const shownStatus = (isVideo ? publicTaskStatus : publicImageTaskStatus)(status);
+      const shownStatus = isAt(task, 'made') ? '保存中' : (isVideo ? publicTaskStatus : publicImageTaskStatus)(status);
       return [
         historyTitleText(title || code) || '生成任务',
         localHistoryWorkspaceLabel(task),
@@ -97,9 +98,10 @@ export function localHistoryRows(tasks: readonly StoredGenerationTask[], busines
 export function historyEntries(tasks: readonly StoredGenerationTask[], items: readonly Fields[]): HistoryEntry[] {
   return [
     ...tasks.map((task): HistoryEntry => ({ key: `local-${task.id}`, source: 'local', task })),
+    // New tasks come before them, and they stay the same rows.
     ...items.map((item, position): HistoryEntry => {
       const taskId = recordText(item, ['task_id', 'taskId', 'id'], String(position));
-      return { key: `server-${taskId}-${position}`, source: 'server', item };
+      return { key: `server-${taskId}`, source: 'server', item };
     }),
   ];
 }

@@ -15,6 +15,7 @@ import { folderOfParts, unsavedPartsOf } from '../../core/tasks/store/summed-up.
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
+import { isUncut } from '../is-uncut.ts';
 import { type HistoryWork, historyCopy, resavedText, storedTask } from './history-work.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
 import { resaveHistoryV2Task } from './resave-v2-task.ts';
@@ -43,7 +44,8 @@ export async function resaveHistoryTask(work: HistoryWork, task: StoredGeneratio
 
   const outputDir = task.outputDir || initialOutputDir(task.page ?? '', work.businessMode);
   // Results that were only found again are as the service made them: a collage has yet to be cut.
-  const message = isAt(task, 'made') ? undefined : await saveKnownImages(work, task, outputDir);
+  const isAsMade = isAt(task, 'made') || isUncut(task, task.resultImages ?? []);
+  const message = isAsMade ? undefined : await saveKnownImages(work, task, outputDir);
   return message ?? saveFromService(work, task, outputDir);
 }
 

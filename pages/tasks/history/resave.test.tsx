@@ -431,16 +431,21 @@ test.each([
   expect(stored(task.id)).toMatchObject({ status: '部分完成', message: '部分成功：成功 3/4 张，已自动保存' });
 });
 
-test('a collage that was only found again is not saved uncut', async () => {
+test.each([
+  ['was only found again', '待保存结果'],
+  ['could not be fetched for cutting', '等待恢复'],
+] as const)('a collage that %s is not saved uncut', async (_what, status) => {
   const collage = 'https://img.example/collage.png';
-  const task = olderTask({ status: '待保存结果', resultImages: [collage] });
+  const task = olderTask({ status, resultImages: [collage], generationOriginalResultImages: [collage] });
   upsertGenerationTask(task);
   queryTask.mockResolvedValue({ status: 2, result_urls: [collage] });
   sliceGeneratedImage.mockResolvedValue({ ok: true, previewUrls: [previewOf('tile')] });
   disk.add('tile');
   await resaveHistoryTask(historyWork(), task);
   expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
-  expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ images: [previewOf('tile')] }));
+  // Under its own name: its page may be fetching it, too.
+  const file = { images: [previewOf('tile')], baseName: 'r', onlyOnce: true };
+  expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining(file));
 });
 
 test('an older entry of the service is saved by its own address when the task no longer has one', async () => {
