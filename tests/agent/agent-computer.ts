@@ -19,6 +19,8 @@ export function agentComputer(service: Service) {
   /** What the canvas leaves for the agent. */
   const handoffs = new Map<string, string>();
   const clock = { passed: 0 };
+  /** What the top bar has read, each time that it was told to. */
+  const balances: number[] = [];
   const fetch = serviceFetch(service);
   const hostFetch = fetch as unknown as HttpFetch;
   const platform = { folder: () => service.state.folder, flushPageStorage: async () => {} };
@@ -58,7 +60,7 @@ export function agentComputer(service: Service) {
         clock: { now: () => Date.now() + clock.passed, pause: () => pause(20) },
         upload: (async () => ['https://media.example/a.png']) as never,
         onFrame: (draw) => void setImmediate(draw),
-        announceQuotaChange: () => {},
+        announceQuotaChange: () => void balances.push(service.state.account(1001).image),
         localTools,
         exclusive: (_name, task) => task(),
       },
@@ -67,5 +69,5 @@ export function agentComputer(service: Service) {
     return agent;
   }
 
-  return { storage, handoffs, clock, start, end: () => leave() };
+  return { storage, handoffs, clock, balances, start, end: () => leave() };
 }

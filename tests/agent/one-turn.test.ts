@@ -69,6 +69,28 @@ test.each<[string, Fault?]>([
   await until(() => expect(current(agent)?.assets).toMatchObject([{ role: 'result', kind: 'image' }]));
 });
 
+test.each<[string, Fault?]>([
+  ['at once'],
+  ['once the line is back', { path: '/messages', kind: 'events', cutAfter: 3 }],
+])('points that come back for a failed picture show %s, and are no news after a restart', async (_when, fault) => {
+  const agent = await computer.start();
+  await isReady(agent);
+  const before = service.state.account(1001).image;
+  service.faults.order({ path: '/messages', kind: 'outcome', outcome: 'failed' });
+  if (fault) service.faults.order(fault);
+  await say(agent, '做一张图');
+  await until(() => expect(turnsOfService()[0]?.status).toBe('done'));
+  await agent.lookAfter();
+  await until(() => expect(agent.view.getState().turns).toMatchObject([{ status: 'done' }]));
+  expect(computer.balances.at(-1)).toBe(before);
+
+  const told = computer.balances.length;
+  const next = await computer.start();
+  await isReady(next);
+  await until(() => expect(next.view.getState().turns).toMatchObject([{ status: 'done' }]));
+  expect(computer.balances).toHaveLength(told);
+});
+
 test('a program that is killed right after sending finds the answer and has nothing left to send', async () => {
   const agent = await computer.start();
   await isReady(agent);

@@ -29,16 +29,18 @@ export function holdStream(state: AgentRuntimeState, key: string, turnId = ''): 
 export function applyEvent(state: AgentRuntimeState, conversationId: string, event: AgentRuntimeEvent): void {
   if (!state.isLive() || !acceptAgentEventSeq(state.applied, event)) return;
   const id = event.turn_id;
-  const turn = reduceAgentTurn(state.turns.get(id) ?? newAgentTurn(id, conversationId), event);
-  state.turns.set(id, turn);
+  const before = state.turns.get(id);
   const record = state.turnRecords.get(id);
+  if (!before && isTurnOver(record?.status ?? '')) state.pastTurns.add(id);
+  const turn = reduceAgentTurn(before ?? newAgentTurn(id, conversationId), event);
+  state.turns.set(id, turn);
   const isKnown = event.seq <= (record?.latestSeq ?? 0);
-  if (turn.balance && turn.ledgerVersion >= state.ledgerVersion) {
-    const isOld = isKnown && isTurnOver(record?.status ?? '');
-    if (turn.ledgerVersion > state.ledgerVersion && !isOld) state.announceQuotaChange();
-    state.ledgerVersion = turn.ledgerVersion;
-  }
-  if (typeof event.run_id === 'string' && stepEnds.includes(event.event)) localRunEnded(state, event.run_id);
+  const isCharged = turn.balance !== undefined && turn.ledgerVersion > state.ledgerVersion;
+  if (isCharged) state.ledgerVersion = turn.ledgerVersion;
+  const hasEnded = stepEnds.includes(event.event);
+  // What has failed gives its points back.
+  if ((isCharged || hasEnded) && !state.pastTurns.has(id)) state.announceQuotaChange();
+  if (typeof event.run_id === 'string' && hasEnded) localRunEnded(state, event.run_id);
   drawSoon(state);
   if (eventsToRefreshAfter.includes(event.event) && !isKnown) void state.refresh(conversationId, false);
 }
