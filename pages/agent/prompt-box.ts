@@ -14,6 +14,16 @@ export function createPromptBox() {
   /** Of the conversations that aren't shown. */
   const hidden = new Map<string, string>();
   let returned: ReturnedText[] = [];
+  /** What is to happen once the word that is being composed stands in the box. */
+  let waiting: (() => void)[] | undefined;
+
+  /** For what the seller doesn't type himself: in the middle of a word it would leave its letters behind. */
+  const betweenWords =
+    <Input extends unknown[]>(change: (...input: Input) => void) =>
+    (...input: Input): void => {
+      if (waiting) waiting.push(() => change(...input));
+      else change(...input);
+    };
 
   /** Changes the text of a conversation, whether it is shown or not. */
   function change(id: string, changed: (text: string) => string): void {
@@ -36,10 +46,21 @@ export function createPromptBox() {
 
   return {
     store,
-    rename,
+    rename: betweenWords(rename),
+
+    /** An input method composes a word, until the function that comes back is called. */
+    compose(): () => void {
+      const changes = waiting ?? [];
+      waiting = changes;
+      return () => {
+        if (waiting !== changes) return;
+        waiting = undefined;
+        for (const change of changes) change();
+      };
+    },
 
     /** What was typed before there was any conversation goes into the first. */
-    open(conversationId: string): void {
+    open: betweenWords((conversationId: string) => {
       const box = store.getState();
       if (conversationId === box.conversationId) return;
       if (!box.conversationId) {
@@ -48,7 +69,7 @@ export function createPromptBox() {
       }
       hidden.set(box.conversationId, box.text);
       store.setState({ conversationId, text: hidden.get(conversationId) ?? '' });
-    },
+    }),
 
     write: (text: string): void => store.setState({ text }),
 
@@ -64,22 +85,22 @@ export function createPromptBox() {
     },
 
     /** The message didn't leave: its text stands before what was typed since. */
-    giveBack(piece: ReturnedText): void {
+    giveBack: betweenWords((piece: ReturnedText) => {
       const conversationId = piece.conversationId || store.getState().conversationId;
       returned.push({ ...piece, conversationId });
       change(conversationId, (text) => (text ? `${piece.text}\n${text}` : piece.text));
-    },
+    }),
 
     /**
      * The message has arrived after all. Left in the box, its text would be sent and paid for again; once the seller has
      * changed it, it is a new message.
      */
-    withdraw(conversationId: string, sent: string): void {
+    withdraw: betweenWords((conversationId: string, sent: string) => {
       const piece = returned.find((one) => one.conversationId === conversationId && one.text.trim() === sent);
       if (!piece) return;
       returned = returned.filter((one) => one !== piece);
       change(conversationId, (text) => without(text, sent));
-    },
+    }),
   };
 }
 

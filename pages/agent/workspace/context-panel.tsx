@@ -13,6 +13,8 @@ import type { AgentWorkspaceState } from '../workspace-state.ts';
 import s from './context-panel.module.css';
 import { AgentMediaThumb } from './media-thumb.tsx';
 
+const longestWishes = 4000;
+
 type ContextPanelProps = Pick<AgentWorkspaceState, 'current' | 'availableModels' | 'uploading' | 'patch'> & {
   onAddMaterial: () => void;
   onClose: () => void;
@@ -38,9 +40,10 @@ export function ContextPanel({ current, availableModels, onClose, ...materials }
           <TextArea
             aria-label="始终保持的要求"
             rows={3}
-            maxLength={4000}
+            maxLength={longestWishes}
             placeholder="例如：人物不变、服装印花准确、自然摄影质感。"
             hint="这些要求会随每一轮对话一起带上。临时修改直接在对话里说。"
+            error={current.instructions.length >= longestWishes && `已写满 ${longestWishes} 字，更多内容不会保留`}
             value={current.instructions}
             onChange={(instructions) => patch({ instructions })}
           />

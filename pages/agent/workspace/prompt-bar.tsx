@@ -1,5 +1,5 @@
 import { ArrowUp, Paperclip } from 'lucide-react';
-import type { RefObject } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
@@ -21,22 +21,31 @@ type PromptBarProps = {
 export function PromptBar({ state, isPreview, input, onAddMaterial }: PromptBarProps) {
   const { current, error, planning, uploading, box, runtime } = state;
   const { text } = useStore(box.store);
-  const reason = reasonNotToSend(state, text);
+  const tooLong = tooLongText(text);
+  const reason = tooLong || reasonNotToSend(state, text);
   const selected = current?.assets.filter(({ id }) => current.selectedAssetIds.includes(id)) ?? [];
 
   async function send() {
-    if (!current || planning || uploading || !text.trim()) return;
+    if (!current || planning || uploading || !text.trim() || tooLong) return;
     const typed = box.take();
     if (!(await state.send(typed.text))) box.giveBack(typed);
   }
   const deselect = (id: string) =>
     state.patch({ selectedAssetIds: current?.selectedAssetIds.filter((selectedId) => selectedId !== id) ?? [] });
 
+  const endWord = useRef(() => {});
+  useEffect(() => () => endWord.current(), []);
+
   return (
     <div className={s.bar}>
       {error && (
         <Message tone="danger" className={s.error}>
           {publicStatusText(error)}
+        </Message>
+      )}
+      {tooLong && (
+        <Message tone="warning" className={s.error}>
+          {tooLong}
         </Message>
       )}
       <PromptBox
@@ -64,10 +73,13 @@ export function PromptBar({ state, isPreview, input, onAddMaterial }: PromptBarP
           className={s.text}
           aria-label="给 Agent 的消息"
           placeholder="描述你的想法，或接着说：保持人物，把背景换成室内…"
-          maxLength={longestText}
           rows={2}
           value={text}
           onChange={(event) => box.write(event.currentTarget.value)}
+          onCompositionStart={() => {
+            endWord.current = box.compose();
+          }}
+          onCompositionEnd={() => endWord.current()}
           onKeyDown={onEnter(send)}
         />
         {selected.length > 0 && (
@@ -90,6 +102,12 @@ export function PromptBar({ state, isPreview, input, onAddMaterial }: PromptBarP
       </p>
     </div>
   );
+}
+
+/** '' when the service takes it. Nothing of a pasted text is cut off: its last sentence may be the one that matters. */
+function tooLongText(text: string): string {
+  const { length } = text.trim();
+  return length > longestText ? `消息最多 ${longestText} 字，当前 ${length} 字，请缩短后发送` : '';
 }
 
 /** Why the button can't be pressed; '' when it can. */

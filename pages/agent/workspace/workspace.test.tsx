@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { useStore } from 'zustand';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { render } from '../../ui/render.fixture.ts';
@@ -117,6 +117,59 @@ test('Enter sends, and a text that did not leave comes back before what was type
   await userEvent.keyboard('还有');
   fail();
   await expect.element(input).toHaveValue('红色\n帮我规划一组服装品牌图\n蓝色\n还有');
+});
+
+test.each(['stays', 'goes'])(
+  'a text that comes back waits for the word that is being composed, or until the box %s',
+  async (box) => {
+    let fail = () => {};
+    const state = open(() => new Promise<boolean>((resolve) => (fail = () => resolve(false))));
+    const input = page.getByLabelText('给 Agent 的消息');
+    await input.fill('画一个杯子');
+    await userEvent.keyboard('{Enter}');
+    const compose = (text: string) =>
+      cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    await compose('bai');
+    fail();
+    await compose('baise');
+    await expect.element(input).toHaveValue('baise');
+    if (box === 'goes') {
+      render(null);
+      await expect.poll(() => state.getState().box.store.getState().text).toBe('画一个杯子\nbaise');
+      return;
+    }
+    await cdp().send('Input.insertText', { text: '白色' });
+    await expect.element(input).toHaveValue('画一个杯子\n白色');
+  },
+);
+
+test('a long text stays whole, and leaves once it is short enough', async () => {
+  const send = vi.fn(async () => true);
+  open(send);
+  const input = page.getByLabelText('给 Agent 的消息');
+  const button = page.getByRole('button', { name: '发送消息' });
+  const brief = `${'长'.repeat(5421)}图片里不要出现任何文字和模特。`;
+  await input.fill(brief);
+  expect((input.element() as HTMLTextAreaElement).value.length).toBe(5436);
+  await expect.element(page.getByText('消息最多 5000 字，当前 5436 字，请缩短后发送')).toBeVisible();
+  await expect.element(button).toBeDisabled();
+  await userEvent.keyboard('{Enter}');
+  expect(send).not.toHaveBeenCalled();
+  await input.fill(brief.slice(-5000));
+  await button.click();
+  expect(send).toHaveBeenCalledWith(brief.slice(-5000));
+});
+
+test('lasting wishes say so when they are full', async () => {
+  const state = open(async () => true);
+  const write = (length: number) =>
+    state.setState(({ current }) => ({ current: current && { ...current, instructions: '长'.repeat(length) } }));
+  const full = page.getByText('已写满 4000 字');
+  write(3999);
+  await expect.element(page.getByLabelText('始终保持的要求')).toHaveValue('长'.repeat(3999));
+  expect(full.elements()).toEqual([]);
+  write(4000);
+  await expect.element(full).toBeInTheDocument();
 });
 
 test('pictures of the canvas are spoken of only when there are any', async () => {
