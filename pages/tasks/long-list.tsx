@@ -24,7 +24,8 @@ export function LongList<Row>({
     const { scrollHeight, scrollTop, clientHeight } = target as Element;
     place.current = scrollTop;
     const isNearEnd = scrollHeight - scrollTop < 2 * clientHeight;
-    if (isNearEnd && screens * screenful < rows.length) setScreens(screens + 2);
+    // With room for what is added at the end: whoever stands there can't scroll to it.
+    if (isNearEnd && (screens - 1) * screenful < rows.length) setScreens(screens + 2);
   };
   // When the page comes back, the browser lays out every row anew. Those above the place stay, or it would be lost.
   useEffect(() => {

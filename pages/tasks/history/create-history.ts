@@ -4,7 +4,6 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
-import { historyItemsFromPayload } from '../../core/base/reply-lists.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -23,12 +22,15 @@ import { historyTaskId } from './listed-task.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
 import { resaveHistoryTask } from './resave-task.ts';
 import { serverItemMode } from './server-items.ts';
+import { createServiceList, mostOlderTasks } from './service-list.ts';
 
 interface HistoryView {
   /** This computer's tasks for the market. */
   tasks: readonly StoredGenerationTask[];
-  /** As the service lists them. */
+  /** As the service lists them, as far as the seller has read. */
   items: readonly Fields[];
+  hasOlder: boolean;
+  loadingOlder: boolean;
   /** The seller waits for the list: it was just opened, or he asked for it. */
   loading: boolean;
   /** The service's list could not be read; the one before it stays. */
@@ -53,10 +55,14 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   const isCurrent = () => !hasEnded && isAccountScopeCurrent(account);
   const work: HistoryWork = { ...owner, account, isCurrent };
   const loadTasks = () => loadGenerationTasks().filter((task) => task.businessMode === businessMode);
+  const serviceList = createServiceList(apiClient);
+  const isOfMarket = (item: Fields) => (serverItemMode(item) || 'domestic') === businessMode;
 
   const view = createStore<HistoryView>(() => ({
     tasks: loadTasks(),
     items: [],
+    hasOlder: false,
+    loadingOlder: false,
     loading: true,
     isUnread: false,
     savingKey: '',
@@ -87,13 +93,30 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   }
 
   async function readItems(): Promise<void> {
-    const reply = await apiClient.fetchAccountHistory().catch(() => undefined);
-    if (isCurrent()) view.setState({ isUnread: reply === undefined });
-    if (reply === undefined) return;
-    const items = historyItemsFromPayload(reply).filter(
-      (item) => (serverItemMode(item) || 'domestic') === businessMode,
+    const isRead = await serviceList.refresh(isCurrent).then(
+      () => true,
+      () => false,
     );
-    if (isCurrent()) showList('items', items);
+    if (!isCurrent()) return;
+    view.setState({ isUnread: !isRead });
+    showItems();
+  }
+
+  function showItems(): void {
+    showList('items', serviceList.items().filter(isOfMarket));
+    view.setState({ hasOlder: serviceList.hasOlder() });
+  }
+
+  async function loadOlder(): Promise<void> {
+    view.setState({ loadingOlder: true });
+    const outcome = await serviceList.readOlder(isCurrent, isOfMarket).then(
+      (found) => ({ text: olderText(found, serviceList.hasOlder()), stays: true }),
+      (error) => ({ text: messageForSeller(error), stays: true, hasFailed: true }),
+    );
+    if (!isCurrent()) return;
+    showItems();
+    const { savingKey, message } = view.getState();
+    view.setState({ loadingOlder: false, message: savingKey ? message : outcome });
   }
 
   async function followTasks(): Promise<void> {
@@ -153,6 +176,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   return {
     view,
     resave,
+    loadOlder,
     refresh: refreshHistory,
 
     refreshNow(): Promise<void> {
@@ -179,4 +203,9 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
       return () => window.removeEventListener(taskStoreChangeEvent, readTasks);
     },
   };
+}
+
+function olderText(found: number, hasOlder: boolean): string {
+  if (found > 0) return `已加载 ${found} 条更早的记录`;
+  return hasOlder ? `更早的 ${mostOlderTasks} 条任务中没有记录，可继续加载` : '没有更早的记录了';
 }

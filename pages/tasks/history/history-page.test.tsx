@@ -75,6 +75,22 @@ test('a press while the page that made a result still saves it waits for that, a
   expect(saveGeneratedImages).toHaveBeenCalledTimes(1);
 });
 
+test('a film that is being saved by itself reads so, and a press brings the same file', async () => {
+  store({ status: '生成中', page: 'video' });
+  let giveUp = () => {};
+  saveGeneratedImages.mockImplementationOnce(() => new Promise((_, reject) => (giveUp = () => reject(new Error()))));
+  replies = { '/client/generation/tasks/t1': { status: 2, result_urls: ['https://img.example/1.mp4'] } };
+  show();
+  await expect.element(row('红帆布鞋')).toHaveTextContent('保存中');
+  expect(row('红帆布鞋').element().textContent).not.toContain('生成中');
+
+  await row('红帆布鞋').getByRole('button', { name: '重新保存' }).click();
+  await expect.element(page.getByText(/^已重新保存历史结果：/)).toBeVisible();
+  const [itself, pressed] = saveGeneratedImages.mock.calls.map(([request]) => request);
+  expect(pressed).toEqual(itself);
+  giveUp();
+});
+
 test('a press while the page still waits for the service says so at once', async () => {
   store({ status: '生成中' });
   acquireBatchPollTask('t1');
@@ -110,6 +126,22 @@ test('a long list shows the rest when it is scrolled to, and a failure stays to 
   }, 60_000);
   await row('任务 99.').getByRole('button').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('任务仍在处理中');
+});
+
+test('where the newest tasks are all of the other market, a press brings the older ones of this', async () => {
+  const items = Array.from({ length: 50 }, (_, index) => ({ id: `c${index}`, business_mode: 'cross' }));
+  replies = { 'limit=50&offset=0': { items, total: 51 } };
+  show();
+  await expect.element(page.getByText('最近没有记录。')).toBeVisible();
+  const older = page.getByRole('button', { name: '加载更早的记录' });
+  await older.click();
+  await expect.element(page.getByRole('alert')).toBeVisible();
+
+  replies['limit=200&offset=50'] = { items: [{ id: '1', task_name: 'Agent 的图' }], total: 51 };
+  await older.click();
+  await expect.element(row('Agent 的图')).toBeVisible();
+  await expect.element(page.getByText('已加载 1 条更早的记录')).toBeVisible();
+  await expect.element(older).not.toBeInTheDocument();
 });
 
 test('a film that takes long to save keeps neither the list nor the pictures after it waiting', async () => {

@@ -5,6 +5,7 @@ import { useWhenShown } from '../../forms/use-when-shown.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { Button, ListPage, Message } from '../../ui/index.ts';
 import { createHistory } from './create-history.ts';
+import s from './history-page.module.css';
 import { historyEntries } from './history-rows.ts';
 import { HistoryTable } from './history-table.tsx';
 
@@ -21,7 +22,7 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
   useEffect(() => (active ? history.followStore() : undefined), [active, history]);
   useWhenShown(active, history.refresh);
 
-  const { tasks, items, loading, isUnread, savingKey, message } = useStore(history.view);
+  const { tasks, items, hasOlder, loadingOlder, loading, isUnread, savingKey, message } = useStore(history.view);
 
   const entries = useMemo(() => historyEntries(tasks, items), [tasks, items]);
 
@@ -47,8 +48,14 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
         savingKey={savingKey}
         loading={loading && entries.length === 0}
         isUnread={isUnread}
+        hasOlder={hasOlder}
         resave={history.resave}
       />
+      {hasOlder && (
+        <Button className={s.older} busy={loadingOlder && '加载中'} onClick={history.loadOlder}>
+          加载更早的记录
+        </Button>
+      )}
     </ListPage>
   );
 }

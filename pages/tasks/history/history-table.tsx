@@ -13,11 +13,13 @@ type HistoryTableProps = {
   savingKey: string;
   loading: boolean;
   isUnread: boolean;
+  hasOlder: boolean;
   resave: (row: HistoryEntry) => void;
 };
 
 export const HistoryTable = memo(function HistoryTable(props: HistoryTableProps) {
-  const { entries, businessMode, userName, savingKey, loading, isUnread, resave } = props;
+  const { entries, businessMode, userName, savingKey, loading, isUnread, hasOlder, resave } = props;
+  const none = hasOlder ? '最近没有记录。' : '暂无记录。';
   return (
     <LongList rows={entries}>
       {(shown) => (
@@ -29,7 +31,7 @@ export const HistoryTable = memo(function HistoryTable(props: HistoryTableProps)
           rowKey={({ key }) => key}
           loading={loading}
           empty={
-            <Empty icon={History} title={isUnread ? '未能读取服务端记录。' : '暂无记录。'}>
+            <Empty icon={History} title={isUnread ? '未能读取服务端记录。' : none}>
               提交任务后会在这里显示实时状态。
             </Empty>
           }
