@@ -17,7 +17,10 @@ export interface BridgeApiRequest {
   /** JSON text, or bytes together with `binary`. */
   body?: string | Uint8Array;
   binary?: boolean;
-  /** Limit of the whole exchange; absent: the host's default; 0 or less: none. */
+  /**
+   * Limit of the whole exchange; absent: the host's default; 0 or less: none. With `binary` it begins anew with each piece
+   * that the line takes.
+   */
   timeoutMs?: number;
 }
 

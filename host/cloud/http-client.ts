@@ -1,8 +1,12 @@
+import type { Readable } from 'node:stream';
 import type { Agent, Dispatcher, RequestInit, Response } from 'undici';
 import { NoConnectionError } from './connection-error.ts';
 
-/** Fails with a `NoConnectionError` when the request has never left. */
-export type HttpFetch = (address: string, init?: RequestInit) => Promise<Response>;
+/**
+ * Fails with a `NoConnectionError` when the request has never left. `onPieceSent` is called each time the line has taken
+ * another piece of the body.
+ */
+export type HttpFetch = (address: string, init?: RequestInit, onPieceSent?: () => void) => Promise<Response>;
 
 /**
  * A generation may take 20 minutes before its first header comes, and giving up on it would leave a charge uncertain.
@@ -12,15 +16,16 @@ const limits = { headersTimeout: 0, bodyTimeout: 0 };
 let patientAgent: Agent | undefined;
 
 /** The host's HTTP client. It is larger than the rest of the host together, so the start doesn't wait for it. */
-export const httpFetch: HttpFetch = async (address, init) => {
+export const httpFetch: HttpFetch = async (address, init, onPieceSent) => {
   // Both must come from the same package.
   const { Agent, fetch, Response } = await import('undici');
   // Over HTTP/2 it would send again by itself what was under way when a connection closed.
   patientAgent ??= new Agent({ ...limits, allowH2: false });
   let hasBegun = false;
-  const dispatcher = withoutRepeats(patientAgent, () => {
+  const client = withoutRepeats(patientAgent, () => {
     hasBegun = true;
   });
+  const dispatcher = onPieceSent ? inPieces(client, onPieceSent) : client;
   const reply = await fetch(address, { ...init, dispatcher }).catch((error: unknown) => {
     throw hasBegun ? error : new NoConnectionError(error);
   });
@@ -54,4 +59,27 @@ function withoutRepeats(agent: Agent, onBegin: () => void): Dispatcher {
         onResponseError: (...args) => handler.onResponseError?.(...args),
       }),
   );
+}
+
+const pieceSize = 64 * 1024;
+/** What `fetch` hands on, and the client takes, besides the types of its body. */
+type Pieces = AsyncIterable<Uint8Array>;
+
+/**
+ * Cuts the body only where it leaves: one that is a stream from the start has no `Content-Length`, and can't follow a
+ * redirect.
+ */
+function inPieces(client: Dispatcher, onPieceSent: () => void): Dispatcher {
+  async function* cut(body: Pieces): Pieces {
+    for await (const bytes of body) {
+      for (let start = 0; start < bytes.length; start += pieceSize) {
+        yield bytes.subarray(start, start + pieceSize);
+        onPieceSent();
+      }
+    }
+  }
+  return client.compose((dispatch) => ({ body, ...options }, handler) => {
+    const pieces = body ? cut(body as unknown as Pieces) : null;
+    return dispatch({ ...options, body: pieces as unknown as Readable | null }, handler);
+  });
 }

@@ -4,7 +4,7 @@ import net, { type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { gzipSync } from 'node:zlib';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { httpFetch } from './http-client.ts';
 import { hasRoomForRecords } from './record-space.ts';
 import { performApiRequest } from './request-proxy.ts';
@@ -111,6 +111,32 @@ test('a request leaves once, also when it came to the wrong server, and follows 
   };
   expect(await ask(paid)).toMatchObject({ ok: true, status: 200 });
   expect(events.at(-1)).toBe('POST /moved');
+});
+
+test('a film arrives over a slow line, also where it is sent on; a line that stands still is given up after the limit', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const minute = 60_000;
+  const film = new Uint8Array(40 * 1024 ** 2);
+  /** More than a connection holds on its way. */
+  const stretch = film.length / 4;
+  answer = async (request, reply) => {
+    if (request.url === '/sent-on') return void reply.writeHead(307, { location: '/film' }).end();
+    let taken = 0;
+    for await (const piece of request) {
+      const isNext = Math.floor((taken + piece.length) / stretch) > Math.floor(taken / stretch);
+      taken += piece.length;
+      if (!isNext) continue;
+      vi.advanceTimersByTime(2 * minute);
+      if (request.url === '/stands-still') return void vi.advanceTimersByTime(minute);
+    }
+    reply.end(`${request.headers['content-length']} ${taken}`);
+  };
+  const send = (address: string) =>
+    ask({ url: origin + address, method: 'PUT', binary: true, body: film, timeoutMs: 3 * minute });
+
+  expect(await send('/sent-on')).toMatchObject({ status: 200, body: `${film.length} ${film.length}` });
+  expect(await send('/stands-still')).toMatchObject({ status: 408, statusText: 'request-timeout' });
 });
 
 test.each([

@@ -35,12 +35,15 @@ export async function performApiRequest(
     if (!address) throw new TypeError('Invalid URL');
     // The record that prevents a second charge must be on the disk before the request leaves.
     if (isPaidRequest(method, address)) await platform.flushPageStorage();
-    const response = await fetch(address.href, {
+    const init = {
       method,
       headers: request.headers as Record<string, string>,
       body: bodyToSend(request),
       signal: timeUp.signal,
-    });
+    };
+    // What moves arrives, however long a large file takes. Only a line that stands still is given up.
+    const countAnew = request.binary === true ? () => timer?.refresh() : undefined;
+    const response = await fetch(address.href, init, countAnew);
     const { ok, status, statusText } = response;
     const body = await replyText(response);
     if (shouldDebugApi(address, status)) {

@@ -1,7 +1,7 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { BridgeApiReply, BridgeApiRequest } from '../../../../bridge/cloud.ts';
 import type { Network } from '../transport/network.ts';
-import { createApiClient } from './create-client.ts';
+import { type ApiClient, createApiClient } from './create-client.ts';
 
 const file = new File(['abc'], 'a.png', { type: 'image/png' });
 
@@ -94,11 +94,18 @@ it('sends a toolbox video without anything of the sign-in and stops with its cal
   await expect(client.uploadVideoToolsFile('https://storage.example/a', file)).rejects.toThrow('video_upload_failed');
 });
 
-it.each(['prepareUpload', 'completeUpload'] as const)('%s gives up on a reply that never comes', async (step) => {
+const silence = () => new Promise<never>(() => {});
+it.each<[step: string, take: (client: ApiClient) => Promise<unknown>, host?: typeof silence]>([
+  ['the preparation', (client) => client.prepareUpload({}), silence],
+  ['the completion', (client) => client.completeUpload({}), silence],
+  ['the file itself, without the host', (client) => client.uploadToOss('https://storage.example/a', file)],
+])('gives up on a reply that never comes: %s', async (_, take, host) => {
   vi.useFakeTimers();
-  const { client } = setUp('https://service.example', () => new Promise(() => {}));
-  const failed = expect(client[step]({})).rejects.toMatchObject({ status: 0 });
+  onTestFinished(() => void vi.useRealTimers());
+  const { client, fetch } = setUp('https://service.example', host);
+  fetch.mockImplementation(silence);
+  const giveUp = vi.fn();
+  take(client).catch(giveUp);
   await vi.advanceTimersByTimeAsync(180_000);
-  vi.useRealTimers();
-  await failed;
+  expect(giveUp).toHaveBeenCalledWith(expect.objectContaining({ status: 0 }));
 });

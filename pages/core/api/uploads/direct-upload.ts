@@ -1,7 +1,9 @@
+import { race } from '../../base/race.ts';
 import { transportError } from '../../base/request-errors.ts';
 import { askHost, type Network } from '../transport/network.ts';
 import { storageHeaders } from './storage-headers.ts';
 
+/** The host counts it anew while the file moves. The page's own client doesn't say whether it does. */
 const putTimeoutMs = 180_000;
 
 /** Puts a file to the storage address that the service has signed for it. */
@@ -19,9 +21,12 @@ export async function putToSignedUrl(
     const reply = await askHost(apiRequest, request);
     if (reply && (reply.ok || reply.status !== 0)) return assertStored(reply);
   }
-  const reply = await network.fetch(url, { method: 'PUT', headers, body: file }).catch((cause: unknown) => {
-    throw transportError('network_error', { cause });
-  });
+  const limits = { timeoutMs: putTimeoutMs, timedOut: () => transportError('request_timeout') };
+  const reply = await race(limits, (signal) =>
+    network.fetch(url, { method: 'PUT', headers, body: file, signal }).catch((cause: unknown) => {
+      throw transportError('network_error', { cause });
+    }),
+  );
   assertStored(reply);
 }
 
