@@ -60,7 +60,9 @@ export function placeCaretAtTextOffset(editor: HTMLElement, offset: number): voi
     }
     rest -= text.length;
   }
-  getSelection()?.collapse(editor, editor.childNodes.length);
+  // The browser's own <br> at the end is the empty last line. Behind it the next composition would begin twice.
+  const end = editor.lastChild instanceof HTMLBRElement ? 1 : 0;
+  getSelection()?.collapse(editor, editor.childNodes.length - end);
 }
 
 function placeCaret(editor: HTMLElement, piece: Piece, offset: number): void {
