@@ -79,3 +79,21 @@ test('whatever is typed, composed and given up reads as in a plain text area', a
     expect(await textsOf(editor, () => prompt.current)).toEqual(wanted);
   }
 });
+
+test('a word that is given up takes nothing back that was written from outside meanwhile', async () => {
+  render(<Example start="杯子" />);
+  await editor.click();
+  await draw('m');
+  prompt.replace('晨光里的杯子');
+  await expect.poll(() => prompt.current).toBe('晨光里的杯子');
+  await draw('');
+  await expect.element(editor).toHaveTextContent('晨光里的杯子');
+  await userEvent.keyboard('{Control>}{End}{/Control}，');
+  await expect.poll(() => prompt.current).toBe('晨光里的杯子，');
+
+  // What he has chosen is his.
+  await draw('m');
+  prompt.replace('');
+  await choose('马');
+  await expect.poll(() => prompt.current).toBe('晨光里的杯子，马');
+});

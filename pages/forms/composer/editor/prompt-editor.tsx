@@ -58,8 +58,8 @@ export function PromptEditor(props: PromptEditorProps) {
   const { ref, placeholder, prompt, images, history, editable, takesFocus, rules = promptRules, onChange } = props;
   const box = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
-  /** Writes in place of what an input method has half written, which is `composed`. */
-  const composer = useRef<Writer>(undefined);
+  /** Writes in place of what an input method has half written, which is `composed`; and the prompt as it was before. */
+  const composer = useRef<{ write: Writer; prompt: string }>(undefined);
   const composed = useRef('');
   const { menu, ...mention } = useReferenceMenu(images, insertReference);
 
@@ -102,12 +102,17 @@ export function PromptEditor(props: PromptEditorProps) {
    * writes next takes its place.
    */
   function endLost(editor: HTMLElement, words: string): boolean {
-    const write = composer.current;
-    if (!write) return false;
+    if (!composer.current) return false;
+    endComposition(editor, words, composer.current.write(words));
+    return true;
+  }
+
+  /** Where nothing came of it, what was written from outside meanwhile stays. */
+  function endComposition(editor: HTMLElement, words: string, edit: PromptEdit, typedAt?: number): void {
+    const isOutdated = !words && composer.current && composer.current.prompt !== prompt;
     isComposing.current = false;
     composer.current = undefined;
-    apply(editor, write(words));
-    return true;
+    apply(editor, isOutdated ? { text: prompt } : edit, typedAt);
   }
 
   function insertReference(image: ComposerImage) {
@@ -189,15 +194,14 @@ export function PromptEditor(props: PromptEditorProps) {
         onCompositionStart={({ currentTarget }) => {
           isComposing.current = true;
           const range = editorSelection(currentTarget);
-          composer.current ??= range && writerAt(currentTarget, range, rules.normalize);
+          composer.current ??= range && { write: writerAt(currentTarget, range, rules.normalize), prompt };
         }}
         onCompositionUpdate={({ data }) => {
           composed.current = data;
         }}
         onCompositionEnd={({ currentTarget, timeStamp, data }) => {
-          isComposing.current = false;
-          apply(currentTarget, composedText(currentTarget, data, composer.current, rules.normalize), timeStamp);
-          composer.current = undefined;
+          const edit = composedText(currentTarget, data, composer.current?.write, rules.normalize);
+          endComposition(currentTarget, data, edit, timeStamp);
         }}
         onCopy={copy}
         onCut={copy}
