@@ -52,6 +52,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   const account = currentAccountScope();
   let hasEnded = false;
   let isRefreshing = false;
+  let isShown = false;
   const isCurrent = () => !hasEnded && isAccountScopeCurrent(account);
   const work: HistoryWork = { ...owner, account, isCurrent };
   const loadTasks = () => loadGenerationTasks().filter((task) => task.businessMode === businessMode);
@@ -93,7 +94,7 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
   }
 
   async function readItems(): Promise<void> {
-    const isRead = await serviceList.refresh(isCurrent).then(
+    const isRead = await serviceList.refresh(isCurrent, isShown).then(
       () => true,
       () => false,
     );
@@ -198,9 +199,13 @@ export function createHistory(owner: { apiClient: ApiClient; businessMode: Busin
 
     /** Shows every change of this computer's tasks at once, until the function that comes back is called. */
     followStore(): () => void {
+      isShown = true;
       readTasks();
       window.addEventListener(taskStoreChangeEvent, readTasks);
-      return () => window.removeEventListener(taskStoreChangeEvent, readTasks);
+      return () => {
+        isShown = false;
+        window.removeEventListener(taskStoreChangeEvent, readTasks);
+      };
     },
   };
 }

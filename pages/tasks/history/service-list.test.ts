@@ -21,7 +21,7 @@ function listOf(count: number, { namesTotal = true, domestic = () => true }: Ser
   const list = createServiceList(service);
   const isDomestic = (item: object) => 'business_mode' in item && item.business_mode === 'domestic';
   return {
-    refresh: () => list.refresh(() => true),
+    refresh: (isShown = true) => list.refresh(() => true, isShown),
     readOlder: () => list.readOlder(() => true, isDomestic),
     order: (more: number) => {
       for (let times = 0; times < more; times += 1) tasks = [task(tasks.length + 1), ...tasks];
@@ -50,7 +50,10 @@ test.each([true, false])(
     await refresh();
     expect(state()).toEqual([250, true]);
     expect([await readOlder(), state()]).toEqual([13, [263, false]]);
-    order(2);
+    order(1);
+    await refresh(false);
+    expect(state()).toEqual([264, false]);
+    order(1);
     await refresh();
     expect(state()).toEqual([265, false]);
     breakDown();

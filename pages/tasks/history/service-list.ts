@@ -35,9 +35,9 @@ export function createServiceList({ fetchAccountHistory }: Pick<ApiClient, 'fetc
     items: () => items,
     hasOlder: () => hasOlder,
 
-    /** Reads all of it anew. Where that fails, it stays as it was. */
-    async refresh(isWanted: () => boolean): Promise<void> {
-      const reach = hasReadOn ? read : newestTasks;
+    /** Reads it anew, where nobody looks only the newest. Where that fails, it stays as it was. */
+    async refresh(isWanted: () => boolean, isShown: boolean): Promise<void> {
+      const reach = hasReadOn && isShown ? read : newestTasks;
       let fresh: readonly Fields[] = [];
       let count = 0;
       let page: Page;
