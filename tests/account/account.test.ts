@@ -110,6 +110,7 @@ test('points are asked for with a proof of payment, which becomes a ticket', asy
   await page.getByRole('button', { name: '进入工单中心' }).click();
 
   await page.getByText('充值工单 T000001 已创建').waitFor();
+  await page.getByText('付款截图已提交，请等待管理员核对入账。工单已提交').waitFor();
   await page.getByRole('heading', { name: '充值申请：短视频包' }).waitFor();
   await shell.picture('tickets');
   const [ticket] = service.state.records.tickets;
