@@ -91,7 +91,7 @@ export async function importOwnPose(api: PoseApi, assetId: string, assertWanted:
   refuseUnless(isPoseId(assetId), '我的姿势素材编号无效');
   const poses = await listOwnPoses(api, assertWanted);
   const isListed = poses.some((pose) => pose.assetId === assetId);
-  refuseUnless(isListed, '绑定的自定义姿势已删除，请点“更换”重新绑定姿势库');
+  refuseUnless(isListed, '我的姿势素材已失效，请刷新列表');
   const downloadAsset = desktopBridge()?.poseDownloadAsset;
   if (!downloadAsset) throw new Refusal('我的姿势素材下载尚未就绪');
   const bytes = await downloadFinalPoseSource(assetId, { downloadAsset }).catch((cause: unknown) => {

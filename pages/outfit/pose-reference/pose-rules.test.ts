@@ -66,7 +66,7 @@ test('an own pose that is no picture for the service, or is gone, is refused', a
   const webp = new TextEncoder().encode('RIFF0000WEBP');
   vi.stubGlobal('window', { pelorin: { poseDownloadAsset: async () => webp } });
   const api = ownPoses({ '': { items: [pose('a')] } });
-  await expect(importOwnPose(api, 'b', wanted)).rejects.toThrow('绑定的自定义姿势已删除，请点“更换”重新绑定姿势库');
+  await expect(importOwnPose(api, 'b', wanted)).rejects.toThrow('我的姿势素材已失效，请刷新列表');
   await expect(importOwnPose(api, 'a', wanted)).rejects.toThrow('我的姿势图片格式无效，请重新上传');
   vi.unstubAllGlobals();
 });
@@ -81,7 +81,7 @@ test('the library gives its open poses, each once', async () => {
   const poses = await listPoseLibraryTemplates({ listPoseTemplates }, wanted);
   expect(poses.map(({ templateId }) => templateId)).toEqual(['a', 'c']);
   const withdrawn = importPoseTemplate({ listPoseTemplates }, 'b', wanted);
-  await expect(withdrawn).rejects.toThrow('姿势模板已失效，请刷新姿势库：点“更换”重新绑定');
+  await expect(withdrawn).rejects.toThrow('姿势模板已失效，请刷新姿势库');
   const broken = { listPoseTemplates: async () => ({ items: [], nextCursor: '12a' }) };
   await expect(listPoseLibraryTemplates(broken, wanted)).rejects.toThrow('姿势库分页异常');
   const down = {

@@ -68,7 +68,7 @@ export async function importPoseTemplate(api: PoseApi, templateId: string, asser
   refuseUnless(isPoseId(templateId), '姿势模板编号无效');
   const poses = await listPoseLibraryTemplates(api, assertWanted);
   const isListed = poses.some((pose) => pose.templateId === templateId);
-  refuseUnless(isListed, '姿势模板已失效，请刷新姿势库：点“更换”重新绑定');
+  refuseUnless(isListed, '姿势模板已失效，请刷新姿势库');
   const download = desktopBridge()?.poseDownloadTemplate;
   if (!download) throw new Refusal('姿势模板导入尚未就绪');
   assertWanted();
