@@ -74,7 +74,7 @@ test.each([
   if (model === 'image_gpt_2_5') expect(page.message()).toBe('已自动保存 1 张图片');
   page.removeMaterial(pair?.garmentId ?? '');
   await page.regenerate(pair?.id ?? '');
-  expect(page.message()).toBe('这张图片的组合已不在当前分配中，不能单独重新生成');
+  expect(page.message()).toBe('请先选择新组合；已提交或已完成的组合会自动跳过');
 });
 
 test('what is made is ordered again only for a new allocation, however long its record is gone', async () => {
@@ -188,6 +188,22 @@ test('before a new batch makes again what there is, the seller reads so', async 
   expect([computer.sent.length, warning(later)]).toEqual([5, '']);
 });
 
+test('who raises the counts pays for what is missing only, and reads nothing else', async () => {
+  const page = await openPage();
+  await page.arrange(2, 2, 1, { model: 'image_gpt' });
+  await page.submit();
+  for (const each of [2, 4]) {
+    page.setAllQuantities(each);
+    expect(page.button().warning).toBe('');
+    await page.submit();
+    expect(page.charged()).toBe(2 * each);
+  }
+  page.setAllQuantities(3);
+  expect(page.button().warning).toBe('');
+  await page.submit();
+  expect(page.charged()).toBe(8);
+});
+
 test('a number that is typed and taken back leaves the pictures made', async () => {
   const page = await openPage();
   await page.arrange(2, 1, 1);
@@ -209,9 +225,6 @@ test('what an earlier batch is still making when the next one leaves is not offe
   await page.arrange(1, 1, 1, { model: 'image_gpt' });
   await page.submit();
   page.setQuantity('garment:衣服0', 2);
-  await page.submit();
-  // The button had said two, so it says first that only one is left to pay for, and nothing is made again.
-  expect([page.computer.sent.length, page.button()]).toEqual([1, { count: 1, label: '开始生成（1 张）', warning: '' }]);
   await page.submit();
   await page.passMinutes(2);
   await page.submit();

@@ -27,7 +27,7 @@ import {
 } from './allocation.ts';
 import { buildBatch } from './build-batch.ts';
 import { outfitDraft } from './outfit-draft.ts';
-import { type MaterialKind, type OutfitForm, type OutfitMaterial, totalOf } from './outfit-form.ts';
+import type { MaterialKind, OutfitForm, OutfitMaterial } from './outfit-form.ts';
 import { pairStates, withRunningPairs } from './pair-states.ts';
 
 /** The picture, and what its seller calls it now: the library knows a photo by its first name. */
@@ -117,7 +117,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       });
       // An earlier batch may be making all of them: the button is grey then.
       const { newPairs } = pairStates(form(), work.readPending(), work.clock.now());
-      return newPairs.length > 0 ? allocatedText(pairs) : `已分配${pairs.length}张。`;
+      return `已分配${pairs.length}张${newPairs.length > 0 ? '，点击开始生成即可提交' : ''}。`;
     });
   }
 
@@ -144,8 +144,6 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
 
   /** Sends what needs a picture: all new pairs, or those that are named. */
   async function submit(pairIds?: readonly string[], isRegenerating = false): Promise<void> {
-    /** The number on the button while the pairs aren't known yet. */
-    const promised = !pairIds && form().allocationDirty ? totalOf(form()) : 0;
     if (!pairIds && form().allocationDirty) {
       await allocatePairs();
       if (form().allocationDirty) return;
@@ -163,13 +161,9 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       const { isProcessing, newPairs } = pairStates(arranged, pending, work.clock.now());
       const orderable = isRegenerating ? arranged.pairs.filter((pair) => !isProcessing(pair)) : newPairs;
       const pairs = orderable.filter(({ id }) => pairIds?.includes(id) ?? true);
-      const isAllocated = arranged.pairs.some(({ id }) => pairIds?.includes(id));
-      refuseUnless(!isRegenerating || isAllocated, '这张图片的组合已不在当前分配中，不能单独重新生成');
       const isDistinct = new Set(pairs.map(({ id }) => id)).size === pairs.length;
       refuseUnless(isDistinct, '配对记录重复，尚未提交；请调整组合');
       refuseUnless(pairs.length > 0, '请先选择新组合；已提交或已完成的组合会自动跳过');
-      // An earlier batch is still making some of them: the button says first how many are left to pay for.
-      if (pairs.length < promised) return allocatedText(arranged.pairs);
       if (!pairIds) work.keepNoted(withRunningPairs(arranged, pending));
       const batchId = arranged.allocationBatchId || newBatchId();
       const batch = { form: arranged, pairs, batchId, outputDir, isRegenerated: isRegenerating };
@@ -235,5 +229,3 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
 }
 
 export type OutfitWorkspace = ReturnType<typeof createOutfitWorkspace>;
-
-const allocatedText = ({ length }: readonly unknown[]) => `已分配${length}张，点击开始生成即可提交。`;

@@ -3,7 +3,7 @@ import { isAt } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { isLostForLong, repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
-import type { OutfitPair } from '../pairs.ts';
+import { type OutfitPair, outfitPairId } from '../pairs.ts';
 import type { OutfitForm } from './outfit-form.ts';
 
 type Task = Pick<
@@ -66,13 +66,39 @@ export function remadePieces(form: OutfitForm, pending: readonly StoredGeneratio
     : newPairs.map(({ garmentId }) => garmentId);
   const pieces = [...new Set(wanted)];
   const made = pieces.filter((id) => madePieces[id]?.includes(settings.model)).length;
+  const isUnanswered = (task: Task) => (!task.taskId && isAt(task, 'lost')) || isLostForLong(task, now);
+  const answered = open.filter((task) => !isUnanswered(task));
   // A press leaves out the pairs that are still being made.
-  const isLeftOut = ({ details }: Task) => !allocationDirty && pairs.some(({ id }) => id === details?.outfitPairId);
-  const ofPieces = open.filter((task) => pieces.includes(task.details?.outfitGarmentId ?? '') && !isLeftOut(task));
+  const leftOut: readonly Task[] = allocationDirty
+    ? pieces.flatMap((id) => keptOf(id, form, answered))
+    : open.filter(({ details }) => pairs.some(({ id }) => id === details?.outfitPairId));
+  const ofPieces = open.filter(
+    (task) => pieces.includes(task.details?.outfitGarmentId ?? '') && !leftOut.includes(task),
+  );
   const unsaved = ofPieces.filter(isUnsaved).length;
-  const lost = ofPieces.filter((task) => (!task.taskId && isAt(task, 'lost')) || isLostForLong(task, now)).length;
+  const lost = ofPieces.filter(isUnanswered).length;
   const running = ofPieces.length - unsaved;
   return repeatWarning({ paid: made + ofPieces.length, failed: 0, added: made, running, unsaved, lost });
+}
+
+/**
+ * What is being made of a piece, where a new allocation orders nothing in its place: it has all of that, or nothing else. It
+ * takes no model a second time before all others have come.
+ */
+function keptOf(garmentId: string, form: OutfitForm, running: readonly Task[]): readonly Task[] {
+  const { models, quantities, avoidDuplicatePoses } = form;
+  const rounds = (quantities[garmentId] ?? 0) / Math.max(models.length, 1);
+  const pairsOf = (count: number) =>
+    Array.from({ length: count }, (_, round) =>
+      models.map(({ id }) => outfitPairId(garmentId, id, round > 0 ? round + 1 : undefined)),
+    ).flat();
+  const ofPiece = running.filter(({ details }) => details?.outfitGarmentId === garmentId);
+  const ids = ofPiece.map(({ details }) => details?.outfitPairId ?? '');
+  // After the first round the poses may decide who comes next.
+  const sure = pairsOf(avoidDuplicatePoses ? Math.min(Math.floor(rounds), 1) : Math.floor(rounds));
+  const hasAll = ids.every((id) => sure.includes(id));
+  const hasNothingElse = !avoidDuplicatePoses && pairsOf(Math.ceil(rounds)).every((id) => ids.includes(id));
+  return hasAll || hasNothingElse ? ofPiece : [];
 }
 
 /** Ordered by 开始生成 since the pairs were found. Early drafts have no id for that. */

@@ -39,8 +39,12 @@ async function sell(seed: number): Promise<number> {
   /** By piece and image model: the pictures beside which the seller has knowingly ordered more. */
   const known = new Map<string, number>();
 
-  /** So many pictures are paid for as the button says, less those that the seller or the service keeps back. */
+  /**
+   * So many pictures are paid for as the button says, less those that the seller or the service keeps back. Of a new
+   * allocation an earlier batch may be making some.
+   */
   async function press(trouble: Trouble = {}, keptBack = (_count: number) => 0): Promise<void> {
+    const isNew = page().form().allocationDirty;
     const { count, label, warning } = submitButton(page().form(), page().readPending(), page().clock.now());
     if (count < 1 || count > 100) return;
     const before = new Map(charged.map(({ request }) => [pieceOf(request), countOf(pieceOf(request))]));
@@ -48,7 +52,8 @@ async function sell(seed: number): Promise<number> {
     const { message } = page().view.getState();
     story.push(`${label} ${warning} ${paid.length} ${message}`);
     const expected = message ? 0 : count - keptBack(count);
-    expect(Number.isNaN(expected) || paid.length === expected, story.join('\n')).toBe(true);
+    const isAsSaid = isNew ? paid.length <= expected : paid.length === expected;
+    expect(Number.isNaN(expected) || isAsSaid, story.join('\n')).toBe(true);
 
     const { pairs, settings } = page().form();
     const pieces = pairs.map(({ garmentId }) => `${garmentId} ${settings.model}`);
