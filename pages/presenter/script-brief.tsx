@@ -12,6 +12,7 @@ import {
   Thumb,
 } from '../ui/index.ts';
 import { unknownOptions } from './options.ts';
+import { PhotoPlace } from './photo-place.tsx';
 import s from './presenter.module.css';
 import { limits, platforms, scriptTypes } from './presenter-form.ts';
 import { scriptPriceText } from './prices.ts';
@@ -91,13 +92,23 @@ export function ScriptBrief({ work, view }: Pick<StepProps, 'work' | 'view'>) {
   );
 }
 
-function ProductImage({ work, view: { productImage, busy } }: Pick<StepProps, 'work' | 'view'>) {
+function ProductImage({ work, view }: Pick<StepProps, 'work' | 'view'>) {
+  const { productImage, busy } = view;
+  const isUploading = busy === 'product_image';
   const ready = productImage ? `商品图已就绪：${productImage.name}` : '上传商品图（可选）';
   return (
     <Field label="商品图识别">
-      <div className={s.picked}>
+      <PhotoPlace view={view} onFiles={work.uploadProductImage}>
         <Strip>
-          {productImage && <Thumb src={drawableAddress(productImage.url)} label="已上传的商品" />}
+          {productImage && (
+            <Thumb
+              src={drawableAddress(productImage.url)}
+              label="已就绪"
+              action="已上传的商品"
+              onRemove={isUploading ? undefined : work.removeProductImage}
+              removeLabel="移除商品图"
+            />
+          )}
           <DropTarget
             tile
             title="上传商品图"
@@ -107,8 +118,8 @@ function ProductImage({ work, view: { productImage, busy } }: Pick<StepProps, 'w
             onFiles={work.uploadProductImage}
           />
         </Strip>
-        <span className="hint">{busy === 'product_image' ? '正在上传…' : ready}</span>
-      </div>
+        <span className="hint">{isUploading ? '正在上传…' : ready}</span>
+      </PhotoPlace>
     </Field>
   );
 }

@@ -10,6 +10,8 @@ function onePicture(files: readonly File[]) {
   return { file: taken[0], withLeftOut: (text: string) => (leftOut ? `${text}${leftOut}。` : text) };
 }
 
+const productReadyText = '商品图已就绪，AI 生成文案时会识别商品类型、卖点和使用场景。';
+
 /** The seller's pictures: the product for the texts, the person for the videos. */
 export function createImageUploads(work: PresenterBase) {
   const { apiClient, view, show } = work;
@@ -28,11 +30,16 @@ export function createImageUploads(work: PresenterBase) {
         const fill = work.asked();
         try {
           fill({ productImage: await upload(file, '商品图上传失败，请稍后重试。') });
-          show(withLeftOut('商品图已就绪，AI 生成文案时会识别商品类型、卖点和使用场景。'), 'success');
+          show(withLeftOut(productReadyText), 'success');
         } catch (error) {
           show(presenterErrorText(error), 'danger');
         }
       });
+    },
+
+    removeProductImage(): void {
+      work.change({ productImage: undefined });
+      if (view.getState().notice?.text.startsWith(productReadyText)) view.setState({ notice: undefined });
     },
 
     async uploadAvatarImage(files: readonly File[]): Promise<void> {

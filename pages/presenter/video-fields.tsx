@@ -2,7 +2,7 @@ import { drawableAddress } from '../core/base/drawable-address.ts';
 import { Badge, Button, Check, DropTarget, Fold, LinkButton, SectionHead, Select, Strip, Thumb } from '../ui/index.ts';
 import { chosenRatio, chosenStyle, offeredRatios } from './choices.ts';
 import { unknownOptions } from './options.ts';
-import s from './presenter.module.css';
+import { PhotoPlace } from './photo-place.tsx';
 import { usualStyleId } from './presenter-form.ts';
 import type { StepProps } from './step-props.ts';
 
@@ -52,7 +52,8 @@ export function VideoFields({ work, view, onStep }: StepProps) {
   );
 }
 
-function Portrait({ work, view: { portrait, busy } }: Pick<StepProps, 'work' | 'view'>) {
+function Portrait({ work, view }: Pick<StepProps, 'work' | 'view'>) {
+  const { portrait, busy } = view;
   const target = {
     accept: 'image/*',
     multiple: false,
@@ -62,16 +63,16 @@ function Portrait({ work, view: { portrait, busy } }: Pick<StepProps, 'work' | '
   const isUploading = busy === 'avatar';
   if (!portrait) {
     const hint = isUploading ? '正在上传…' : '选择清晰、无遮挡的正面照片';
-    return <DropTarget {...target} title="上传人物图片" hint={hint} />;
+    return <DropTarget {...target} title="上传人物图片" hint={hint} onPaste={work.uploadAvatarImage} />;
   }
   return (
-    <div className={s.picked}>
+    <PhotoPlace view={view} onFiles={work.uploadAvatarImage}>
       <Strip>
         <Thumb src={drawableAddress(portrait.url)} label="已就绪" action="已上传的数字人" />
         <DropTarget {...target} tile title="更换人物图片" />
       </Strip>
       <span className="hint">{isUploading ? '正在上传…' : `数字人图片已就绪：${portrait.name}`}</span>
-    </div>
+    </PhotoPlace>
   );
 }
 

@@ -36,6 +36,8 @@ test('from the first word to a saved video', async () => {
 
   await presenter.addPortrait();
   await presenter.notice('数字人图片已就绪，可进行质检。').waitFor();
+  await presenter.bring('drop', '已上传的数字人', 'kettle.jpg');
+  await presenter.notice('数字人图片已就绪：kettle.jpg').waitFor();
   await presenter.press('图片质检');
   await page.getByText('图片可用', { exact: true }).waitFor();
   await page.getByRole('checkbox', { name: /我确认/ }).check();
@@ -50,8 +52,32 @@ test('from the first word to a saved video', async () => {
   const cover = (await opened).locator('img');
   await expect.poll(() => cover.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
 
+  const { tasks, uploads } = service.state.records;
+  const film = tasks.find(({ route }) => route === 'presenter-video');
+  expect(film?.body.avatar_image_url).toContain(uploads.at(-1)?.path);
   const charged = service.state.records.charges.map(({ points }) => points);
   expect(charged).toHaveLength(3);
   expect(shell.errors).toEqual([]);
+  await program.closeWindow();
+});
+
+test('a product photo gives way to another one, and can be taken away', async () => {
+  const program = await launchProgram({ service });
+  const presenter = new PresenterPage(program);
+  const { page } = presenter;
+  await presenter.open();
+  await page.getByText('帮我写文案').click();
+  await page.getByLabel('上传商品图').setInputFiles(presenter.photo('kettle.jpg'));
+  await presenter.notice('商品图已就绪：kettle.jpg').waitFor();
+  await presenter.bring('paste', '已上传的商品', 'shoe-blue.jpg');
+  await presenter.notice('商品图已就绪：shoe-blue.jpg').waitFor();
+  await presenter.press('移除商品图');
+  await presenter.notice('上传商品图（可选）').waitFor();
+  expect(await presenter.notice(/商品图已就绪/).count()).toBe(0);
+  await page.getByLabel('商品名称').fill('40码女鞋');
+  await page.getByLabel('核心卖点').fill('软底');
+  await presenter.press('生成文案');
+  await presenter.notice(/已生成 1 条文案/).waitFor();
+  expect(service.state.records.tasks[0]?.body.product_image_url).toBeUndefined();
   await program.closeWindow();
 });

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Locator, Page } from 'playwright';
 import type { RunningProgram } from '../program/launch.ts';
@@ -32,8 +32,30 @@ export class PresenterPage {
 
   write = (text: string): Promise<void> => this.page.getByRole('textbox', { name: '文案内容' }).fill(text);
 
+  photo = (file: string): string => path.join(photos, file);
+
   async addPortrait(file = 'skin-peach.jpg'): Promise<void> {
-    await this.page.getByLabel(/人物图片/).setInputFiles(path.join(photos, file));
+    await this.page.getByLabel(/人物图片/).setInputFiles(this.photo(file));
+  }
+
+  /** Brings a photo to one that is shown already. */
+  async bring(how: 'drop' | 'paste', shown: string, file: string): Promise<void> {
+    const photo = { name: file, base64: readFileSync(this.photo(file), 'base64') };
+    await this.page.getByAltText(shown).evaluate(
+      (target, { how, name, base64 }) => {
+        const data = new DataTransfer();
+        const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+        data.items.add(new File([bytes], name, { type: 'image/jpeg' }));
+        const init = { bubbles: true, cancelable: true };
+        const isDrop = how === 'drop';
+        target.dispatchEvent(
+          isDrop
+            ? new DragEvent(how, { ...init, dataTransfer: data })
+            : new ClipboardEvent(how, { ...init, clipboardData: data }),
+        );
+      },
+      { how, ...photo },
+    );
   }
 
   /** Cards of the current step in that state. */
