@@ -1,6 +1,7 @@
 import { repeatRefusal, repeatWarning } from '../core/tasks/repeated-order.ts';
 import type { PaidRequests } from './paid-requests.ts';
 import type { Notice } from './presenter-base.ts';
+import { hasPendingSignature } from './request-journal.ts';
 import { hasEnded, hasFailed, type PresenterTaskKind, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 
 /**
@@ -39,6 +40,15 @@ export function createBatchMemory(
       if (goesOnWith(signatures)) return '';
       const running = signatures.filter((signature) => !hasEnded(taskFor(signature) ?? {})).length;
       return repeatWarning({ paid: signatures.length, failed: 0, added: 0, running, unsaved: 0, lost: 0 });
+    },
+
+    /** Of these the next press pays for. */
+    due(signatures: readonly string[]): string[] {
+      const open = requests.shownOpen();
+      const goesOn = goesOnWith(signatures);
+      return signatures.filter(
+        (signature) => !hasPendingSignature(open, kind, signature) && !(goesOn && taskFor(signature)),
+      );
     },
 
     begin(signatures: readonly string[]) {

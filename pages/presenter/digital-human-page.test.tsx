@@ -169,3 +169,37 @@ test('a price is named for the one audio that speaks the text, and for no others
   await page.getByRole('tab', { name: '视频' }).click();
   await expect.element(page.getByText('等待服务端估算')).toBeVisible();
 });
+
+test('before a film the seller reads when no audio has his text, or none has it in his voice', async () => {
+  const audio = (id: string, script_text: string, status: string) => ({
+    ...{ task_id: `dhtts_${id}`, script_text, voice_id: 'v2', status },
+    result: { audio_url: '/a.wav' },
+  });
+  const film = { script: '你好', voice_id: 'v2', avatar_image_url: 'https://up.example/me.png' };
+  const voice_list = ['v1', 'v2'].map((id) => ({ id, name: `音色 ${id}` }));
+  show({
+    getDigitalHumanOptions: async () => ({ voice_list, video_generation_enabled: true }),
+    listDigitalHumanTtsTasks: async () => ({ items: [audio('1', '你好', 'done'), audio('2', '刚改的', 'running')] }),
+    listDigitalHumanHistory: async () => ({ items: [{ task_id: 'dhv_1', status: 'done', ...film }] }),
+  });
+  const expectWarning = async (text: string) => {
+    await page.getByRole('tab', { name: '视频' }).click();
+    await expect.element(page.getByRole('button', { name: '生成视频' })).toBeVisible();
+    expect(page.getByText('视频仍按勾选的音频生成').query()?.textContent ?? '').toBe(text);
+  };
+  await page.getByText('历史记录', { exact: true }).click();
+  await page.getByRole('button', { name: '重新生成' }).click();
+  await expectWarning('');
+  for (const [script, warning] of [
+    ['还没配的', '当前文案还没有配音，视频仍按勾选的音频生成'],
+    ['刚改的', ''],
+    ['你好', ''],
+  ] as const) {
+    await page.getByRole('tab', { name: '文案' }).click();
+    await page.getByLabelText('文案内容').fill(script);
+    await expectWarning(warning);
+  }
+  await page.getByRole('tab', { name: '配音' }).click();
+  await page.getByRole('button', { name: '音色 v1' }).click();
+  await expectWarning('当前音色还没有配音，视频仍按勾选的音频生成');
+});

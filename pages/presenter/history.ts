@@ -4,6 +4,7 @@ import { presenterErrorText } from './error-text.ts';
 import type { PaidRequests } from './paid-requests.ts';
 import type { PresenterBase } from './presenter-base.ts';
 import { builtInRatios, usualStyleId } from './presenter-form.ts';
+import { writtenDraft } from './script-list.ts';
 import { hideTask } from './tasks/hidden-tasks.ts';
 import type { TaskQueries } from './tasks/query-tasks.ts';
 import {
@@ -105,6 +106,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
       if (!(await work.mayReplaceScript()) || !isWanted()) return;
       work.change((state) => ({
         script,
+        written: writtenDraft(state.drafts, script),
         voiceId,
         portrait: { url: portrait, name: '历史图片' },
         ratio: readFirstText(record, ['aspect_ratio', 'aspectRatio']) || chosenRatio(state) || builtInRatios[0] || '',

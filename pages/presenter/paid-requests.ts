@@ -44,6 +44,9 @@ export function createPaidRequests(work: PresenterBase) {
     openRequest: (kind: PresenterTaskKind, signature: string): DigitalHumanPendingRecord | undefined =>
       work.journal.read().find((entry) => hasPendingSignature([entry], kind, signature)),
 
+    /** For what the seller sees before he orders. */
+    shownOpen: work.journal.shown,
+
     /**
      * Asked first for each request of a batch. False: its account has signed out. From then until the request is written
      * down nothing may be waited for: the page can be open twice.

@@ -14,8 +14,17 @@ import {
   removeDigitalHumanPending,
   writeDigitalHumanPending,
 } from './request-journal.ts';
+import { listedDrafts } from './script-list.ts';
 import { readHiddenTaskIds } from './tasks/hidden-tasks.ts';
-import { isReadyAudio, requestIdOf, spokenTextOf, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+import {
+  hasFailed,
+  isReadyAudio,
+  requestIdOf,
+  spokenTextOf,
+  type TaskRecord,
+  taskIdOf,
+  voiceIdOf,
+} from './tasks/task-record.ts';
 
 /** What the work stands on. Tests hand in their own. */
 interface PresenterParts {
@@ -23,6 +32,8 @@ interface PresenterParts {
   now: () => number;
   upload: typeof uploadFiles;
   copyText: (text: string) => Promise<void>;
+  /** Balances are read again. */
+  announceQuotaChange: () => void;
 }
 
 export interface PresenterSetup {
@@ -108,18 +119,33 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
     estimateError: '',
     journalRevision: 0,
   };
-  const { view, change, asked } = createSellerForm(firstForm, firstState);
+  const form = createSellerForm(firstForm, firstState);
+  const { view, asked } = form;
 
   const show = (text: string, tone: NoticeTone) => view.setState({ notice: { text, tone } });
   const journalChanged = () => view.setState(({ journalRevision }) => ({ journalRevision: journalRevision + 1 }));
   const isSignedIn = () => Boolean(page().session?.access_token);
+  const readJournal = () => readDigitalHumanPending(store, actorId);
+  /** Undefined: it is damaged, which is for an order to say. */
+  function shownJournal(): DigitalHumanPendingRecord[] | undefined {
+    try {
+      return readJournal();
+    } catch {
+      return undefined;
+    }
+  }
 
   return {
     ...parts,
     account,
     apiClient,
     view,
-    change,
+    /** What the seller types, chooses or presses for. The list follows the field. */
+    change: (changes: Partial<PresenterForm> | ((state: PresenterView) => Partial<PresenterForm>)): void =>
+      form.change((state) => {
+        const changed = typeof changes === 'function' ? changes(state) : changes;
+        return { ...changed, drafts: listedDrafts({ ...state, ...changed }) };
+      }),
     asked,
     show,
     /** Asked before anything is paid for and after every wait. */
@@ -138,19 +164,22 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
       return text === '' || others.includes(text) || page().confirm(question);
     },
 
+    /** Texts that have an audio or are being made into one, each with its voice. */
+    voiced(): { text: string; voiceId: string }[] {
+      const made = view.getState().audios.filter((audio) => !hasFailed(audio));
+      const open = shownJournal()?.flatMap(({ kind, body }) => (kind === 'tts' ? [body] : [])) ?? [];
+      return [...made, ...open].map((record) => ({ text: spokenTextOf(record), voiceId: voiceIdOf(record) }));
+    },
+
     /** Always that of the account whose page this is, also after it has signed out. */
     journal: {
       /** Begins a new search for the tasks of its requests. */
       searchAgain: journalChanged,
-      read: () => readDigitalHumanPending(store, actorId),
+      read: readJournal,
+      /** For what the page shows: it never fails. */
+      shown: () => shownJournal() ?? [],
       /** The outcome of every request is known. A damaged journal can't tell. */
-      isSettled(): boolean {
-        try {
-          return readDigitalHumanPending(store, actorId).length === 0;
-        } catch {
-          return false;
-        }
-      },
+      isSettled: () => shownJournal()?.length === 0,
       write(entry: DigitalHumanPendingRecord): void {
         writeDigitalHumanPending(store, actorId, entry);
         journalChanged();

@@ -25,6 +25,8 @@ export interface PresenterForm {
   script: string;
   /** Newest first. */
   drafts: readonly ScriptDraft[];
+  /** The one that the service has put into the field, with the words that it has again once the field is empty. */
+  written: Pick<ScriptDraft, 'id' | 'text'> | undefined;
   rewriteInstruction: string;
   productName: string;
   sellingPoints: string;
@@ -51,6 +53,7 @@ export interface PresenterForm {
 export const firstForm: PresenterForm = {
   script: '',
   drafts: [],
+  written: undefined,
   rewriteInstruction: '更口语化，加强前三秒钩子',
   productName: '',
   sellingPoints: '',
@@ -86,18 +89,3 @@ export function sentNumbers({ seconds, scriptCount, speed, volume }: PresenterFo
 }
 
 export const isServiceAddress = (address: string | undefined): boolean => /^https?:\/\//i.test(address?.trim() ?? '');
-
-/** Without a list the current text is spoken. What the service has written twice is spoken once. */
-export function scriptsToVoice({ drafts, script }: Pick<PresenterForm, 'drafts' | 'script'>): readonly ScriptDraft[] {
-  const current = script.trim();
-  if (drafts.length === 0 && current) return [{ id: 'current-script', text: current, source: 'manual', createdAt: '' }];
-  return drafts.filter(({ text }, place) => drafts.findIndex((draft) => draft.text === text) === place);
-}
-
-/** What the seller reads while his text isn't among those that are spoken. */
-export function leftOutText(form: Pick<PresenterForm, 'drafts' | 'script'>): string {
-  const text = form.script.trim();
-  const spoken = scriptsToVoice(form);
-  const isSpoken = text === '' || spoken.some((draft) => draft.text === text);
-  return isSpoken ? '' : `将为文案清单中的 ${spoken.length} 条文案配音，不含当前文案`;
-}

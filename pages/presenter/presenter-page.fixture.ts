@@ -21,6 +21,7 @@ export function presenterPage(options: Fields = {}) {
   /** Bodies of paid requests, in the order in which they left. */
   const sent: Fields[] = [];
   const time = { passed: 0 };
+  const balance = { readings: 0 };
   const answers = {
     /** What becomes of the reply to a request that the service has taken; `refuse` comes before it. */
     reply: async (_body: Fields): Promise<void> => undefined,
@@ -81,6 +82,7 @@ export function presenterPage(options: Fields = {}) {
         now: () => Date.now() + time.passed,
         upload: (async () => ['https://up.example/portrait.png']) as never,
         copyText: async () => undefined,
+        announceQuotaChange: () => void balance.readings++,
       },
     });
     await work.loadOptions();
@@ -94,6 +96,7 @@ export function presenterPage(options: Fields = {}) {
     sentTexts: () => sent.map(({ script_text: text }) => text),
     answers,
     time,
+    balance,
     open,
   };
 }

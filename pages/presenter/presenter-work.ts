@@ -23,6 +23,7 @@ export function createPresenterWork(setup: PresenterSetup) {
   const requests = createPaidRequests(work);
   const queries = createTaskQueries(work);
   const history = createVideoHistory(work, requests, queries);
+  const audioBatch = createAudioBatch(work, requests, queries);
   const beginOptions = newestOnly();
 
   return {
@@ -31,10 +32,11 @@ export function createPresenterWork(setup: PresenterSetup) {
     show: work.show,
     availability: work.availability,
     selectAudios: work.selectAudios,
-    ...createScriptWriting(work),
+    voiced: work.voiced,
+    ...createScriptWriting(work, audioBatch),
     ...createImageUploads(work),
     ...history,
-    ...createAudioBatch(work, requests, queries),
+    ...audioBatch,
     ...createVideoBatch(work, requests, queries, history),
     recoverDigitalHumanPending: createRequestRecovery(work, requests, queries),
     queryUnfinished: queries.queryUnfinished,

@@ -3,9 +3,9 @@ import { Badge, Button, Empty, Fold, Message, SectionHead, TextArea } from '../u
 import { NoticeLine } from './notice-line.tsx';
 import { unknownOptions } from './options.ts';
 import s from './presenter.module.css';
-import { leftOutText, scriptsToVoice } from './presenter-form.ts';
 import { scriptPriceText } from './prices.ts';
 import { ScriptBrief } from './script-brief.tsx';
+import { fieldDraftId } from './script-list.ts';
 import type { StepProps } from './step-props.ts';
 
 const writingFolds = 'presenter-writing';
@@ -55,7 +55,7 @@ export function ScriptFields({ work, view }: StepProps) {
 
 export function ScriptDock({ work, view, onStep }: StepProps) {
   const goOn = () => {
-    if (scriptsToVoice(view).length === 0) {
+    if (!view.script.trim() && view.drafts.length === 0) {
       work.show('请先填写、生成或加入至少一条口播文案。', 'danger');
       return;
     }
@@ -65,7 +65,9 @@ export function ScriptDock({ work, view, onStep }: StepProps) {
   return (
     <>
       <NoticeLine notice={view.notice} />
-      <Message bare>{leftOutText(view)}</Message>
+      <Message bare tone="warning">
+        {work.leftOutText()}
+      </Message>
       <Button kind="primary" size="l" wide disabled={!view.script && view.drafts.length === 0} onClick={goOn}>
         下一步：配音
       </Button>
@@ -74,6 +76,7 @@ export function ScriptDock({ work, view, onStep }: StepProps) {
 }
 
 export function ScriptResults({ work, view: { drafts } }: StepProps) {
+  const isFieldVoicedAlone = work.audiosDue().some(({ id }) => id === fieldDraftId);
   return (
     <>
       <div className={s.head}>
@@ -93,7 +96,11 @@ export function ScriptResults({ work, view: { drafts } }: StepProps) {
         </Empty>
       ) : (
         <>
-          <p className={s.explanation}>清单中的文案会批量配音；清单为空时使用右侧文案。</p>
+          <p className={s.explanation}>
+            {isFieldVoicedAlone
+              ? '清单中的文案都已配音，接下来只为右侧文案配音。'
+              : '清单中的文案会批量配音；清单为空时使用右侧文案。'}
+          </p>
           <ul className={s.cards}>
             {drafts.map(({ id, text, source }, index) => (
               <li key={id} className={s.card}>
@@ -101,9 +108,7 @@ export function ScriptResults({ work, view: { drafts } }: StepProps) {
                   <b>{`文案 ${index + 1}`}</b>
                   <Badge state="none">{source === 'ai' ? 'AI 生成' : '手动添加'}</Badge>
                 </div>
-                <p className={s.draft} title={text}>
-                  {text}
-                </p>
+                <p className={s.draft}>{text}</p>
                 <div className={s.line}>
                   <span className="hint">{`${text.trim().length} 字`}</span>
                   {/* The second of a double click would take the next text. */}

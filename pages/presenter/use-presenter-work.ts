@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import type { ApiClient } from '../core/api/client/create-client.ts';
+import { notifyQuotaChanged } from '../core/api/transport/quota-event.ts';
 import { currentAccountScope } from '../core/base/account-scope.ts';
 import type { LoginSession } from '../core/base/login-session.ts';
 import { uploadFiles } from '../core/tasks/uploads/upload-files.ts';
@@ -41,6 +42,7 @@ export function usePresenterWork({ apiClient, session, active }: PresenterOption
           now: Date.now,
           upload: uploadFiles,
           copyText: (text) => navigator.clipboard.writeText(text),
+          announceQuotaChange: notifyQuotaChanged,
         },
       }),
     [account, apiClient, page],

@@ -43,6 +43,9 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
       <Message bare tone="warning">
         {work.videoWarning()}
       </Message>
+      <Message bare tone="warning">
+        {unvoicedText({ work, view })}
+      </Message>
       <Button
         kind="spend"
         size="l"
@@ -62,6 +65,17 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
 function speaksText({ audios, selectedAudioIds, script }: PresenterView): boolean {
   const [audio, ...others] = audios.filter((record) => selectedAudioIds.includes(taskIdOf(record)));
   return audio !== undefined && others.length === 0 && spokenTextOf(audio) === script.trim();
+}
+
+/** Films speak the ticked audios, whatever the seller has written or chosen since. */
+function unvoicedText({ work, view: { script, voiceId, selectedAudioIds } }: Pick<StepProps, 'work' | 'view'>): string {
+  const text = script.trim();
+  if (!text || selectedAudioIds.length === 0) return '';
+  const voices = work.voiced().flatMap((audio) => (audio.text === text ? [audio.voiceId] : []));
+  // Only a voice that he has chosen: the first of the list says nothing about audios of earlier days.
+  const isOtherVoice = voiceId !== '' && !voices.includes(voiceId);
+  const missing = voices.length === 0 ? '当前文案' : isOtherVoice && '当前音色';
+  return missing ? `${missing}还没有配音，视频仍按勾选的音频生成` : '';
 }
 
 /** The first thing that holds the videos back, '' when they can be ordered. */

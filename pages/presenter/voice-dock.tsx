@@ -1,12 +1,10 @@
 import { useServerQuoteEstimate } from '../forms/use-server-quote-estimate.ts';
 import { Button, Message, Points } from '../ui/index.ts';
 import { noVoiceText } from './availability.ts';
-import { chosenEmotion, chosenVoice } from './choices.ts';
+import { chosenVoice } from './choices.ts';
 import { NoticeLine } from './notice-line.tsx';
 import { unknownOptions } from './options.ts';
 import s from './presenter.module.css';
-import type { PresenterView } from './presenter-base.ts';
-import { leftOutText, scriptsToVoice, sentNumbers } from './presenter-form.ts';
 import { audioEstimateText, audioPriceText } from './prices.ts';
 import type { StepProps } from './step-props.ts';
 
@@ -33,7 +31,9 @@ export function VoiceDock({ work, view, permissions, onStep }: VoiceDockProps) {
         </Message>
       )}
       <AudioCost work={work} view={view} permissions={permissions} />
-      <Message bare>{leftOutText(view)}</Message>
+      <Message bare tone="warning">
+        {work.leftOutText()}
+      </Message>
       <Message bare tone="warning">
         {work.audioWarning()}
       </Message>
@@ -58,29 +58,22 @@ export function VoiceDock({ work, view, permissions, onStep }: VoiceDockProps) {
   );
 }
 
-/** What each text would be quoted for; the fields are those of its order. */
-function quoteRequests(view: PresenterView) {
-  const { speed, volume } = sentNumbers(view);
-  const emotionId = chosenEmotion(view)?.id;
-  return scriptsToVoice(view).map(({ text }) => ({
-    task_type: 'digital_human_tts',
-    script_text: text,
-    voice_id: chosenVoice(view)?.id,
-    speed,
-    volume,
-    ...(emotionId && { emotion_id: emotionId }),
-  }));
-}
-
 function AudioCost({ work, view, permissions }: Pick<VoiceDockProps, 'work' | 'view' | 'permissions'>) {
-  const quote = useServerQuoteEstimate(work.apiClient, permissions, 'digital_human_tts', 'tts', quoteRequests(view));
+  const due = work.audiosDue();
+  const requests = due.map(({ asked }) => ({ task_type: 'digital_human_tts', ...asked }));
+  const quote = useServerQuoteEstimate(work.apiClient, permissions, 'digital_human_tts', 'tts', requests);
   const { billing } = view.options ?? unknownOptions;
-  const texts = scriptsToVoice(view).map(({ text }) => text);
+  const texts = due.map(({ text }) => text);
   const label = quote.enabled ? quote.label : audioEstimateText(texts, billing);
+  const hasText = view.script.trim() !== '' || view.drafts.length > 0;
   return (
     <div className={s.line}>
       <span>{quote.enabled ? '服务端报价' : audioPriceText(billing)}</span>
-      {texts.length > 0 ? <Points>{label}</Points> : <span className="muted">{label}</span>}
+      {due.length > 0 ? (
+        <Points>{label}</Points>
+      ) : (
+        <span className="muted">{hasText ? '已提交，不重复扣点' : label}</span>
+      )}
     </div>
   );
 }

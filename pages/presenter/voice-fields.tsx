@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { FieldGrid, Fold, LinkButton, NumberField, SearchField, SectionHead, Select, Skeleton } from '../ui/index.ts';
 import { chosenEmotion, chosenVoice, offeredEmotions } from './choices.ts';
 import s from './presenter.module.css';
-import { limits, scriptsToVoice } from './presenter-form.ts';
+import { limits } from './presenter-form.ts';
 import { spokenLength } from './prices.ts';
 import type { StepProps } from './step-props.ts';
 import { genderOptions, groupPresenterVoices, languageOptions, type VoiceFilter } from './voice-groups.ts';
@@ -15,11 +15,12 @@ const everyVoice: VoiceFilter = { search: '', language: '', gender: '' };
 export function VoiceFields({ work, view, previews, onStep }: StepProps & { previews: VoicePreviews }) {
   const [filter, setFilter] = useState(everyVoice);
   const [tried, setTried] = useState<{ voice: PresenterVoice; press: number }>();
-  const scripts = scriptsToVoice(view);
-  const length = scripts.reduce((sum, { text }) => sum + spokenLength(text), 0);
+  const due = work.audiosDue();
+  const length = due.reduce((sum, { text }) => sum + spokenLength(text), 0);
   const voices = view.options?.voices ?? [];
   const groups = groupPresenterVoices(voices, filter);
   const shown = groups.reduce((sum, group) => sum + group.voices.length, 0);
+  const chosen = chosenVoice(view);
   const isFirstLoad = !view.options && view.isLoadingOptions;
   const triedAddress = tried && previewAddress(previews, tried.voice.id);
 
@@ -36,18 +37,18 @@ export function VoiceFields({ work, view, previews, onStep }: StepProps & { prev
       <div className={s.search}>
         <SectionHead
           title="选择音色"
-          note={`试听免费 · ${scripts.length} 条文案 · ${length} 字`}
+          note={`试听免费 · ${due.length} 条文案 · ${length} 字`}
           end={<LinkButton onClick={goBack}>修改文案</LinkButton>}
         />
         {voices.some(({ enabled }) => enabled) && <VoiceSearch voices={voices} filter={filter} onFilter={setFilter} />}
       </div>
       <VoiceSettings work={work} view={view} />
       {isFirstLoad && <VoicesToCome />}
-      {shown > 0 && (
+      {chosen && shown > 0 && (
         <VoiceList
           groups={groups}
           previews={previews}
-          chosenId={chosenVoice(view)?.id}
+          chosenId={chosen.id}
           onChoose={choose}
           onTry={(voice) => {
             // The search stays: several of its voices are tried in a row.

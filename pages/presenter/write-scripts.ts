@@ -1,12 +1,13 @@
 import { paidText } from '../core/tasks/paid-text.ts';
 import { formatExactPoints } from '../core/tasks/points.ts';
+import type { AudioBatch } from './audio-batch.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { PresenterBase } from './presenter-base.ts';
-import { isServiceAddress, type ScriptDraft, sentNumbers } from './presenter-form.ts';
+import { isServiceAddress, sentNumbers } from './presenter-form.ts';
 import { replyField } from './reply-fields.ts';
 import { makeDigitalHumanRequestId } from './request-journal.ts';
+import { withDrafts, withFieldAdded, writtenDraft } from './script-list.ts';
 
-const mostDrafts = 20;
 const mostSellingPoints = 12;
 
 const scriptOf = (reply: unknown) => replyField(reply, ['script', 'content', 'text', 'output']);
@@ -20,15 +21,8 @@ const sellingPointList = (text: string): string[] =>
     .filter(Boolean)
     .slice(0, mostSellingPoints);
 
-/** New texts come first; one that is there already moves up. */
-function withDrafts(drafts: readonly ScriptDraft[], texts: readonly string[], source: ScriptDraft['source']) {
-  const createdAt = new Date().toISOString();
-  const added = texts.map((text) => ({ id: makeDigitalHumanRequestId('dh-script-draft'), text, source, createdAt }));
-  return [...added, ...drafts.filter(({ text }) => !texts.includes(text))].slice(0, mostDrafts);
-}
-
 /** Texts that the service writes. They cost points, so each is in the list as soon as it is there. */
-export function createScriptWriting(work: PresenterBase) {
+export function createScriptWriting(work: PresenterBase, { audiosDue }: Pick<AudioBatch, 'audiosDue'>) {
   const { apiClient, view, show, isWanted } = work;
 
   function refusal(): string {
@@ -49,7 +43,9 @@ export function createScriptWriting(work: PresenterBase) {
     if (!first) return '';
     work.change(({ drafts }) => ({ drafts: withDrafts(drafts, texts, 'ai') }));
     fill({ script: first });
-    return view.getState().script === first ? '' : '，放在文案清单中';
+    if (view.getState().script !== first) return '，放在文案清单中';
+    work.change(({ drafts }) => ({ written: writtenDraft(drafts, first) }));
+    return '';
   }
 
   async function generatePresenterScripts(): Promise<void> {
@@ -117,7 +113,8 @@ export function createScriptWriting(work: PresenterBase) {
         const place = keep([text], fill);
         const charged = chargeOf(reply);
         const cost = charged && `，本次消耗 ${formatExactPoints(charged)} 点`;
-        show(`文案已改写${place}${cost}。`, 'success');
+        const isVoicedToo = audiosDue().some((order) => order.text === script.trim());
+        show(`文案已改写${place}${cost}。${isVoicedToo ? '原文案仍在文案清单中，会一起配音。' : ''}`, 'success');
       } catch (error) {
         show(presenterErrorText(error, 'AI 改写通道暂未开通，请联系管理员处理。'), 'danger');
       }
@@ -129,11 +126,9 @@ export function createScriptWriting(work: PresenterBase) {
     rewritePresenterScript,
 
     addCurrentScriptToDrafts(): void {
-      const { script, drafts } = view.getState();
-      const text = script.trim();
-      const isNew = text !== '' && !drafts.some((draft) => draft.text === text);
-      if (isNew) work.change({ drafts: withDrafts(drafts, [text], 'manual') });
-      if (text) show('已加入文案列表。', 'success');
+      const hasText = view.getState().script.trim() !== '';
+      if (hasText) work.change(withFieldAdded);
+      if (hasText) show('已加入文案列表。', 'success');
       else show('请先填写或生成口播文案。', 'danger');
     },
 

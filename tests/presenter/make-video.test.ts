@@ -22,6 +22,9 @@ test('from the first word to a saved video', async () => {
   await page.getByLabel('核心卖点').fill('三百克，一次打十五杯');
   await presenter.press('生成文案');
   await presenter.notice('已生成 1 条文案，本次消耗 0.2 点。').waitFor();
+  const field = page.getByRole('textbox', { name: '文案内容' });
+  const corrected = `只要¥89！${await field.inputValue()}`;
+  await field.fill(corrected);
   await shell.picture('presenter-text');
   await presenter.press('下一步：配音');
 
@@ -54,6 +57,7 @@ test('from the first word to a saved video', async () => {
 
   const { tasks, uploads } = service.state.records;
   const film = tasks.find(({ route }) => route === 'presenter-video');
+  expect(film?.body.script_text).toBe(corrected);
   expect(film?.body.avatar_image_url).toContain(uploads.at(-1)?.path);
   const charged = service.state.records.charges.map(({ points }) => points);
   expect(charged).toHaveLength(3);

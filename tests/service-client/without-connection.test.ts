@@ -38,7 +38,8 @@ const film = () => new File([new Uint8Array(32)], 'film.mp4', { type: 'video/mp4
 /** Each gives the press that pays. */
 const pages: Record<string, () => Promise<() => Promise<unknown>>> = {
   async 数字人口播() {
-    const parts = { store: memoryStorage(), now: Date.now, upload: vi.fn(), copyText: async () => {} };
+    const store = memoryStorage();
+    const parts = { store, now: Date.now, upload: vi.fn(), copyText: async () => {}, announceQuotaChange() {} };
     const page = () => ({ session, confirm: async () => true });
     const work = createPresenterWork({ account: beginAccountScope(session), apiClient, parts, page });
     await work.loadOptions();
