@@ -14,6 +14,7 @@ import {
   mergeHistoryIntoVideos,
   putVideoRecord,
   upsertAudioRecord,
+  withKnownEnds,
   withoutHiddenTasks,
 } from './tasks/task-lists.ts';
 import { isReadyAudio, newestFirst, spokenTextOf, type TaskRecord, taskIdOf, voiceIdOf } from './tasks/task-record.ts';
@@ -28,7 +29,8 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
   async function listVideos(limit: number): Promise<TaskRecord[] | undefined> {
     const reply = await apiClient.listDigitalHumanHistory(limit, 0);
     if (!isWanted()) return undefined;
-    const history = listRecords(withoutHiddenTasks(reply, view.getState().hiddenTaskIds));
+    const { hiddenTaskIds, videos } = view.getState();
+    const history = withKnownEnds(listRecords(withoutHiddenTasks(reply, hiddenTaskIds)), videos);
     view.setState({ history });
     return history;
   }
@@ -74,7 +76,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
           const id = taskIdOf(record);
           return id && !hiddenTaskIds.includes(id);
         });
-        work.changeAudios((audios) => records.reduce(upsertAudioRecord, audios));
+        work.changeAudios((audios) => withKnownEnds(records, audios).reduce(upsertAudioRecord, audios));
         if (quietly) return;
         if (records.length > 0) show(`已加载 ${records.length} 条历史音频任务。`, 'success');
         else show('暂无历史音频任务。', 'info');

@@ -8,6 +8,7 @@ import { createPaidRequests } from './paid-requests.ts';
 import { createPresenterBase, type PresenterSetup, type PresenterView } from './presenter-base.ts';
 import { type PresenterForm, sentNumbers } from './presenter-form.ts';
 import { createRequestRecovery } from './recover-requests.ts';
+import { followEndedTasks } from './tasks/ended-tasks.ts';
 import { createTaskQueries } from './tasks/query-tasks.ts';
 import { createImageUploads } from './upload-images.ts';
 import { createVideoBatch } from './video-batch.ts';
@@ -25,6 +26,7 @@ export function createPresenterWork(setup: PresenterSetup) {
   const history = createVideoHistory(work, requests, queries);
   const audioBatch = createAudioBatch(work, requests, queries);
   const beginOptions = newestOnly();
+  followEndedTasks(work, requests, history.refreshVideoHistory);
 
   return {
     view,
@@ -40,6 +42,7 @@ export function createPresenterWork(setup: PresenterSetup) {
     ...createVideoBatch(work, requests, queries, history),
     recoverDigitalHumanPending: createRequestRecovery(work, requests, queries),
     queryUnfinished: queries.queryUnfinished,
+    queryCurrentVideo: queries.queryCurrentVideoTask,
 
     /** A failure speaks of the form as it was. */
     change(changes: Partial<PresenterForm>): void {
@@ -71,10 +74,6 @@ export function createPresenterWork(setup: PresenterSetup) {
       } finally {
         if (isNewest()) view.setState({ isLoadingOptions: false });
       }
-    },
-
-    async queryCurrentVideo(): Promise<void> {
-      if (await queries.queryCurrentVideoTask()) await history.refreshVideoHistory();
     },
 
     /** What a video of the current text would cost. A reply that comes after the next question is dropped. */

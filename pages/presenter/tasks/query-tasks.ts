@@ -5,7 +5,6 @@ import type { PresenterBase } from '../presenter-base.ts';
 import { isTimeoutFailure, isTransientFailure } from './request-failures.ts';
 import { putVideoRecord, unfinishedTaskIds, upsertAudioRecord } from './task-lists.ts';
 import {
-  hasEnded,
   hasFailed,
   hasSucceeded,
   isVideoTask,
@@ -77,13 +76,12 @@ export function createTaskQueries(work: PresenterBase) {
     }
   }
 
-  async function applyVideo(taskId: string): Promise<TaskRecord | undefined> {
+  async function applyVideo(taskId: string): Promise<void> {
     const record = await queryPresenterTask('video', taskId);
-    if (!record) return undefined;
+    if (!record) return;
     work.changeVideos((videos) => putVideoRecord(videos, record));
     endWaiting(record);
     if (view.getState().currentVideo?.id === taskId) view.setState({ currentVideo: { id: taskId, record } });
-    return record;
   }
 
   async function queryVideoTask(taskId: string): Promise<void> {
@@ -98,16 +96,13 @@ export function createTaskQueries(work: PresenterBase) {
     queryAudioTask,
     queryVideoTask,
 
-    /** True: the task that the page follows has ended. */
-    async queryCurrentVideoTask(): Promise<boolean> {
+    async queryCurrentVideoTask(): Promise<void> {
       const { currentVideo } = view.getState();
-      if (!currentVideo?.id) return false;
+      if (!currentVideo?.id) return;
       try {
-        const record = await applyVideo(currentVideo.id);
-        return record !== undefined && hasEnded(record);
+        await applyVideo(currentVideo.id);
       } catch (error) {
         showFailure(error, '任务仍在处理中，页面会继续自动刷新。');
-        return false;
       }
     },
 

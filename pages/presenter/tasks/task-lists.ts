@@ -44,6 +44,14 @@ export const mergeHistoryIntoVideos = (list: TaskList, history: TaskList): TaskL
     .filter(isVideoTask)
     .reduce((videos, record) => putVideoRecord(dropPlaceholder(videos, requestIdOf(record)), record), list);
 
+/** The service's lists may lag behind its tasks: what is known to have ended stays so. */
+export function withKnownEnds(records: TaskList, known: TaskList): TaskRecord[] {
+  const ended = new Map(
+    known.filter((record) => taskIdOf(record) && hasEnded(record)).map((end) => [taskIdOf(end), end]),
+  );
+  return records.map((record) => (hasEnded(record) ? record : (ended.get(taskIdOf(record)) ?? record)));
+}
+
 const isPlaceholder = (record: TaskRecord, requestId: string) => !taskIdOf(record) && requestIdOf(record) === requestId;
 
 export const dropPlaceholder = (list: TaskList, requestId: string): TaskList =>
