@@ -170,6 +170,29 @@ test('a price is named for the one audio that speaks the text, and for no others
   await expect.element(page.getByText('等待服务端估算')).toBeVisible();
 });
 
+test('the chosen voice stays on the screen, whatever search and filters hide', async () => {
+  const voice_list = [
+    { id: 'v1', name: '少女音色', language: 'zh-CN' },
+    { id: 'james', name: 'James', language: 'en' },
+  ];
+  show({ getDigitalHumanOptions: async () => ({ voice_list }) });
+  await page.getByRole('tab', { name: '配音' }).click();
+  const current = page.getByRole('heading', { name: '当前音色' });
+  const girl = page.getByRole('button', { name: '少女音色', pressed: true });
+  await expect.element(girl).toBeVisible();
+  expect(current.query()).toBeNull();
+  await userEvent.selectOptions(page.getByLabelText('语言', { exact: true }), '英文');
+  await expect.element(current).toBeVisible();
+  await expect.element(girl).toBeVisible();
+  await expect.element(page.getByText(/^1 个音色/)).toBeVisible();
+  await page.getByRole('searchbox').fill('没有的');
+  await expect.element(page.getByText('没有匹配的音色。')).toBeVisible();
+  await expect.element(girl).toBeVisible();
+  await page.getByRole('searchbox').fill('');
+  await page.getByRole('button', { name: 'James' }).click();
+  await expect.element(current).not.toBeInTheDocument();
+});
+
 test('before a film the seller reads when no audio has his text, or none has it in his voice', async () => {
   const audio = (id: string, script_text: string, status: string) => ({
     ...{ task_id: `dhtts_${id}`, script_text, voice_id: 'v2', status },

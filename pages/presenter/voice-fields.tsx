@@ -21,6 +21,7 @@ export function VoiceFields({ work, view, previews, onStep }: StepProps & { prev
   const groups = groupPresenterVoices(voices, filter);
   const shown = groups.reduce((sum, group) => sum + group.voices.length, 0);
   const chosen = chosenVoice(view);
+  const isChosenHidden = chosen && !groups.some((group) => group.voices.includes(chosen));
   const isFirstLoad = !view.options && view.isLoadingOptions;
   const triedAddress = tried && previewAddress(previews, tried.voice.id);
 
@@ -44,9 +45,9 @@ export function VoiceFields({ work, view, previews, onStep }: StepProps & { prev
       </div>
       <VoiceSettings work={work} view={view} />
       {isFirstLoad && <VoicesToCome />}
-      {chosen && shown > 0 && (
+      {chosen && (
         <VoiceList
-          groups={groups}
+          groups={isChosenHidden ? [{ title: '当前音色', voices: [chosen] }, ...groups] : groups}
           previews={previews}
           chosenId={chosen.id}
           onChoose={choose}

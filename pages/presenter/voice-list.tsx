@@ -1,5 +1,5 @@
 import { Play } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button } from '../ui/index.ts';
 import { voiceDescription } from './voice-groups.ts';
 import s from './voice-list.module.css';
@@ -19,9 +19,15 @@ interface VoiceListProps {
 export function VoiceList({ groups, previews, chosenId, onChoose, onTry }: VoiceListProps) {
   const [lastId, setLastId] = useState('');
   const ids = groups.flatMap(({ voices }) => voices.map(({ id }) => id));
+  const list = useRef<HTMLElement>(null);
+  const order = ids.join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one that was chosen among a few may be far down among all
+  useEffect(() => {
+    list.current?.querySelector(`.${s.voice}:focus-within`)?.scrollIntoView({ block: 'nearest' });
+  }, [order]);
   const stopId = [lastId, chosenId].find((id) => id && ids.includes(id)) ?? ids[0];
   return (
-    <section aria-label="可选音色" onKeyDown={walk}>
+    <section ref={list} aria-label="可选音色" onKeyDown={walk}>
       {groups.map(({ title, voices }) => (
         <section key={title} className={s.group}>
           <h3 className="hint">{title}</h3>
@@ -32,7 +38,8 @@ export function VoiceList({ groups, previews, chosenId, onChoose, onTry }: Voice
                 aria-pressed={voice.id === chosenId}
                 tabIndex={voice.id === stopId ? 0 : -1}
                 onFocus={() => setLastId(voice.id)}
-                onClick={() => onChoose(voice)}
+                // The voices may move up: the second of a double click would choose another one.
+                onClick={({ detail }) => detail !== 2 && onChoose(voice)}
               >
                 <b className="cut">{voice.name}</b>
                 <span className="hint cut">{voiceDescription(voice)}</span>
@@ -44,7 +51,7 @@ export function VoiceList({ groups, previews, chosenId, onChoose, onTry }: Voice
                   icon={Play}
                   aria-label={`试听 ${voice.name}`}
                   tabIndex={-1}
-                  onClick={() => onTry(voice)}
+                  onClick={({ detail }) => detail !== 2 && onTry(voice)}
                 >
                   试听
                 </Button>
